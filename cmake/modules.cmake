@@ -1,0 +1,188 @@
+# The shape of the tree: src/<layer>/<module>/, one folder a module. A module is added by adding its
+# folder with a CMakeLists.txt that calls `module(...)` or `program(...)`; nothing else lists it.
+#
+#   module(USES async record        modules it builds on
+#          LINKS fmt::fmt           libraries from outside
+#          TEST_USES scratch)       modules that only its tests need
+#
+# Files are found by their names:
+#   *.cc           the module, except the ones below
+#   *_linux.cc     (also *_macos.cc) only on that system; allowed in the platform layer alone
+#   *_test.cc      a CTest test each, all linked into one program <module>_tests
+#   *_bench.cc     part of the program `benchmarks` (release build)
+#   *_fuzz.cc      a libFuzzer program each, built on request: ninja <module>_<name>_fuzz
+
+# A module may use its own layer and those before it.
+set(LAYERS platform base protocols libs actors apps)
+
+function(add_all_modules)
+  file(GLOB files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/*/CMakeLists.txt)
+  foreach(file IN LISTS files)
+    cmake_path(GET file PARENT_PATH folder)
+    split_folder(${folder} layer name)
+    get_property(taken GLOBAL PROPERTY layer_of_${name})
+    if(taken)
+      message(FATAL_ERROR "two modules are named ${name}: in ${taken} and in ${layer}")
+    endif()
+    set_property(GLOBAL PROPERTY layer_of_${name} ${layer})
+    set_property(GLOBAL APPEND PROPERTY modules ${name})
+  endforeach()
+  foreach(file IN LISTS files)
+    cmake_path(GET file PARENT_PATH folder)
+    add_subdirectory(${folder})
+  endforeach()
+  refuse_cycles()
+  add_benchmarks()
+endfunction()
+
+function(module)
+  cmake_parse_arguments(PARSE_ARGV 0 arg "" "" "USES;LINKS;TEST_USES;TEST_LINKS")
+  refuse_leftovers("${arg_UNPARSED_ARGUMENTS}" "${arg_KEYWORDS_MISSING_VALUES}")
+  add_module("")
+endfunction()
+
+# A program: a module whose main.cc becomes an executable.
+#
+#   program(vayl-svc                          file name in the build folder
+#           INSTALL "Applications/..."        its path on the Mac, below "/"
+#           IDENTIFIER com.example            its code-signing identifier
+#           USES ...)                         as for module()
+function(program executable)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "INSTALL;IDENTIFIER" "USES;LINKS;TEST_USES;TEST_LINKS")
+  refuse_leftovers("${arg_UNPARSED_ARGUMENTS}" "${arg_KEYWORDS_MISSING_VALUES}")
+  add_module(main.cc)
+  add_executable(${executable} main.cc)
+  target_link_libraries(${executable} PRIVATE ${name})
+  set_target_properties(${executable} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+  if(arg_INSTALL)
+    install_signed(${executable} "${arg_INSTALL}" "${arg_IDENTIFIER}")
+  endif()
+endfunction()
+
+# ---- What the two are made of. The arguments arg_* are those of the caller. ----
+
+macro(add_module main)
+  split_folder(${CMAKE_CURRENT_SOURCE_DIR} layer name)
+  check_uses(${layer} ${name} ${arg_USES} ${arg_TEST_USES})
+  set_property(GLOBAL PROPERTY uses_of_${name} ${arg_USES})
+
+  file(GLOB sources CONFIGURE_DEPENDS *.cc)
+  set(tests ${sources})
+  set(benches ${sources})
+  set(fuzzers ${sources})
+  list(FILTER tests INCLUDE REGEX "_test\\.cc$")
+  list(FILTER benches INCLUDE REGEX "_bench\\.cc$")
+  list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cc$")
+  list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz)\\.cc$|/main\\.cc$")
+  choose_platform(sources)
+  choose_platform(tests)
+
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    set(scope PUBLIC)
+  else()
+    add_library(${name} INTERFACE)
+    set(scope INTERFACE)
+  endif()
+  target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/src/${layer})
+  target_link_libraries(${name} ${scope} ${arg_USES} ${arg_LINKS} Threads::Threads)
+
+  if(tests)
+    add_executable(${name}_tests ${tests})
+    target_link_libraries(${name}_tests PRIVATE ${name} ${arg_TEST_USES} ${arg_TEST_LINKS} test_main)
+    foreach(test IN LISTS tests)
+      cmake_path(GET test FILENAME file)
+      string(REGEX REPLACE "_test\\.cc$" "" test_name ${file})
+      add_test(NAME ${name}/${test_name} COMMAND ${name}_tests --file=${file})
+      set_tests_properties(${name}/${test_name} PROPERTIES TIMEOUT 300)
+    endforeach()
+  endif()
+
+  set_property(GLOBAL APPEND PROPERTY bench_sources ${benches})
+  if(benches)
+    set_property(GLOBAL APPEND PROPERTY bench_modules ${name})
+  endif()
+
+  foreach(fuzzer IN LISTS fuzzers)
+    cmake_path(GET fuzzer STEM stem)
+    add_executable(${name}_${stem} EXCLUDE_FROM_ALL ${fuzzer})
+    target_link_libraries(${name}_${stem} PRIVATE ${name})
+    target_compile_options(${name}_${stem} PRIVATE -fsanitize=fuzzer)
+    target_link_options(${name}_${stem} PRIVATE -fsanitize=fuzzer)
+  endforeach()
+endmacro()
+
+function(split_folder folder layer_out name_out)
+  cmake_path(GET folder FILENAME name)
+  cmake_path(GET folder PARENT_PATH parent)
+  cmake_path(GET parent FILENAME layer)
+  set(${layer_out} ${layer} PARENT_SCOPE)
+  set(${name_out} ${name} PARENT_SCOPE)
+endfunction()
+
+function(refuse_leftovers unknown empty)
+  if(NOT "${unknown}${empty}" STREQUAL "")
+    message(FATAL_ERROR "${CMAKE_CURRENT_SOURCE_DIR}: unknown or empty arguments: ${unknown} ${empty}")
+  endif()
+endfunction()
+
+function(check_uses layer name)
+  list(FIND LAYERS "${layer}" own_rank)
+  if(own_rank EQUAL -1)
+    message(FATAL_ERROR "${name} stands in src/${layer}, which is none of the layers: ${LAYERS}")
+  endif()
+  foreach(used IN LISTS ARGN)
+    get_property(used_layer GLOBAL PROPERTY layer_of_${used})
+    if(NOT used_layer)
+      message(FATAL_ERROR "${name} uses ${used}, but no folder src/<layer>/${used} is a module")
+    endif()
+    list(FIND LAYERS "${used_layer}" used_rank)
+    if(used_rank GREATER own_rank)
+      message(FATAL_ERROR "${name} is of the layer '${layer}' and may not use ${used} of '${used_layer}'")
+    endif()
+  endforeach()
+endfunction()
+
+# Keeps of the files for one operating system those of this one.
+macro(choose_platform files)
+  if(layer STREQUAL "platform")
+    if(APPLE)
+      list(FILTER ${files} EXCLUDE REGEX "_linux(_test)?\\.cc$")
+    else()
+      list(FILTER ${files} EXCLUDE REGEX "_macos(_test)?\\.cc$")
+    endif()
+  endif()
+endmacro()
+
+# Static libraries would link in a circle; the design may not.
+function(refuse_cycles)
+  get_property(left GLOBAL PROPERTY modules)
+  set(settled "")
+  while(left)
+    set(waiting "")
+    foreach(name IN LISTS left)
+      get_property(uses GLOBAL PROPERTY uses_of_${name})
+      list(REMOVE_ITEM uses ${settled} "")
+      if(uses)
+        list(APPEND waiting ${name})
+      else()
+        list(APPEND settled ${name})
+      endif()
+    endforeach()
+    if(waiting STREQUAL left)
+      message(FATAL_ERROR "modules that use each other in a circle, or build on one: ${left}")
+    endif()
+    set(left ${waiting})
+  endwhile()
+endfunction()
+
+function(add_benchmarks)
+  get_property(sources GLOBAL PROPERTY bench_sources)
+  get_property(modules GLOBAL PROPERTY bench_modules)
+  if(sources AND FLAVOUR STREQUAL "release")
+    find_package(benchmark REQUIRED)
+    add_executable(benchmarks ${sources})
+    target_link_libraries(benchmarks PRIVATE ${modules} benchmark::benchmark_main)
+    set_target_properties(benchmarks PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+  endif()
+endfunction()

@@ -1,0 +1,54 @@
+// The main function of every test program.
+//
+// A module's tests are linked into one program, and CTest runs it once for each of its test files
+// with `--file=<name>_test.cc`: a crash costs one file, and no test has to be listed anywhere.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <string>
+#include <string_view>
+
+// Reports name functions and lines. Debian installs the symbolizer under a versioned name, which
+// the sanitizers do not look for.
+#define SYMBOLIZER "external_symbolizer_path=/usr/bin/llvm-symbolizer-19"
+extern "C" const char* __asan_default_options() { return SYMBOLIZER ":detect_stack_use_after_return=0"; }
+extern "C" const char* __ubsan_default_options() { return SYMBOLIZER ":print_stacktrace=1"; }
+extern "C" const char* __tsan_default_options() { return SYMBOLIZER ":second_deadlock_stack=1"; }
+
+namespace {
+
+// The filter that admits the tests written in `file`; empty when there are none.
+std::string tests_of_file(std::string_view file) {
+  std::string filter;
+  const auto& unit = *testing::UnitTest::GetInstance();
+  for (int s = 0; s < unit.total_test_suite_count(); ++s) {
+    const auto& suite = *unit.GetTestSuite(s);
+    for (int t = 0; t < suite.total_test_count(); ++t) {
+      const auto& test = *suite.GetTestInfo(t);
+      if (std::string_view path = test.file(); path.ends_with(file)) {
+        filter += std::string(suite.name()) + "." + test.name() + ":";
+      }
+    }
+  }
+  return filter;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  testing::InitGoogleMock(&argc, argv);
+  for (int i = 1; i < argc; ++i) {
+    constexpr std::string_view option = "--file=";
+    std::string_view argument = argv[i];
+    if (!argument.starts_with(option)) continue;
+    std::string filter = tests_of_file("/" + std::string(argument.substr(option.size())));
+    if (filter.empty()) {
+      std::fprintf(stderr, "no test stands in %s\n", argv[i] + option.size());
+      return 1;
+    }
+    testing::GTEST_FLAG(filter) = filter;
+  }
+  return RUN_ALL_TESTS();
+}

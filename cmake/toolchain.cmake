@@ -1,0 +1,59 @@
+# Compiler, warnings and the three flavours of the build. CMake's own build types are not used: a
+# flavour decides optimisation and sanitizers together.
+
+set(FLAVOUR debug CACHE STRING "debug (address and undefined-behaviour sanitizers), tsan or release")
+set_property(CACHE FLAVOUR PROPERTY STRINGS debug tsan release)
+
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_CXX_SCAN_FOR_MODULES OFF)
+
+add_compile_options(
+  -Wall -Wextra -Werror
+  -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough -Wshorten-64-to-32
+  # A field left out of a designated initializer takes its default; that is how records are built.
+  -Wno-missing-designated-field-initializers
+  -fno-omit-frame-pointer
+  # Line tables name functions and lines in reports and keep hundreds of test programs small.
+  -gline-tables-only)
+add_link_options(-fuse-ld=lld -Wl,--gc-sections)
+
+if(FLAVOUR STREQUAL "debug")
+  set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=all)
+  add_compile_options(-O1 ${sanitizers} -fsanitize-address-use-after-scope)
+  add_link_options(${sanitizers})
+elseif(FLAVOUR STREQUAL "tsan")
+  add_compile_options(-O1 -fsanitize=thread)
+  add_link_options(-fsanitize=thread)
+elseif(FLAVOUR STREQUAL "release")
+  add_compile_options(-O2 -ffunction-sections -fdata-sections)
+else()
+  message(FATAL_ERROR "FLAVOUR is '${FLAVOUR}': debug, tsan or release")
+endif()
+
+find_package(Threads REQUIRED)
+find_package(fmt REQUIRED)
+find_package(Boost 1.81 REQUIRED)
+
+# BoringSSL exports the same symbols as OpenSSL: a program that links it links no OpenSSL, not even
+# through another library.
+find_library(boring_crypto NAMES crypto PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/android
+             NO_DEFAULT_PATH REQUIRED)
+find_library(boring_ssl NAMES ssl PATHS /usr/lib/${CMAKE_LIBRARY_ARCHITECTURE}/android
+             NO_DEFAULT_PATH REQUIRED)
+add_library(boringssl INTERFACE)
+target_include_directories(boringssl SYSTEM INTERFACE /usr/include/android)
+target_link_libraries(boringssl INTERFACE ${boring_ssl} ${boring_crypto})
+
+# GoogleTest is compiled here so that the sanitizers see into it.
+set(googletest /usr/src/googletest)
+add_library(gtest STATIC EXCLUDE_FROM_ALL ${googletest}/googletest/src/gtest-all.cc
+                                          ${googletest}/googlemock/src/gmock-all.cc)
+target_include_directories(gtest SYSTEM PUBLIC ${googletest}/googletest/include
+                                               ${googletest}/googlemock/include)
+target_include_directories(gtest SYSTEM PRIVATE ${googletest}/googletest ${googletest}/googlemock)
+target_compile_options(gtest PRIVATE -w)
+target_link_libraries(gtest PUBLIC Threads::Threads)
+add_library(test_main STATIC EXCLUDE_FROM_ALL ${CMAKE_SOURCE_DIR}/cmake/test_main.cc)
+target_link_libraries(test_main PUBLIC gtest)
