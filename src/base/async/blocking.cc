@@ -1,0 +1,83 @@
+#include "async/blocking.h"
+
+#include <chrono>
+#include <thread>
+#include <utility>
+
+#include "async/blocking_pool.h"
+#include "async/inherited.h"
+
+namespace async::detail {
+
+bool BlockingJob::poll(Waiter& waiter, Context& context) noexcept {
+  if (waiter.waiting()) return false;
+  std::unique_lock lock(mutex_);
+  if (returned_) return true;
+  waiting_.add(waiter, context);
+  if (!std::exchange(started_, true)) {
+    lock.unlock();
+    blocking_pool().submit(shared_from_this());
+  }
+  return false;
+}
+
+void BlockingJob::run() noexcept {
+  if (abandoned_.load(std::memory_order_relaxed)) return;
+  auto of_thread = std::exchange(inherited_values(), inherited_);
+  try {
+    call();
+  } catch (...) {
+    thrown_ = std::current_exception();
+  }
+  inherited_values() = std::move(of_thread);
+  std::lock_guard lock(mutex_);
+  returned_ = true;
+  waiting_.wake_all();
+}
+
+void BlockingPool::submit(std::shared_ptr<BlockingJob> job) {
+  std::lock_guard lock(mutex_);
+  jobs_.push_back(std::move(job));
+  if (idle_ >= jobs_.size() || threads_ == most_threads) {
+    changed_.notify_one();
+    return;
+  }
+  ++threads_;
+  std::thread([this] { work(); }).detach();
+}
+
+void BlockingPool::work() {
+  std::unique_lock lock(mutex_);
+  while (!stopping_) {
+    if (jobs_.empty()) {
+      ++idle_;
+      bool called = changed_.wait_for(lock, std::chrono::seconds(10),
+                                      [this] { return stopping_ || !jobs_.empty(); });
+      --idle_;
+      if (!called) break;
+      continue;
+    }
+    auto job = std::move(jobs_.front());
+    jobs_.pop_front();
+    lock.unlock();
+    job->run();
+    job.reset();
+    lock.lock();
+  }
+  --threads_;
+  changed_.notify_all();
+}
+
+bool BlockingPool::busy() {
+  std::lock_guard lock(mutex_);
+  return !jobs_.empty() || idle_ < threads_;
+}
+
+BlockingPool::~BlockingPool() {
+  std::unique_lock lock(mutex_);
+  stopping_ = true;
+  changed_.notify_all();
+  changed_.wait(lock, [this] { return threads_ == 0; });
+}
+
+}  // namespace async::detail

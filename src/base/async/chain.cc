@@ -1,0 +1,115 @@
+#include "async/chain.h"
+
+#include <string_view>
+
+namespace async {
+
+namespace detail {
+
+namespace {
+
+thread_local Chain* running_chain = nullptr;
+
+// Tells the values that `list` has beyond `known`, which belongs to a chain that runs already.
+void notify(const InheritedValue::List& list, const InheritedValue* known,
+            void (InheritedValue::*event)()) {
+  for (auto* value = list.get(); value && value != known && value->watches;
+       value = value->outer.get()) {
+    (value->*event)();
+  }
+}
+
+}  // namespace
+
+Chain* Chain::current() { return running_chain; }
+
+Chain::Chain() : inherited(inherited_values()) {}
+
+Chain::~Chain() {
+  if (!outer_) return;
+  Chain** place = &outer_->first_inner_;
+  while (*place != this) place = &(*place)->next_sibling_;
+  *place = next_sibling_;
+}
+
+void Chain::begin(Link& outermost) {
+  outermost.chain = this;
+  innermost_ = &outermost;
+  if ((outer_ = running_chain)) next_sibling_ = std::exchange(outer_->first_inner_, this);
+}
+
+bool Chain::run(Context& context) noexcept {
+  if (future_) {
+    if (!poll_(future_, context)) return false;
+    future_ = nullptr;
+  }
+  context_ = &context;
+  Chain* outer = std::exchange(running_chain, this);
+  const InheritedValue* known = outer ? outer->inherited.get() : nullptr;
+  notify(inherited, known, &InheritedValue::on_resume);
+  innermost_->coroutine.resume();
+  notify(inherited, known, &InheritedValue::on_pause);
+  running_chain = outer;
+  return innermost_ == nullptr;
+}
+
+std::coroutine_handle<> Chain::enter(Link& callee, Link& caller) noexcept {
+  callee.chain = this;
+  callee.awaited_by = &caller;
+  innermost_ = &callee;
+  return callee.coroutine;
+}
+
+std::coroutine_handle<> Chain::leave(Link& callee) noexcept {
+  innermost_ = callee.awaited_by;
+  return innermost_ ? innermost_->coroutine : std::noop_coroutine();
+}
+
+void Chain::describe(std::string& text, int depth) const {
+  auto describe_link = [&](auto& self, const Link* link) -> void {
+    if (!link) return;
+    self(self, link->awaited_by);
+    text.append(static_cast<std::size_t>(depth) * 2, ' ');
+    std::string_view file = link->waits_at.file_name();
+    text += link->waits_at.function_name();
+    text += " at ";
+    text += file.substr(file.rfind('/') + 1);
+    text += ":" + std::to_string(link->waits_at.line()) + "\n";
+  };
+  describe_link(describe_link, innermost_);
+  for (auto* inner = first_inner_; inner; inner = inner->next_sibling_) {
+    inner->describe(text, depth + 1);
+  }
+}
+
+}  // namespace detail
+
+InheritedValue::List& inherited_values() {
+  thread_local InheritedValue::List of_thread;
+  auto* chain = detail::Chain::current();
+  return chain ? chain->inherited : of_thread;
+}
+
+InheritedValue* find_inherited(const void* key) {
+  auto* value = inherited_values().get();
+  while (value && value->key != key) value = value->outer.get();
+  return value;
+}
+
+InheritedScope::InheritedScope(const void* key, std::shared_ptr<InheritedValue> value)
+    : list_(inherited_values()) {
+  value->key = key;
+  value->watches |= list_ && list_->watches;
+  value->outer = std::move(list_);
+  list_ = std::move(value);
+  if (list_->watches) list_->on_resume();
+}
+
+InheritedScope::~InheritedScope() {
+  auto ended = std::move(list_);
+  list_ = ended->outer;
+  // The scope of an aborted task ends while the task is paused already.
+  if (ended->watches && &list_ == &inherited_values()) ended->on_pause();
+}
+
+}  // namespace async

@@ -1,0 +1,115 @@
+// Waiting, from below: what a thing must offer so that a task can wait for it.
+//
+// A future is polled. Each poll either finds the outcome ready, or leaves a Waiter where the event
+// will be seen and answers false; the event then wakes the task, which polls again. Because nothing
+// is handed over before the task runs, a future that is dropped half way (a select arm that lost, a
+// task that was aborted) has taken nothing from anybody: its destructor withdraws the Waiter.
+//
+// Futures may be moved until they are polled for the first time, never after.
+
+#pragma once
+
+#include <atomic>
+#include <concepts>
+#include <cstdint>
+#include <mutex>
+#include <type_traits>
+#include <utility>
+
+namespace async {
+
+namespace detail {
+class TaskCore;
+class Chain;
+
+// Keeps a spawned task's record alive, so that it can be woken after the lock under which it was
+// found has been released.
+class TaskRef {
+ public:
+  TaskRef() = default;
+  explicit TaskRef(TaskCore* task) noexcept;
+  TaskRef(TaskRef&& other) noexcept : task_(std::exchange(other.task_, nullptr)) {}
+  TaskRef& operator=(TaskRef&& other) noexcept {
+    std::swap(task_, other.task_);
+    return *this;
+  }
+  ~TaskRef();
+
+  void wake() const noexcept;
+  TaskCore* get() const { return task_; }
+  explicit operator bool() const { return task_ != nullptr; }
+
+ private:
+  TaskCore* task_ = nullptr;
+};
+}  // namespace detail
+
+// One run of a task, handed down to every future that it polls.
+class Context {
+ public:
+  explicit Context(detail::TaskCore& task) : task_(task) {}
+  Context(const Context&) = delete;
+
+  detail::TaskCore& task() const { return task_; }
+
+  // A task that never has to wait would keep its thread for ever. After some hundred outcomes in
+  // one run it is made to queue up behind the others.
+  bool exhausted();
+
+ private:
+  detail::TaskCore& task_;
+  int outcomes_left_ = 128;
+};
+
+template <class F>
+concept Future = requires(F future, Context& context) {
+  typename F::Output;
+  { future.poll(context) } noexcept -> std::same_as<bool>;
+  { future.take() } -> std::same_as<typename F::Output>;
+};
+
+class WaitList;
+
+// A future's place in a WaitList. Leaves the list by itself when the future is dropped.
+class Waiter {
+ public:
+  Waiter() = default;
+  Waiter(Waiter&&) noexcept {}  // only before it waits
+  ~Waiter() { leave(); }
+
+  // Whether it stands in a list and nothing has woken it: the future need not look again.
+  bool waiting() const { return list_.load(std::memory_order_acquire) != nullptr; }
+  void leave() noexcept;
+
+ private:
+  friend class WaitList;
+  std::atomic<WaitList*> list_ = nullptr;
+  Waiter* previous_ = nullptr;
+  Waiter* next_ = nullptr;
+  detail::TaskCore* task_ = nullptr;
+};
+
+// The tasks that wait for one thing, first come first. Guarded by its owner's mutex, which every
+// call but ~Waiter expects to be held. Must outlive its waiters.
+class WaitList {
+ public:
+  explicit WaitList(std::mutex& mutex) : mutex_(mutex) {}
+  WaitList(const WaitList&) = delete;
+
+  bool empty() const { return first_ == nullptr; }
+  Waiter* first() const { return first_; }
+  void add(Waiter& waiter, Context& context);
+  // Takes the first waiter out. Wake the task once the mutex is released.
+  [[nodiscard]] detail::TaskRef pop();
+  void wake_all();
+
+ private:
+  friend class Waiter;
+  void remove(Waiter& waiter);
+
+  std::mutex& mutex_;
+  Waiter* first_ = nullptr;
+  Waiter* last_ = nullptr;
+};
+
+}  // namespace async

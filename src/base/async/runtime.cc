@@ -1,0 +1,182 @@
+#include "async/runtime.h"
+
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <thread>
+#include <vector>
+
+#include "async/blocking_pool.h"
+#include "async/reactor.h"
+#include "async/timers.h"
+
+namespace async {
+
+namespace asio = boost::asio;
+
+namespace {
+
+// Runs tasks as handlers of an io_context, which either many threads run or just one.
+class IoExecutor final : public detail::Executor {
+ public:
+  explicit IoExecutor(asio::io_context& io) : io_(io) {}
+
+  void post(detail::TaskRef task) override {
+    asio::post(io_, [task = std::move(task)] { task.get()->run(); });
+  }
+  bool is_here() const override {
+    auto owner = owner_.load(std::memory_order_relaxed);
+    return owner == std::thread::id() || owner == std::this_thread::get_id();
+  }
+
+  // The thread that alone may touch the tasks; none: any thread may.
+  void set_owner(std::thread::id owner) { owner_.store(owner, std::memory_order_relaxed); }
+
+ private:
+  asio::io_context& io_;
+  std::atomic<std::thread::id> owner_ = {};
+};
+
+thread_local Runtime::Parts* runtime_of_thread = nullptr;
+thread_local detail::Executor* local_executor_of_thread = nullptr;
+
+}  // namespace
+
+// Destroyed from the last to the first: when the reactor goes, nothing is left that uses it.
+struct Runtime::Parts {
+  explicit Parts(Options options);
+
+  asio::io_context io;
+  asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
+  asio::steady_timer alarm{io};
+  detail::Timers timers{[this](Instant earliest) { set_alarm(earliest); }};
+  std::optional<detail::TestClock> test_clock;
+  detail::BlockingPool blocking;
+  IoExecutor shared{io};
+  std::vector<std::thread> threads;
+
+  void set_alarm(Instant earliest);
+  void run_on_test_clock(const detail::TaskCore& main);
+};
+
+Runtime::Parts::Parts(Options options) {
+  shared.registry = std::make_shared<detail::TaskRegistry>();
+  shared.timers = &timers;
+  if (options.test_clock) {
+    test_clock.emplace();
+    return;
+  }
+  unsigned count = options.threads ? options.threads : std::thread::hardware_concurrency();
+  for (unsigned i = 0; i < count; ++i) {
+    threads.emplace_back([this] {
+      runtime_of_thread = this;
+      io.run();
+    });
+  }
+}
+
+void Runtime::Parts::set_alarm(Instant earliest) {
+  if (test_clock) return;
+  alarm.expires_at(earliest);
+  alarm.async_wait([this](const boost::system::error_code& replaced) {
+    if (!replaced) timers.wake_due(now());
+  });
+}
+
+void Runtime::Parts::run_on_test_clock(const detail::TaskCore& main) {
+  while (!main.ended()) {
+    if (io.poll_one() > 0) continue;
+    if (blocking.busy()) {
+      io.run_one_for(std::chrono::milliseconds(1));
+    } else if (Instant next = timers.earliest(); next != never) {
+      detail::TestClock::move_to(next);
+      timers.wake_due(next);
+    } else {
+      io.run_one();  // only the outside world can go on
+    }
+  }
+}
+
+Runtime::Runtime(Options options) : parts_(std::make_unique<Parts>(options)) {}
+
+Runtime::~Runtime() {
+  parts_->io.stop();
+  for (auto& thread : parts_->threads) thread.join();
+  auto* outer = std::exchange(runtime_of_thread, parts_.get());
+  parts_->shared.registry->abort_all();
+  runtime_of_thread = outer;
+}
+
+std::string Runtime::dump_tasks() { return parts_->shared.registry->describe(); }
+
+void Runtime::set_wall_time(WallTime time) {
+  if (!parts_->test_clock) throw std::logic_error("only a test clock can be set");
+  parts_->test_clock->set_wall_time(time);
+}
+
+// With the test clock this thread runs the shared tasks too, and there is one io_context for all.
+struct Runtime::LocalThread::Local {
+  explicit Local(Parts& parts) : executor(parts.test_clock ? parts.io : io) {
+    executor.registry = std::make_shared<detail::TaskRegistry>();
+    executor.timers = &parts.timers;
+    executor.set_owner(std::this_thread::get_id());
+  }
+
+  asio::io_context io{1};
+  asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
+  IoExecutor executor;
+  Parts* outer_runtime = nullptr;
+  detail::Executor* outer_executor = nullptr;
+};
+
+Runtime::LocalThread::LocalThread(Runtime& runtime)
+    : parts_(*runtime.parts_), local_(std::make_unique<Local>(parts_)) {
+  if (parts_.test_clock) parts_.shared.set_owner(std::this_thread::get_id());
+  local_->outer_runtime = std::exchange(runtime_of_thread, &parts_);
+  local_->outer_executor = std::exchange(local_executor_of_thread, &local_->executor);
+}
+
+Runtime::LocalThread::~LocalThread() {
+  local_->executor.registry->abort_all();
+  parts_.shared.set_owner({});
+  local_executor_of_thread = local_->outer_executor;
+  runtime_of_thread = local_->outer_runtime;
+}
+
+detail::Executor& Runtime::LocalThread::executor() { return local_->executor; }
+
+void Runtime::LocalThread::run_until_ended(const detail::TaskCore& task) {
+  if (parts_.test_clock) return parts_.run_on_test_clock(task);
+  while (!task.ended()) local_->io.run_one();
+}
+
+namespace detail {
+
+Runtime::Parts& current_runtime() {
+  if (!runtime_of_thread) throw std::logic_error("this thread belongs to no runtime");
+  return *runtime_of_thread;
+}
+
+Executor& shared_executor() { return current_runtime().shared; }
+
+Executor& local_executor() {
+  if (!local_executor_of_thread) throw std::logic_error("this thread runs no local tasks");
+  return *local_executor_of_thread;
+}
+
+BlockingPool& blocking_pool() { return current_runtime().blocking; }
+
+asio::io_context& reactor() { return current_runtime().io; }
+
+std::string describe_exception(const std::exception_ptr& thrown) {
+  try {
+    std::rethrow_exception(thrown);
+  } catch (const std::exception& exception) {
+    return exception.what();
+  } catch (...) {
+    return "something that is no exception was thrown";
+  }
+}
+
+}  // namespace detail
+}  // namespace async

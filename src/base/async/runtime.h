@@ -1,0 +1,74 @@
+// The runtime: threads that run tasks, their timers, their input and output.
+//
+//   async::Runtime runtime;
+//   runtime.block_on(main_task());
+//
+// In tests, Runtime({.test_clock = true}) runs everything on the calling thread and keeps a clock
+// of its own, which jumps to the next timer as soon as every task waits. Blocking work holds the
+// clock; bytes that another process may still send do not.
+//
+// Nothing that waits through a runtime may outlive it.
+
+#pragma once
+
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+#include "async/spawn.h"
+#include "async/time.h"
+
+namespace async {
+
+class Runtime {
+ public:
+  struct Options {
+    unsigned threads = 0;  // 0: one per core
+    bool test_clock = false;
+  };
+
+  Runtime() : Runtime(Options{}) {}
+  explicit Runtime(Options options);
+  // Aborts the tasks that are left, after the threads have stopped.
+  ~Runtime();
+  Runtime(const Runtime&) = delete;
+
+  // Runs `task` on this thread, and with it the tasks that it spawns locally; those are aborted
+  // when it has returned. What it throws is thrown on as std::runtime_error.
+  template <class T>
+  T block_on(Task<T> task) {
+    LocalThread local(*this);
+    auto main = detail::spawn_on(local.executor(), "main", std::move(task));
+    local.run_until_ended(main.core());
+    auto outcome = main.wait().take();
+    if (!outcome) throw std::runtime_error(outcome.error().text);
+    if constexpr (!std::is_void_v<T>) return std::move(*outcome);
+  }
+
+  // Every task that has not ended, with the places where it waits. From any thread.
+  std::string dump_tasks();
+
+  // With the test clock: sets the calendar's time, as its user or a time server would.
+  void set_wall_time(WallTime time);
+
+  struct Parts;
+
+ private:
+  // The calling thread while it runs tasks of its own.
+  class LocalThread {
+   public:
+    explicit LocalThread(Runtime& runtime);
+    ~LocalThread();
+    detail::Executor& executor();
+    void run_until_ended(const detail::TaskCore& task);
+
+   private:
+    struct Local;
+    Parts& parts_;
+    std::unique_ptr<Local> local_;
+  };
+
+  std::unique_ptr<Parts> parts_;
+};
+
+}  // namespace async

@@ -1,0 +1,139 @@
+// Tasks that run on their own.
+//
+//   reader_ = spawn("socket reader", read_loop());     // on all cores
+//   auto answer = co_await handle.wait();              // std::expected<T, TaskFailure>
+//
+// A handle owns its task. Dropping the handle aborts the task and returns when the task's frames
+// are gone, so a task may use the object that holds its handle, if the handle is the last member.
+// Drop no handle while holding a lock that the task may want.
+
+#pragma once
+
+#include <expected>
+#include <memory>
+#include <string>
+
+#include "async/task.h"
+#include "async/task_core.h"
+
+namespace async {
+
+// Why a task has no result: it was aborted, or something was thrown inside and nobody caught it.
+struct TaskFailure {
+  bool aborted = false;
+  std::string text;  // of what was thrown
+
+  std::string to_text() const { return aborted ? "task was aborted" : "task failed: " + text; }
+};
+
+namespace detail {
+
+std::string describe_exception(const std::exception_ptr& thrown);
+
+template <class T>
+class SpawnedTask final : public TaskCore {
+ public:
+  using Outcome = std::expected<T, TaskFailure>;
+
+  SpawnedTask(std::string name, Executor& executor, Task<T> task)
+      : TaskCore(std::move(name), executor), task_(std::in_place, std::move(task)) {}
+
+  Outcome take_outcome() { return std::move(*outcome_); }
+
+ private:
+  Chain& chain() override { return task_->chain(); }
+  bool poll(Context& context) noexcept override { return task_->poll(context); }
+  void finish(bool returned) noexcept override {
+    if (!returned) {
+      outcome_.emplace(std::unexpected(TaskFailure{.aborted = true, .text = {}}));
+    } else if (auto& thrown = task_->thrown()) {
+      outcome_.emplace(std::unexpected(TaskFailure{.text = describe_exception(thrown)}));
+    } else if constexpr (std::is_void_v<T>) {
+      outcome_.emplace();
+    } else {
+      outcome_.emplace(task_->take());
+    }
+    task_.reset();
+  }
+
+  std::optional<PinnedTask<T>> task_;
+  std::optional<Outcome> outcome_;
+};
+
+// The executor for new tasks of the running runtime, and the one of this thread's own tasks.
+Executor& shared_executor();
+Executor& local_executor();
+
+}  // namespace detail
+
+template <class T = void>
+class [[nodiscard]] TaskHandle {
+ public:
+  TaskHandle() = default;                                             // of no task
+  explicit TaskHandle(detail::SpawnedTask<T>* task) : task_(task) {}  // takes over the reference
+  TaskHandle(TaskHandle&& other) noexcept : task_(std::exchange(other.task_, nullptr)) {}
+  TaskHandle& operator=(TaskHandle&& other) noexcept {
+    TaskHandle old(std::exchange(task_, std::exchange(other.task_, nullptr)));
+    return *this;
+  }
+  ~TaskHandle() {
+    if (!task_) return;
+    task_->abort_and_wait();
+    task_->release();
+  }
+
+  class [[nodiscard]] Wait {
+   public:
+    using Output = typename detail::SpawnedTask<T>::Outcome;
+    explicit Wait(detail::SpawnedTask<T>& task) : task_(task) {}
+    bool poll(Context& context) noexcept { return task_.wait_for_end(waiter_, context); }
+    Output take() { return task_.take_outcome(); }
+
+   private:
+    detail::SpawnedTask<T>& task_;
+    Waiter waiter_;
+  };
+
+  // Completes when the task has ended. The result can be taken once.
+  Wait wait() { return Wait(*task_); }
+  // Asks the task to end at its next wait; wait() then tells when it has.
+  void abort() { task_->abort(); }
+  // Lets the task run until it ends by itself or the runtime stops.
+  void detach() && {
+    if (auto* task = std::exchange(task_, nullptr)) task->release();
+  }
+
+  bool ended() const { return task_->ended(); }
+  std::uint64_t id() const { return task_->id(); }
+  const std::string& name() const { return task_->name(); }
+  explicit operator bool() const { return task_ != nullptr; }
+  const detail::TaskCore& core() const { return *task_; }  // for the runtime
+
+ private:
+  detail::SpawnedTask<T>* task_ = nullptr;
+};
+
+namespace detail {
+template <class T>
+TaskHandle<T> spawn_on(Executor& executor, std::string name, Task<T> task,
+                       std::shared_ptr<TaskListener> listener = nullptr) {
+  auto* spawned = new SpawnedTask<T>(std::move(name), executor, std::move(task));
+  spawned->listener = std::move(listener);
+  spawned->start();
+  return TaskHandle<T>(spawned);
+}
+}  // namespace detail
+
+// Starts a task that may run on any thread of the runtime.
+template <class T>
+TaskHandle<T> spawn(std::string name, Task<T> task) {
+  return detail::spawn_on(detail::shared_executor(), std::move(name), std::move(task));
+}
+
+// Starts a task that stays on this thread. Only for tasks that Runtime::block_on runs, and theirs.
+template <class T>
+TaskHandle<T> spawn_local(std::string name, Task<T> task) {
+  return detail::spawn_on(detail::local_executor(), std::move(name), std::move(task));
+}
+
+}  // namespace async

@@ -1,0 +1,217 @@
+// Task<T>: a coroutine that other coroutines await.
+//
+//   Task<Answer> ask(std::string question) {
+//     auto connection = co_await connect();
+//     co_return co_await connection.request(std::move(question));
+//   }
+//
+// A task is lazy: it runs when it is awaited or spawned. Destroying one that waits cancels it at
+// once: its frames are destroyed from the innermost outwards, and with them every timer, read and
+// child task inside. What a task throws, its awaiter is thrown.
+//
+// Parameters are taken by value, since a reference may be gone after the first wait, and so may the
+// captures of a lambda. The compiler refuses references (but for a first parameter, which may be
+// the object of a member function) and lambdas that are not declared static.
+
+#pragma once
+
+#include <coroutine>
+#include <optional>
+#include <source_location>
+#include <string_view>
+#include <type_traits>
+#include <utility>
+
+#include "async/chain.h"
+#include "async/future.h"
+
+namespace async {
+
+template <class T = void>
+class Task;
+
+namespace detail {
+
+// Awaits a future that is held in the frame, or one that the caller keeps.
+template <class F>
+struct AwaitFuture {
+  F future;
+  Chain& chain;
+
+  bool await_ready() noexcept { return chain.poll(future); }
+  void await_suspend(std::coroutine_handle<>) noexcept { chain.wait_for(future); }
+  decltype(auto) await_resume() { return future.take(); }
+};
+
+template <class T>
+struct AwaitTask {
+  Task<T> task;
+  Link& caller;
+
+  bool await_ready() noexcept { return false; }
+  std::coroutine_handle<> await_suspend(std::coroutine_handle<>) noexcept {
+    return caller.chain->enter(task.link(), caller);
+  }
+  T await_resume() { return std::move(task).result(); }
+};
+
+struct FinalAwait {
+  Link& link;
+  bool await_ready() noexcept { return false; }
+  std::coroutine_handle<> await_suspend(std::coroutine_handle<>) noexcept {
+    return link.chain->leave(link);
+  }
+  void await_resume() noexcept {}
+};
+
+struct PromiseBase : Link {
+  std::suspend_always initial_suspend() noexcept { return {}; }
+  FinalAwait final_suspend() noexcept { return {*this}; }
+  void unhandled_exception() noexcept { thrown = std::current_exception(); }
+
+  template <class T>
+  AwaitTask<T> await_transform(Task<T>&& task,
+                               std::source_location place = std::source_location::current()) {
+    waits_at = place;
+    return {std::move(task), *this};
+  }
+  template <class F>
+    requires Future<std::remove_reference_t<F>>
+  AwaitFuture<F> await_transform(F&& future,
+                                 std::source_location place = std::source_location::current()) {
+    waits_at = place;
+    return {std::forward<F>(future), *chain};
+  }
+};
+
+template <class T>
+struct Promise : PromiseBase {
+  std::optional<T> value;
+  Task<T> get_return_object();
+  template <class U = T>
+  void return_value(U&& returned) {
+    value.emplace(std::forward<U>(returned));
+  }
+};
+
+template <>
+struct Promise<void> : PromiseBase {
+  Task<void> get_return_object();
+  void return_void() noexcept {}
+};
+
+}  // namespace detail
+
+template <class T>
+class [[nodiscard]] Task {
+ public:
+  using promise_type = detail::Promise<T>;
+
+  Task(Task&& other) noexcept : frame_(std::exchange(other.frame_, {})) {}
+  Task& operator=(Task&& other) noexcept {
+    std::swap(frame_, other.frame_);
+    return *this;
+  }
+  ~Task() {
+    if (frame_) frame_.destroy();
+  }
+
+  // For the runtime.
+  detail::Link& link() const { return frame_.promise(); }
+  T result() && {
+    auto& promise = frame_.promise();
+    if (promise.thrown) std::rethrow_exception(promise.thrown);
+    if constexpr (!std::is_void_v<T>) return std::move(*promise.value);
+  }
+
+ private:
+  friend promise_type;
+  explicit Task(promise_type& promise)
+      : frame_(std::coroutine_handle<promise_type>::from_promise(promise)) {
+    promise.coroutine = frame_;
+  }
+  std::coroutine_handle<promise_type> frame_;
+};
+
+template <class T>
+Task<T> detail::Promise<T>::get_return_object() {
+  return Task<T>(*this);
+}
+inline Task<void> detail::Promise<void>::get_return_object() { return Task<void>(*this); }
+
+// A task as a future: runs inside the waits of the task that polls it, without being spawned. Keep
+// one beside a loop to go on with the same task in every select:
+//
+//   PinnedTask connecting(connect(host));
+//   while (...) co_await select(on(connecting, ...), on(commands.receive(), ...));
+template <class T>
+class PinnedTask {
+ public:
+  using Output = T;
+
+  explicit PinnedTask(Task<T> task) : task_(std::move(task)) {}
+  PinnedTask(PinnedTask&& other) noexcept : task_(std::move(other.task_)) {}  // before it is polled
+
+  bool poll(Context& context) noexcept {
+    if (!task_.link().chain) chain_.begin(task_.link());
+    return chain_.run(context);
+  }
+  T take() { return std::move(task_).result(); }
+
+  detail::Chain& chain() { return chain_; }
+  const std::exception_ptr& thrown() const { return task_.link().thrown; }
+
+ private:
+  detail::Chain chain_;  // outlives the frames
+  Task<T> task_;
+};
+
+// What select, join and time-outs accept: futures as they are, tasks pinned in place.
+template <Future F>
+F as_future(F future) {
+  return future;
+}
+template <class T>
+PinnedTask<T> as_future(Task<T> task) {
+  return PinnedTask<T>(std::move(task));
+}
+
+namespace detail {
+
+template <class T>
+consteval bool is_named(std::string_view beginning) {
+  std::string_view name = __PRETTY_FUNCTION__;
+  return name.substr(name.find("[T = ") + 5).starts_with(beginning);
+}
+
+// The first parameter is the object when the coroutine is a member function, so a reference to a
+// class of ours must pass there.
+template <class First>
+consteval bool may_come_first() {
+  using T = std::remove_cvref_t<First>;
+  return std::is_lvalue_reference_v<First> && std::is_class_v<T> && !is_named<T>("(lambda at") &&
+         !is_named<T>("std::");
+}
+template <class... Parameters>
+consteval bool outlive_first_wait() {
+  return (!std::is_reference_v<Parameters> && ...);
+}
+
+}  // namespace detail
+}  // namespace async
+
+template <class T>
+struct std::coroutine_traits<async::Task<T>> {
+  using promise_type = async::detail::Promise<T>;
+};
+template <class T, class First, class... Others>
+struct std::coroutine_traits<async::Task<T>, First, Others...> {
+  static_assert(
+      !std::is_reference_v<First> || async::detail::may_come_first<First>(),
+      "a coroutine's reference parameter, and the captures of a lambda, may be gone after "
+      "its first wait; pass values, and declare a lambda static: [](int n) static -> Task<>");
+  static_assert(
+      async::detail::outlive_first_wait<Others...>(),
+      "a coroutine's reference parameter may be gone after its first wait; pass the value");
+  using promise_type = async::detail::Promise<T>;
+};

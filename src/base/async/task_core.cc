@@ -1,0 +1,157 @@
+#include "async/task_core.h"
+
+#include <utility>
+
+#include "async/chain.h"
+
+namespace async::detail {
+
+namespace {
+
+std::atomic<std::uint64_t> next_task_id = 1;
+thread_local TaskCore* running_task = nullptr;
+
+}  // namespace
+
+// Out of line, so that no coroutine keeps the address of one thread's variable over a wait.
+TaskCore* current_task() { return running_task; }
+
+TaskCore::TaskCore(std::string name, Executor& executor)
+    : id_(next_task_id.fetch_add(1, std::memory_order_relaxed)),
+      name_(std::move(name)),
+      executor_(executor),
+      registry_(executor.registry) {}
+
+TaskCore::~TaskCore() = default;
+
+void TaskCore::start() {
+  acquire();  // until it has ended
+  registry_->add(*this);
+  wake();
+}
+
+void TaskCore::wake() noexcept {
+  auto before = state_.fetch_or(woken_bit, std::memory_order_acq_rel);
+  if (!(before & (woken_bit | claimed_bit | ended_bit))) executor_.post(TaskRef(this));
+}
+
+// Fails when somebody else holds the claim, the task has ended, or a required bit is not set.
+bool TaskCore::claim(std::uint32_t required) noexcept {
+  auto state = state_.load(std::memory_order_acquire);
+  do {
+    if (state & (claimed_bit | ended_bit) || (state & required) != required) return false;
+  } while (!state_.compare_exchange_weak(state, (state & ~required) | claimed_bit,
+                                         std::memory_order_acq_rel, std::memory_order_acquire));
+  return true;
+}
+
+void TaskCore::unclaim(bool returned) noexcept {
+  auto state = state_.load(std::memory_order_acquire);
+  while (!returned) {
+    bool aborted = state & aborted_bit;
+    if (aborted && executor_.is_here()) break;
+    auto next = (state & ~claimed_bit) | (aborted ? woken_bit : 0);
+    if (state_.compare_exchange_weak(state, next, std::memory_order_acq_rel,
+                                     std::memory_order_acquire)) {
+      if (next & woken_bit) executor_.post(TaskRef(this));
+      return;
+    }
+  }
+
+  finish(returned);
+  registry_->remove(*this);
+  {
+    std::lock_guard lock(mutex_);
+    state = state_.fetch_or(ended_bit, std::memory_order_acq_rel);
+    waiting_for_end_.wake_all();
+  }
+  if (state & aborted_bit) state_.notify_all();
+  if (auto told = std::move(listener)) told->on_task_ended(id_);
+  release();
+}
+
+void TaskCore::run() noexcept {
+  if (!claim(woken_bit)) return;
+  bool returned = false;
+  if (!(state_.load(std::memory_order_relaxed) & aborted_bit)) {
+    auto* outer = std::exchange(running_task, this);
+    Context context(*this);
+    returned = poll(context);
+    running_task = outer;
+  }
+  unclaim(returned);
+}
+
+void TaskCore::abort() noexcept {
+  state_.fetch_or(aborted_bit, std::memory_order_acq_rel);
+  if (!executor_.is_here()) {
+    wake();
+  } else if (claim(0)) {
+    unclaim(false);
+  }
+}
+
+void TaskCore::abort_and_wait() noexcept {
+  if (ended()) return;
+  abort();
+  if (current_task() == this) return;
+  for (auto state = state_.load(std::memory_order_acquire); !(state & ended_bit);
+       state = state_.load(std::memory_order_acquire)) {
+    state_.wait(state, std::memory_order_acquire);
+  }
+}
+
+bool TaskCore::wait_for_end(Waiter& waiter, Context& context) noexcept {
+  if (ended()) return true;
+  if (waiter.waiting()) return false;
+  std::lock_guard lock(mutex_);
+  if (ended()) return true;
+  waiting_for_end_.add(waiter, context);
+  return false;
+}
+
+std::string TaskCore::describe() {
+  std::string text = "task " + std::to_string(id_) + " \"" + name_ + "\"";
+  if (claim(0)) {
+    text += ": waiting\n";
+    chain().describe(text, 1);
+    unclaim(false);
+    return text;
+  }
+  return ended() ? "" : text + ": running\n";
+}
+
+void TaskRegistry::add(TaskCore& task) {
+  std::lock_guard lock(mutex_);
+  task.previous_ = last_;
+  (last_ ? last_->next_ : first_) = &task;
+  last_ = &task;
+}
+
+void TaskRegistry::remove(TaskCore& task) {
+  std::lock_guard lock(mutex_);
+  (task.previous_ ? task.previous_->next_ : first_) = task.next_;
+  (task.next_ ? task.next_->previous_ : last_) = task.previous_;
+}
+
+std::vector<TaskRef> TaskRegistry::all() {
+  std::lock_guard lock(mutex_);
+  std::vector<TaskRef> tasks;
+  for (auto* task = first_; task; task = task->next_) tasks.emplace_back(task);
+  return tasks;
+}
+
+// Tasks that end may start others on their way; those are aborted as well.
+void TaskRegistry::abort_all() {
+  for (auto tasks = all(); !tasks.empty(); tasks = all()) {
+    for (const auto& task : tasks) task.get()->abort_and_wait();
+  }
+}
+
+std::string TaskRegistry::describe() {
+  std::string text;
+  for (const auto& task : all()) text += task.get()->describe();
+  return text;
+}
+
+}  // namespace async::detail
