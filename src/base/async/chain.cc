@@ -39,15 +39,14 @@ void Chain::begin(Link& outermost) {
 }
 
 bool Chain::run(Context& context) noexcept {
-  if (future_) {
-    if (!poll_(future_, context)) return false;
-    future_ = nullptr;
-  }
   context_ = &context;
   Chain* outer = std::exchange(running_chain, this);
   const InheritedValue* known = outer ? outer->inherited.get() : nullptr;
   notify(inherited, known, &InheritedValue::on_resume);
-  innermost_->coroutine.resume();
+  if (!future_ || poll_(future_, context)) {
+    future_ = nullptr;
+    innermost_->coroutine.resume();
+  }
   notify(inherited, known, &InheritedValue::on_pause);
   running_chain = outer;
   return innermost_ == nullptr;

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <atomic>
+#include <cassert>
 #include <concepts>
 #include <cstdint>
 #include <mutex>
@@ -74,7 +75,7 @@ class WaitList;
 class Waiter {
  public:
   Waiter() = default;
-  Waiter(Waiter&&) noexcept {}  // only before it waits
+  Waiter(Waiter&& other) noexcept { assert(!other.waiting()); }
   ~Waiter() { leave(); }
 
   // Whether it stands in a list and nothing has woken it: the future need not look again.

@@ -3,6 +3,7 @@
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <mutex>
 #include <thread>
 #include <vector>
 
@@ -42,6 +43,18 @@ thread_local detail::Executor* local_executor_of_thread = nullptr;
 
 }  // namespace
 
+// What a thread needs to run tasks of its own. Kept after use: another thread may be about to wake
+// a task that has ended here.
+struct Runtime::Local {
+  explicit Local(Parts& parts);
+
+  asio::io_context io{1};
+  asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
+  IoExecutor executor;
+  Parts* outer_runtime = nullptr;
+  detail::Executor* outer_executor = nullptr;
+};
+
 // Destroyed from the last to the first: when the reactor goes, nothing is left that uses it.
 struct Runtime::Parts {
   explicit Parts(Options options);
@@ -51,8 +64,10 @@ struct Runtime::Parts {
   asio::steady_timer alarm{io};
   detail::Timers timers{[this](Instant earliest) { set_alarm(earliest); }};
   std::optional<detail::TestClock> test_clock;
-  detail::BlockingPool blocking;
   IoExecutor shared{io};
+  std::mutex mutex;
+  std::vector<std::unique_ptr<Local>> unused_locals;  // guarded by mutex
+  std::optional<detail::BlockingPool> blocking{std::in_place};
   std::vector<std::thread> threads;
 
   void set_alarm(Instant earliest);
@@ -86,7 +101,7 @@ void Runtime::Parts::set_alarm(Instant earliest) {
 void Runtime::Parts::run_on_test_clock(const detail::TaskCore& main) {
   while (!main.ended()) {
     if (io.poll_one() > 0) continue;
-    if (blocking.busy()) {
+    if (blocking->busy()) {
       io.run_one_for(std::chrono::milliseconds(1));
     } else if (Instant next = timers.earliest(); next != never) {
       detail::TestClock::move_to(next);
@@ -102,6 +117,7 @@ Runtime::Runtime(Options options) : parts_(std::make_unique<Parts>(options)) {}
 Runtime::~Runtime() {
   parts_->io.stop();
   for (auto& thread : parts_->threads) thread.join();
+  parts_->blocking.reset();
   auto* outer = std::exchange(runtime_of_thread, parts_.get());
   parts_->shared.registry->abort_all();
   runtime_of_thread = outer;
@@ -114,23 +130,22 @@ void Runtime::set_wall_time(WallTime time) {
   parts_->test_clock->set_wall_time(time);
 }
 
-// With the test clock this thread runs the shared tasks too, and there is one io_context for all.
-struct Runtime::LocalThread::Local {
-  explicit Local(Parts& parts) : executor(parts.test_clock ? parts.io : io) {
-    executor.registry = std::make_shared<detail::TaskRegistry>();
-    executor.timers = &parts.timers;
-    executor.set_owner(std::this_thread::get_id());
+// With the test clock the thread runs the shared tasks too, and there is one io_context for all.
+Runtime::Local::Local(Parts& parts) : executor(parts.test_clock ? parts.io : io) {
+  executor.registry = std::make_shared<detail::TaskRegistry>();
+  executor.timers = &parts.timers;
+}
+
+Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
+  {
+    std::lock_guard lock(parts_.mutex);
+    if (!parts_.unused_locals.empty()) {
+      local_ = std::move(parts_.unused_locals.back());
+      parts_.unused_locals.pop_back();
+    }
   }
-
-  asio::io_context io{1};
-  asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
-  IoExecutor executor;
-  Parts* outer_runtime = nullptr;
-  detail::Executor* outer_executor = nullptr;
-};
-
-Runtime::LocalThread::LocalThread(Runtime& runtime)
-    : parts_(*runtime.parts_), local_(std::make_unique<Local>(parts_)) {
+  if (!local_) local_ = std::make_unique<Local>(parts_);
+  local_->executor.set_owner(std::this_thread::get_id());
   if (parts_.test_clock) parts_.shared.set_owner(std::this_thread::get_id());
   local_->outer_runtime = std::exchange(runtime_of_thread, &parts_);
   local_->outer_executor = std::exchange(local_executor_of_thread, &local_->executor);
@@ -141,6 +156,8 @@ Runtime::LocalThread::~LocalThread() {
   parts_.shared.set_owner({});
   local_executor_of_thread = local_->outer_executor;
   runtime_of_thread = local_->outer_runtime;
+  std::lock_guard lock(parts_.mutex);
+  parts_.unused_locals.push_back(std::move(local_));
 }
 
 detail::Executor& Runtime::LocalThread::executor() { return local_->executor; }
@@ -164,7 +181,7 @@ Executor& local_executor() {
   return *local_executor_of_thread;
 }
 
-BlockingPool& blocking_pool() { return current_runtime().blocking; }
+BlockingPool& blocking_pool() { return *current_runtime().blocking; }
 
 asio::io_context& reactor() { return current_runtime().io; }
 

@@ -7,7 +7,8 @@
 // of its own, which jumps to the next timer as soon as every task waits. Blocking work holds the
 // clock; bytes that another process may still send do not.
 //
-// Nothing that waits through a runtime may outlive it.
+// Nothing that waits through a runtime may outlive it, and no other thread may wake its tasks while
+// it is being destroyed.
 
 #pragma once
 
@@ -52,6 +53,7 @@ class Runtime {
   void set_wall_time(WallTime time);
 
   struct Parts;
+  struct Local;
 
  private:
   // The calling thread while it runs tasks of its own.
@@ -63,7 +65,6 @@ class Runtime {
     void run_until_ended(const detail::TaskCore& task);
 
    private:
-    struct Local;
     Parts& parts_;
     std::unique_ptr<Local> local_;
   };

@@ -166,14 +166,53 @@ class PinnedTask {
   Task<T> task_;
 };
 
-// What select, join and time-outs accept: futures as they are, tasks pinned in place.
+// A future that its owner keeps, polled in place.
 template <Future F>
-F as_future(F future) {
-  return future;
+class BorrowedFuture {
+ public:
+  using Output = typename F::Output;
+  explicit BorrowedFuture(F& future) : future_(future) {}
+  bool poll(Context& context) noexcept { return future_.poll(context); }
+  Output take() { return future_.take(); }
+
+ private:
+  F& future_;
+};
+
+// One that may be absent, and then never completes.
+template <Future F>
+class OptionalFuture {
+ public:
+  using Output = typename F::Output;
+  OptionalFuture() = default;
+  explicit OptionalFuture(F future) : future_(std::move(future)) {}
+  bool poll(Context& context) noexcept { return future_ && future_->poll(context); }
+  Output take() { return future_->take(); }
+
+ private:
+  std::optional<F> future_;
+};
+
+// What select, join and time-outs accept: futures, tasks, either of them as an optional, and
+// futures that stay with their owner.
+template <Future F>
+F as_future(F&& future)
+  requires(!std::is_lvalue_reference_v<F>)
+{
+  return std::move(future);
+}
+template <Future F>
+BorrowedFuture<F> as_future(F& future) {
+  return BorrowedFuture<F>(future);
 }
 template <class T>
-PinnedTask<T> as_future(Task<T> task) {
+PinnedTask<T> as_future(Task<T>&& task) {
   return PinnedTask<T>(std::move(task));
+}
+template <class F>
+auto as_future(std::optional<F>&& future) {
+  using Inner = decltype(as_future(std::move(*future)));
+  return future ? OptionalFuture<Inner>(as_future(std::move(*future))) : OptionalFuture<Inner>();
 }
 
 namespace detail {

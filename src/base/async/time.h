@@ -36,7 +36,7 @@ class Timers;
 class Timer {
  public:
   Timer() = default;
-  Timer(Timer&&) noexcept {}  // only before it is set
+  Timer(Timer&& other) noexcept { assert(!other.place_); }
   ~Timer() { cancel(); }
 
   // True when the deadline has passed; else the task is woken then.
@@ -101,12 +101,12 @@ class [[nodiscard]] Deadline {
 // auto answer = co_await timeout(5s, ask(question));
 // if (!answer) ...
 template <class F>
-auto timeout_at(Instant deadline, F future) {
-  return Deadline(deadline, as_future(std::move(future)));
+auto timeout_at(Instant deadline, F&& future) {
+  return Deadline(deadline, as_future(std::forward<F>(future)));
 }
 template <class F>
-auto timeout(Duration duration, F future) {
-  return timeout_at(after(duration), std::move(future));
+auto timeout(Duration duration, F&& future) {
+  return timeout_at(after(duration), std::forward<F>(future));
 }
 
 // What an Interval does about ticks that nobody waited for in time.
