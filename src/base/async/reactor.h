@@ -1,8 +1,10 @@
-// The reactor under the runtime. Internal: only for sources, since Asio is slow to compile.
+// The reactor under the runtime. Internal.
 
 #pragma once
 
-#include <boost/asio/io_context.hpp>
+namespace boost::asio {
+class io_context;
+}
 
 namespace async::detail {
 
