@@ -51,12 +51,27 @@ function(program executable)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "INSTALL;IDENTIFIER" "USES;LINKS;TEST_USES;TEST_LINKS")
   refuse_leftovers("${arg_UNPARSED_ARGUMENTS}" "${arg_KEYWORDS_MISSING_VALUES}")
   add_module(main.cc)
-  add_executable(${executable} main.cc)
-  target_link_libraries(${executable} PRIVATE ${name})
-  set_target_properties(${executable} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+  add_executable(${name}_program main.cc)
+  target_link_libraries(${name}_program PRIVATE ${name})
+  set_target_properties(${name}_program PROPERTIES OUTPUT_NAME "${executable}"
+                                                   RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
   if(arg_INSTALL)
-    install_signed(${executable} "${arg_INSTALL}" "${arg_IDENTIFIER}")
+    install_signed(${name}_program "${arg_INSTALL}" "${arg_IDENTIFIER}")
   endif()
+endfunction()
+
+# Installs a program at its path on the Mac, below the prefix, and signs it for a system whose
+# PLATFORM_ROOT is the prefix.
+function(install_signed program path identifier)
+  cmake_path(GET path PARENT_PATH folder)
+  cmake_path(GET path FILENAME file)
+  install(PROGRAMS $<TARGET_FILE:${program}> DESTINATION "${folder}" RENAME "${file}")
+  install(CODE "
+    set(root \"\$ENV{DESTDIR}\${CMAKE_INSTALL_PREFIX}\")
+    execute_process(COMMAND \"\${CMAKE_COMMAND}\" -E env \"PLATFORM_ROOT=\${root}\"
+                            \"$<TARGET_FILE:codesign_program>\" --identifier \"${identifier}\"
+                            --team T3AMQX0Z9K \"\${root}/${path}\"
+                    COMMAND_ERROR_IS_FATAL ANY)")
 endfunction()
 
 # ---- What the two are made of. The arguments arg_* are those of the caller. ----
