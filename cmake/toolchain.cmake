@@ -15,6 +15,9 @@ add_compile_options(
   # A field left out of a designated initializer takes its default; that is how records are built.
   -Wno-missing-designated-field-initializers
   -fno-omit-frame-pointer
+  # ccache hands the compiler paths relative to the build folder. What is embedded of them then reads
+  # src/..., the same from every clone, so that clones share what they have compiled.
+  -ffile-compilation-dir=. -ffile-prefix-map=../../=
   # Line tables name functions and lines in reports and keep hundreds of test programs small.
   -gline-tables-only)
 add_link_options(-fuse-ld=lld -Wl,--gc-sections)
