@@ -91,6 +91,8 @@ TEST(IoError, SpeaksForTheSystemAndForItself) {
   EXPECT_EQ(early.to_debug(), R"(IoError(unexpected end of file, "incomplete capsule header"))");
   EXPECT_EQ(IoError(IoKind::timed_out).to_text(), "timed out");
   EXPECT_EQ(IoError(IoKind::timed_out).to_debug(), "IoError(timed out)");
+  std::error_code code = IoKind::timed_out;
+  EXPECT_EQ(IoError(code).to_debug(), "IoError(timed out)");
 
   IoError wrapped(IoKind::other, fetch::Refusal::busy);
   EXPECT_EQ(wrapped.to_text(), "the server is busy");

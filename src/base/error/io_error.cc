@@ -5,7 +5,17 @@
 namespace error {
 namespace {
 
+// Kinds as error codes, counted from 1 since 0 is no error.
+class Kinds final : public std::error_category {
+ public:
+  const char* name() const noexcept override { return "io"; }
+  std::string message(int value) const override { return std::string(to_text(kind(value))); }
+  static IoKind kind(int value) { return static_cast<IoKind>(value - 1); }
+};
+const Kinds kinds;
+
 IoKind kind_of(std::error_code code) {
+  if (code.category() == kinds) return Kinds::kind(code.value());
   std::error_condition condition = code.default_error_condition();
   if (condition.category() != std::generic_category()) return IoKind::other;
   switch (static_cast<std::errc>(condition.value())) {
@@ -95,10 +105,12 @@ std::string_view to_text(IoKind kind) {
   return "";
 }
 
+std::error_code make_error_code(IoKind kind) { return {static_cast<int>(kind) + 1, kinds}; }
+
 IoError::IoError(std::error_code code) : kind_(kind_of(code)) {
   if (is_errno(code)) {
     code_ = code.value();
-  } else {
+  } else if (code.category() != kinds) {
     cause_ = code.message();
   }
 }

@@ -30,6 +30,8 @@ enum class IoKind : std::uint8_t {
   other,
 };
 std::string_view to_text(IoKind kind);
+// For functions that otherwise fail with the system's errors.
+std::error_code make_error_code(IoKind kind);
 
 // A failed operation on a file, a socket or a process: the system's own error, or one that is told
 // in the same terms so that callers handle them alike.
@@ -53,3 +55,6 @@ class IoError {
 };
 
 }  // namespace error
+
+template <>
+struct std::is_error_code_enum<error::IoKind> : std::true_type {};
