@@ -1,12 +1,14 @@
-// The reactor under the runtime. Internal: only for sources, since Asio is slow to compile.
+// The reactor under the runtime. Internal.
 
 #pragma once
 
-#include <boost/asio/io_context.hpp>
+namespace boost::asio {
+class io_context;
+}
 
 namespace async::detail {
 
-// The io_context of the running runtime, whose threads wait for descriptors and signals.
+// The io_context of the running runtime, whose threads wait for descriptors.
 boost::asio::io_context& reactor();
 
 }  // namespace async::detail
