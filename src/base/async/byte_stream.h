@@ -4,8 +4,10 @@
 // outlives what they await.
 //
 // Reading loses nothing: when a read is dropped, or fails half way, the stream gets back what it
-// had taken, and the next read begins with that. Bytes that were written are gone: if write_all is
-// dropped, nobody knows how much of it the peer will see.
+// had taken, and the next read begins with that. This holds for each read alone. A task that reads
+// a header and then a body is kept in a PinnedTask when a select may interrupt it.
+//
+// What was written is gone: if write_all is dropped, nobody knows how much the peer will see.
 
 #pragma once
 

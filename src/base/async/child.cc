@@ -81,7 +81,8 @@ platform::Result<Child> Child::adopt(int process) {
 
 Child::Process::~Process() {
   if (id == 0) return;
-  if (!exit_status(id)) {
+  auto status = exit_status(id);
+  if (!status && status.error() == std::errc::operation_would_block) {
     ::kill(-id, SIGKILL);
     ::kill(id, SIGKILL);  // it may have left its group
   }

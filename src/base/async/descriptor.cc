@@ -56,8 +56,7 @@ std::error_code Descriptor::Readiness::watch(int descriptor, Side& side) {
   if (!registration) {
     boost::system::error_code failure;
     registration.emplace(detail::reactor());
-    registration->assign(descriptor, failure);
-    if (failure) {
+    if (registration->assign(descriptor, failure)) {
       registration.reset();
       return failure;
     }

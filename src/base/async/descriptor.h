@@ -57,7 +57,6 @@ class Descriptor {
   ~Descriptor();
 
   int get() const { return opened_.get(); }
-  explicit operator bool() const { return static_cast<bool>(opened_); }
   bool is_shared() const { return shared_; }
 
   // Completes when `call` has succeeded, or failed for good.

@@ -6,6 +6,7 @@
 #include "async/join.h"
 #include "async/pipe.h"
 #include "async/testing.h"
+#include "async/unix_socket.h"
 
 namespace async {
 namespace {
@@ -37,6 +38,18 @@ ASYNC_TEST(Descriptor, LeavesSharedOnesBlocking) {
       co_await join(reader.read_to_end(text.size()), write(std::move(writer), text));
   EXPECT_TRUE(*read == text);
   EXPECT_FALSE(mode());
+}
+
+// The reactor is still to report on both of them.
+TEST(Descriptor, MayBeWaitedForWhenTheRuntimeEnds) {
+  auto pair = UnixStream::pair();
+  Runtime runtime({.threads = 2});
+  runtime.block_on([](UnixStream one, UnixStream other) static -> Task<> {
+    auto read = [](UnixStream from) static -> Task<> { co_await from.read_to_end(1); };
+    spawn("reader", read(std::move(one))).detach();
+    spawn("reader", read(std::move(other))).detach();
+    co_await sleep(10ms);
+  }(std::move(pair->first), std::move(pair->second)));
 }
 
 }  // namespace

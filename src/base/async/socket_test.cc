@@ -50,11 +50,12 @@ ASYNC_TEST_ON_THREADS(Tcp, ServesManyConnectionsAndDropsNone) {
   auto listener = TcpListener::bind(any_port);
   CO_ASSERT(listener);
   auto address = *local_address(listener->descriptor());
-  std::vector<TaskHandle<>> servers;
-  for (int i = 0; i < 4; ++i) servers.push_back(spawn("server", serve(&*listener)));
+  std::vector<TaskHandle<>> servers(4);
+  for (auto& server : servers) server = spawn("server", serve(&*listener));
 
-  std::vector<TaskHandle<bool>> clients;
-  for (int i = 0; i < 400; ++i) clients.push_back(spawn("client", client(address, i)));
+  std::vector<TaskHandle<bool>> clients(400);
+  int number = 0;
+  for (auto& each : clients) each = spawn("client", client(address, number++));
   for (auto& each : clients) EXPECT_TRUE(*co_await each.wait());
 }
 
