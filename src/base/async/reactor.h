@@ -8,7 +8,7 @@ class io_context;
 
 namespace async::detail {
 
-// The io_context of the running runtime, whose threads wait for descriptors and signals.
+// The io_context of the running runtime, whose threads wait for descriptors.
 boost::asio::io_context& reactor();
 
 }  // namespace async::detail

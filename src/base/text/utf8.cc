@@ -1,0 +1,74 @@
+#include "text/utf8.h"
+
+#include <cstdint>
+#include <cstring>
+
+namespace text {
+namespace {
+
+std::uint8_t byte_at(std::string_view bytes, std::size_t i) {
+  return static_cast<std::uint8_t>(bytes[i]);
+}
+
+struct Sequence {
+  std::size_t size;  // of the character, or of the part of one that is replaced as a whole
+  bool valid;
+};
+
+// What `bytes`, which are not empty, begin with.
+Sequence first_sequence(std::string_view bytes) {
+  std::uint8_t lead = byte_at(bytes, 0);
+  if (lead < 0x80) return {1, true};
+  if (lead < 0xc2 || lead > 0xf4) return {1, false};
+  std::size_t size = lead < 0xe0 ? 2 : lead < 0xf0 ? 3 : 4;
+
+  // The second byte's range rules out overlong forms, surrogates and what lies above U+10FFFF.
+  std::uint8_t lowest = lead == 0xe0 ? 0xa0 : lead == 0xf0 ? 0x90 : 0x80;
+  std::uint8_t highest = lead == 0xed ? 0x9f : lead == 0xf4 ? 0x8f : 0xbf;
+  for (std::size_t i = 1; i < size; ++i) {
+    if (i == bytes.size() || byte_at(bytes, i) < lowest || byte_at(bytes, i) > highest) {
+      return {i, false};
+    }
+    lowest = 0x80;
+    highest = 0xbf;
+  }
+  return {size, true};
+}
+
+// The size of the longest UTF-8 text at the start of `bytes`.
+std::size_t valid_size(std::string_view bytes) {
+  std::size_t at = 0;
+  while (at < bytes.size()) {
+    std::uint64_t eight;
+    if (bytes.size() - at >= sizeof eight) {
+      std::memcpy(&eight, bytes.data() + at, sizeof eight);
+      if ((eight & 0x8080808080808080) == 0) {
+        at += sizeof eight;
+        continue;
+      }
+    }
+    Sequence sequence = first_sequence(bytes.substr(at));
+    if (!sequence.valid) break;
+    at += sequence.size;
+  }
+  return at;
+}
+
+}  // namespace
+
+bool is_utf8(std::string_view bytes) { return valid_size(bytes) == bytes.size(); }
+
+std::string lossy_utf8(std::string_view bytes) {
+  std::string text;
+  text.reserve(bytes.size());
+  while (true) {
+    std::size_t valid = valid_size(bytes);
+    text += bytes.substr(0, valid);
+    bytes.remove_prefix(valid);
+    if (bytes.empty()) return text;
+    text += "\uFFFD";
+    bytes.remove_prefix(first_sequence(bytes).size);
+  }
+}
+
+}  // namespace text

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace text {
+
+bool is_utf8(std::string_view bytes);
+
+// `bytes` as UTF-8: a U+FFFD stands for each sequence that is not, cut as the Unicode standard
+// recommends: the longest part that could have begun a character is one sequence.
+std::string lossy_utf8(std::string_view bytes);
+
+}  // namespace text
