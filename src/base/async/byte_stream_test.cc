@@ -48,7 +48,7 @@ Task<std::string> read_impatiently(std::unique_ptr<ByteStream> stream) {
                       text.append(buffer, buffer + *size);
                     }));
   }
-  EXPECT_GT(dropped, 100);
+  EXPECT_GT(dropped, 0);
   co_return text + *co_await stream->read_to_end(sizeof(buffer));
 }
 

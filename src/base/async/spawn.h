@@ -55,6 +55,7 @@ class SpawnedTask final : public TaskCore {
     }
     task_.reset();
   }
+  void drop_result() noexcept override { outcome_.reset(); }
 
   std::optional<PinnedTask<T>> task_;
   std::optional<Outcome> outcome_;
@@ -79,7 +80,7 @@ class [[nodiscard]] TaskHandle {
   ~TaskHandle() {
     if (!task_) return;
     task_->abort_and_wait();
-    task_->release();
+    std::move(*this).detach();
   }
 
   class [[nodiscard]] Wait {
@@ -100,7 +101,9 @@ class [[nodiscard]] TaskHandle {
   void abort() { task_->abort(); }
   // Lets the task run until it ends by itself or the runtime stops.
   void detach() && {
-    if (auto* task = std::exchange(task_, nullptr)) task->release();
+    auto* task = std::exchange(task_, nullptr);
+    task->forget_result();
+    task->release();
   }
 
   bool ended() const { return task_->ended(); }

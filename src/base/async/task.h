@@ -199,7 +199,7 @@ template <Future F>
 F as_future(F&& future)
   requires(!std::is_lvalue_reference_v<F>)
 {
-  return std::move(future);
+  return std::forward<F>(future);
 }
 template <Future F>
 BorrowedFuture<F> as_future(F& future) {

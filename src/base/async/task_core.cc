@@ -65,6 +65,7 @@ void TaskCore::unclaim(bool returned) noexcept {
     state = state_.fetch_or(ended_bit, std::memory_order_acq_rel);
     waiting_for_end_.wake_all();
   }
+  if (state & forgotten_bit) drop_result();
   if (state & aborted_bit) state_.notify_all();
   if (auto told = std::move(listener)) told->on_task_ended(id_);
   release();
@@ -99,6 +100,10 @@ void TaskCore::abort_and_wait() noexcept {
        state = state_.load(std::memory_order_acquire)) {
     state_.wait(state, std::memory_order_acquire);
   }
+}
+
+void TaskCore::forget_result() noexcept {
+  if (state_.fetch_or(forgotten_bit, std::memory_order_acq_rel) & ended_bit) drop_result();
 }
 
 bool TaskCore::wait_for_end(Waiter& waiter, Context& context) noexcept {

@@ -58,6 +58,10 @@ class TaskCore {
   void abort_and_wait() noexcept;
 
   bool ended() const noexcept { return state_.load(std::memory_order_acquire) & ended_bit; }
+  // Nobody will ask for the result. It is destroyed here, or where the task ends, but never with
+  // the last reference: that may go under any lock.
+  void forget_result() noexcept;
+
   // Answers ended(), or leaves the waiter to be woken then.
   bool wait_for_end(Waiter& waiter, Context& context) noexcept;
 
@@ -77,9 +81,16 @@ class TaskCore {
   virtual bool poll(Context& context) noexcept = 0;
   // Keeps the outcome, or that there is none, and destroys the coroutines.
   virtual void finish(bool returned) noexcept = 0;
+  virtual void drop_result() noexcept = 0;
 
  private:
-  enum Bits : std::uint32_t { claimed_bit = 1, woken_bit = 2, ended_bit = 4, aborted_bit = 8 };
+  enum Bits : std::uint32_t {
+    claimed_bit = 1,
+    woken_bit = 2,
+    ended_bit = 4,
+    aborted_bit = 8,
+    forgotten_bit = 16,
+  };
 
   bool claim(std::uint32_t required) noexcept;
   void unclaim(bool returned) noexcept;

@@ -116,6 +116,22 @@ ASYNC_TEST_ON_THREADS(Task, DroppingAHandleWaitsForTheFramesToGo) {
   EXPECT_GT(running, 0);
 }
 
+// A result that nobody takes goes with the handle, or at once when there is none any more.
+ASYNC_TEST(Task, DestroysResultsThatNobodyWants) {
+  auto give = [](std::string* text) static -> Task<std::unique_ptr<Trace>> {
+    co_return std::unique_ptr<Trace>(new Trace{text, 'r'});
+  };
+  std::string destroyed;
+  auto kept = spawn("kept", give(&destroyed));
+  co_await sleep(1s);
+  EXPECT_EQ(destroyed, "");
+  kept = {};
+  EXPECT_EQ(destroyed, "r");
+  spawn("detached", give(&destroyed)).detach();
+  co_await sleep(1s);
+  EXPECT_EQ(destroyed, "rr");
+}
+
 ASYNC_TEST_ON_THREADS(Task, LocalTasksStayOnTheirThread) {
   auto home = std::this_thread::get_id();
   auto stray = [](std::thread::id expected) static -> Task<int> {
