@@ -16,6 +16,7 @@
 set(LAYERS platform base protocols libs actors apps)
 
 function(add_all_modules)
+  add_custom_target(programs)
   file(GLOB files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/*/CMakeLists.txt)
   foreach(file IN LISTS files)
     cmake_path(GET file PARENT_PATH folder)
@@ -53,6 +54,7 @@ function(program executable)
   add_module(main.cc)
   add_executable(${name}_program main.cc)
   target_link_libraries(${name}_program PRIVATE ${name})
+  add_dependencies(programs ${name}_program)
   set_target_properties(${name}_program PROPERTIES OUTPUT_NAME "${executable}"
                                                    RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
   if(arg_INSTALL)

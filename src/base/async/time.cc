@@ -21,6 +21,13 @@ Instant now() {
   return std::chrono::steady_clock::now();
 }
 
+platform::ContinuousClock::time_point continuous_now() {
+  if (auto test = test_now.load(std::memory_order_relaxed)) {
+    return platform::ContinuousClock::time_point(Duration(test));
+  }
+  return platform::ContinuousClock::now();
+}
+
 WallTime wall_now() {
   if (auto test = test_now.load(std::memory_order_relaxed)) {
     return WallTime(Duration(test + test_wall_offset.load(std::memory_order_relaxed)));

@@ -10,6 +10,7 @@
 
 #include "async/future.h"
 #include "async/task.h"
+#include "platform/clock.h"
 
 namespace async {
 
@@ -19,8 +20,8 @@ using WallTime = std::chrono::sys_time<Duration>;
 
 // Never goes back; stands still while the system sleeps.
 Instant now();
-// The same, but goes on while the system sleeps.
-Instant now_with_sleep();
+// Goes on while the system sleeps, and counts from another start.
+platform::ContinuousClock::time_point continuous_now();
 // The calendar's time. Anybody may set it, forwards or backwards.
 WallTime wall_now();
 
