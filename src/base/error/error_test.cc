@@ -64,6 +64,7 @@ TEST(Error, ComesOutOfTypedFailures) {
 TEST(Error, CopiesShareAChainAcrossThreads) {
   Error error = Error("inner").context("outer");
   std::vector<std::jthread> threads;
+  threads.reserve(4);
   for (int t = 0; t < 4; ++t) {
     threads.emplace_back([error] {
       for (int i = 0; i < 1000; ++i) {
