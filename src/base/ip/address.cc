@@ -117,6 +117,10 @@ Address::Address(std::span<const std::uint8_t, 16> bytes) : is_v6_(true) {
   std::ranges::copy(bytes, bytes_.begin());
 }
 
+std::span<const std::uint8_t> Address::bytes() const {
+  return std::span(bytes_).first(is_v6_ ? 16 : 4);
+}
+
 bool Address::is_unspecified() const {
   return std::ranges::all_of(bytes_, [](std::uint8_t byte) { return byte == 0; });
 }

@@ -12,10 +12,16 @@ Bytes::Bytes(std::span<const std::uint8_t> plain) : Bytes(plain.size()) {
   std::ranges::copy(plain, data_);
 }
 
+Bytes::Bytes(const Bytes& other) : Bytes(other.reveal()) {}
+
 Bytes::~Bytes() {
   OPENSSL_cleanse(data_, size_);
   delete[] data_;
 }
+
+std::span<const std::uint8_t> Bytes::reveal() const { return {data_, size_}; }
+std::span<std::uint8_t> Bytes::reveal() { return {data_, size_}; }
+std::string Bytes::to_debug() const { return "REDACTED"; }
 
 bool Bytes::operator==(const Bytes& other) const {
   return size_ == other.size_ && CRYPTO_memcmp(data_, other.data_, size_) == 0;

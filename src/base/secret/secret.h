@@ -17,7 +17,7 @@ class Bytes {
   explicit Bytes(std::size_t size);                     // zeros, to be filled through reveal()
   explicit Bytes(std::span<const std::uint8_t> plain);  // a copy; `plain` is the caller's to wipe
 
-  Bytes(const Bytes& other) : Bytes(other.reveal()) {}
+  Bytes(const Bytes& other);
   Bytes(Bytes&& other) noexcept
       : data_(std::exchange(other.data_, nullptr)), size_(std::exchange(other.size_, 0)) {}
   Bytes& operator=(Bytes other) noexcept {
@@ -27,11 +27,11 @@ class Bytes {
   }
   ~Bytes();
 
-  std::span<const std::uint8_t> reveal() const { return {data_, size_}; }
-  std::span<std::uint8_t> reveal() { return {data_, size_}; }
+  std::span<const std::uint8_t> reveal() const;
+  std::span<std::uint8_t> reveal();
 
   bool operator==(const Bytes& other) const;  // takes as long for equal as for different ones
-  std::string to_debug() const { return "REDACTED"; }
+  std::string to_debug() const;
 
  private:
   std::uint8_t* data_ = nullptr;

@@ -1,5 +1,7 @@
 #pragma once
 
+// Not named uuid.h: headers of the Mac include their own <uuid/uuid.h> and would find this one.
+
 #include <array>
 #include <compare>
 #include <cstdint>

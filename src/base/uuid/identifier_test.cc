@@ -1,4 +1,4 @@
-#include "uuid/uuid.h"
+#include "uuid/identifier.h"
 
 #include <gtest/gtest.h>
 
