@@ -3,6 +3,7 @@
 #include <concepts>
 #include <expected>
 #include <string>
+#include <system_error>
 #include <typeinfo>
 #include <utility>
 
@@ -22,8 +23,9 @@ class Error {
  public:
   Error(const char* message);
   Error(std::string message);
-  template <text::Displayable E>
-    requires(!std::same_as<E, Error>)
+  Error(std::error_code code);  // found as an IoError
+  template <class E>
+    requires(!std::same_as<E, Error> && text::Displayable<E>)
   Error(E value) : outermost_(new Typed<E>(std::move(value))) {}
 
   Error(const Error& other) noexcept : outermost_(share(other.outermost_)) {}
@@ -77,11 +79,13 @@ class Error {
     E error;
   };
 
+  friend class IoError;  // holds one or none
+  Error() = default;
   explicit Error(const Link* outermost) : outermost_(outermost) {}
   static const Link* share(const Link* link) noexcept;
   const void* find(const std::type_info& type) const;
 
-  const Link* outermost_;  // null once moved from
+  const Link* outermost_ = nullptr;  // null in one that was moved from
 };
 
 template <class T = void>

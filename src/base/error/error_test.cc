@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "error/io_error.h"
+#include "error/try.h"
 
 using error::Error;
 using error::IoError;
@@ -64,6 +65,7 @@ TEST(Error, ComesOutOfTypedFailures) {
 TEST(Error, CopiesShareAChainAcrossThreads) {
   Error error = Error("inner").context("outer");
   std::vector<std::jthread> threads;
+  threads.reserve(4);
   for (int t = 0; t < 4; ++t) {
     threads.emplace_back([error] {
       for (int i = 0; i < 1000; ++i) {
@@ -97,6 +99,17 @@ TEST(IoError, SpeaksForTheSystemAndForItself) {
   IoError wrapped(IoKind::other, fetch::Refusal::busy);
   EXPECT_EQ(wrapped.to_text(), "the server is busy");
   EXPECT_NE(Error(wrapped).as<fetch::Refusal>(), nullptr);
+}
+
+TEST(IoError, ComesOutOfSystemCalls) {
+  auto call = []() -> std::expected<int, std::error_code> {
+    return std::unexpected(std::make_error_code(std::errc::broken_pipe));
+  };
+  auto show = [&]() -> error::Result<int> { return TRY(call(), "failed to answer"); };
+  EXPECT_EQ(show().error().to_text(), "failed to answer: Broken pipe (os error 32)");
+  EXPECT_EQ(show().error().as<IoError>()->kind(), IoKind::broken_pipe);
+  auto handle = [&]() -> std::expected<int, IoError> { return TRY(call()); };
+  EXPECT_EQ(handle().error().kind(), IoKind::broken_pipe);
 }
 
 TEST(IoError, KnowsTheKindOfSystemErrors) {

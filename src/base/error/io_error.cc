@@ -107,6 +107,8 @@ std::string_view to_text(IoKind kind) {
 
 std::error_code make_error_code(IoKind kind) { return {static_cast<int>(kind) + 1, kinds}; }
 
+Error::Error(std::error_code code) : Error(IoError(code)) {}
+
 IoError::IoError(std::error_code code) : kind_(kind_of(code)) {
   if (is_errno(code)) {
     code_ = code.value();
@@ -116,14 +118,14 @@ IoError::IoError(std::error_code code) : kind_(kind_of(code)) {
 }
 
 std::string IoError::to_text() const {
-  if (cause_) return cause_->to_text();
+  if (cause()) return cause_.to_text();
   if (code_ == 0) return std::string(error::to_text(kind_));
   return std::generic_category().message(code_) + " (os error " + std::to_string(code_) + ")";
 }
 
 std::string IoError::to_debug() const {
   std::string kind(error::to_text(kind_));
-  if (!cause_ && code_ == 0) return "IoError(" + kind + ")";
+  if (!cause() && code_ == 0) return "IoError(" + kind + ")";
   return "IoError(" + kind + ", " + text::quoted(to_text()) + ")";
 }
 

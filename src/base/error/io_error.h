@@ -1,8 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
-#include <system_error>
 
 #include "error/error.h"
 
@@ -43,7 +41,7 @@ class IoError {
 
   IoKind kind() const { return kind_; }
   int code() const { return code_; }  // the system's number (errno), or 0
-  const Error* cause() const { return cause_ ? &*cause_ : nullptr; }
+  const Error* cause() const { return cause_.outermost_ ? &cause_ : nullptr; }
 
   std::string to_text() const;
   std::string to_debug() const;  // IoError(not found, "No such file or directory (os error 2)")
@@ -51,7 +49,7 @@ class IoError {
  private:
   IoKind kind_;
   int code_ = 0;
-  std::optional<Error> cause_;
+  Error cause_;
 };
 
 }  // namespace error

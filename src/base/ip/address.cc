@@ -4,32 +4,21 @@
 #include <charconv>
 #include <optional>
 
+#include "text/number.h"
+
 namespace ip {
 namespace {
-
-// Reads a number at the start of `text` and removes it.
-std::optional<unsigned> take_number(std::string_view& text, std::size_t most_digits, int base) {
-  unsigned number = 0;
-  const char* end = text.data() + std::min(text.size(), most_digits);
-  auto [rest, error] = std::from_chars(text.data(), end, number, base);
-  if (error != std::errc()) return std::nullopt;
-  text.remove_prefix(static_cast<std::size_t>(rest - text.data()));
-  return number;
-}
 
 std::optional<std::array<std::uint8_t, 4>> parse_v4(std::string_view text) {
   std::array<std::uint8_t, 4> bytes;
   for (std::size_t i = 0; i < bytes.size(); ++i) {
-    if (i > 0) {
-      if (!text.starts_with('.')) return std::nullopt;
-      text.remove_prefix(1);
-    }
-    bool zero = text.starts_with('0');
-    auto number = take_number(text, zero ? 1 : 3, 10);
-    if (!number || *number > 255) return std::nullopt;
+    std::string_view digits = i < 3 ? text.substr(0, text.find('.')) : text;
+    text.remove_prefix(std::min(digits.size() + 1, text.size()));
+    auto number = text::parse_natural(digits);
+    bool leading_zero = digits.size() > 1 && digits[0] == '0';
+    if (!number || *number > 255 || leading_zero) return std::nullopt;
     bytes[i] = static_cast<std::uint8_t>(*number);
   }
-  if (!text.empty()) return std::nullopt;
   return bytes;
 }
 
@@ -47,13 +36,15 @@ std::optional<std::array<std::uint8_t, 16>> parse_v6(std::string_view text) {
       size += tail->size();
       break;
     }
-    auto group = take_number(text, 4, 16);
-    if (!group || size == bytes.size()) return std::nullopt;
+    std::string_view digits = text.substr(0, text.find(':'));
+    auto group = text::parse_natural(digits, 16);
+    if (!group || digits.size() > 4 || size == bytes.size()) return std::nullopt;
     bytes[size++] = static_cast<std::uint8_t>(*group >> 8);
     bytes[size++] = static_cast<std::uint8_t>(*group);
+    text.remove_prefix(digits.size());
     if (text.empty()) break;
-    if (text == ":" || text[0] != ':') return std::nullopt;
     text.remove_prefix(1);
+    if (text.empty()) return std::nullopt;
     if (text[0] != ':') continue;
     if (gap) return std::nullopt;
     gap = size;
@@ -124,6 +115,10 @@ Address::Address(std::span<const std::uint8_t, 4> bytes) {
 
 Address::Address(std::span<const std::uint8_t, 16> bytes) : is_v6_(true) {
   std::ranges::copy(bytes, bytes_.begin());
+}
+
+std::span<const std::uint8_t> Address::bytes() const {
+  return std::span(bytes_).first(is_v6_ ? 16 : 4);
 }
 
 bool Address::is_unspecified() const {

@@ -37,9 +37,7 @@ class Address {
   constexpr bool is_v4() const { return !is_v6_; }
   constexpr bool is_v6() const { return is_v6_; }
   // 4 or 16 bytes in network order.
-  constexpr std::span<const std::uint8_t> bytes() const {
-    return std::span(bytes_).first(is_v6_ ? 16 : 4);
-  }
+  std::span<const std::uint8_t> bytes() const;
 
   bool is_unspecified() const;  // 0.0.0.0, ::
   bool is_loopback() const;     // 127.0.0.0/8, ::1

@@ -1,8 +1,9 @@
 #include "ip/network.h"
 
 #include <algorithm>
-#include <charconv>
 #include <stdexcept>
+
+#include "text/number.h"
 
 namespace ip {
 
@@ -31,16 +32,12 @@ bool Network::contains(const Network& network) const {
 std::string Network::to_text() const { return address_.to_text() + '/' + std::to_string(prefix_); }
 
 std::expected<Network, SyntaxError> Network::from_text(std::string_view text) {
-  std::size_t slash = std::min(text.find('/'), text.size());
+  std::size_t slash = text.find('/');
   auto address = Address::from_text(text.substr(0, slash));
-  std::string_view digits = text.substr(std::min(slash + 1, text.size()));
-  unsigned prefix = 0;
-  auto [end, error] = std::from_chars(digits.data(), digits.data() + digits.size(), prefix);
-  if (!address || error != std::errc() || end != digits.data() + digits.size() ||
-      prefix > longest_prefix(*address)) {
-    return std::unexpected(SyntaxError::network);
-  }
-  return Network(*address, prefix);
+  if (!address || slash == text.npos) return std::unexpected(SyntaxError::network);
+  auto prefix = text::parse_natural(text.substr(slash + 1));
+  if (!prefix || *prefix > longest_prefix(*address)) return std::unexpected(SyntaxError::network);
+  return Network(*address, static_cast<unsigned>(*prefix));
 }
 
 }  // namespace ip

@@ -1,19 +1,8 @@
 #include "ip/socket_address.h"
 
-#include <charconv>
+#include "text/number.h"
 
 namespace ip {
-namespace {
-
-template <class Number>
-bool read_number(std::string_view digits, Number& number) {
-  const char* end = digits.data() + digits.size();
-  auto [rest, error] = std::from_chars(digits.data(), end, number);
-  return error == std::errc() && rest == end;
-}
-
-}  // namespace
-
 std::string SocketAddress::to_text() const {
   std::string text = address.to_text();
   if (address.is_v6()) {
@@ -26,23 +15,24 @@ std::string SocketAddress::to_text() const {
 std::expected<SocketAddress, SyntaxError> SocketAddress::from_text(std::string_view text) {
   auto failure = std::unexpected(SyntaxError::socket_address);
   std::size_t colon = text.rfind(':');
-  if (colon == std::string_view::npos) return failure;
-  SocketAddress read;
-  if (!read_number(text.substr(colon + 1), read.port)) return failure;
+  if (colon == text.npos) return failure;
+  auto port = text::parse_natural(text.substr(colon + 1));
 
   std::string_view host = text.substr(0, colon);
+  std::optional<std::uint64_t> scope = 0;
   bool bracketed = host.starts_with('[') && host.ends_with(']');
   if (bracketed) {
     host = host.substr(1, host.size() - 2);
-    if (std::size_t percent = host.find('%'); percent != std::string_view::npos) {
-      if (!read_number(host.substr(percent + 1), read.scope)) return failure;
+    if (std::size_t percent = host.find('%'); percent != host.npos) {
+      scope = text::parse_natural(host.substr(percent + 1));
       host = host.substr(0, percent);
     }
   }
   auto address = Address::from_text(host);
   if (!address || address->is_v6() != bracketed) return failure;
-  read.address = *address;
-  return read;
+  if (!port || *port > UINT16_MAX || !scope || *scope > UINT32_MAX) return failure;
+  return SocketAddress{*address, static_cast<std::uint16_t>(*port),
+                       static_cast<std::uint32_t>(*scope)};
 }
 
 }  // namespace ip

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <concepts>
+#include <string>
 #include <string_view>
 
 // The text forms of a value, the same for every type of the system:
@@ -13,10 +15,18 @@
 namespace text {
 
 template <class T>
-concept HasText = requires(const T& value) { std::string_view(value.to_text()); };
+concept String = std::same_as<std::remove_cvref_t<T>, std::string> ||
+                 std::same_as<std::remove_cvref_t<T>, std::string_view>;
 
 template <class T>
-concept Displayable = HasText<T> || requires(const T& value) { std::string_view(to_text(value)); };
+concept HasText = requires(const T& value) {
+  { value.to_text() } -> String;
+};
+
+template <class T>
+concept Displayable = HasText<T> || requires(const T& value) {
+  { to_text(value) } -> String;
+};
 
 // The text of either kind: a std::string, or a std::string_view when the type gives one.
 template <Displayable T>

@@ -2,7 +2,6 @@
 
 #include <charconv>
 #include <cmath>
-#include <string_view>
 
 namespace text {
 namespace {
@@ -75,6 +74,13 @@ void append(std::string& out, auto value) {
 }
 
 }  // namespace
+
+std::optional<std::uint64_t> parse_natural(std::string_view digits, int base) {
+  std::uint64_t number = 0;
+  auto [rest, error] = std::from_chars(digits.data(), digits.data() + digits.size(), number, base);
+  if (error != std::errc() || rest != digits.data() + digits.size()) return std::nullopt;
+  return number;
+}
 
 void append_real(std::string& out, double value) { append(out, value); }
 void append_real(std::string& out, float value) { append(out, value); }

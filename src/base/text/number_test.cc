@@ -18,6 +18,16 @@ std::string real(auto value) {
 
 }  // namespace
 
+TEST(Number, NaturalsAreDigitsOnly) {
+  EXPECT_EQ(text::parse_natural("0"), 0);
+  EXPECT_EQ(text::parse_natural("007"), 7);
+  EXPECT_EQ(text::parse_natural("18446744073709551615"), UINT64_MAX);
+  EXPECT_EQ(text::parse_natural("Ff", 16), 255);
+  for (std::string_view text : {"", "+1", "-1", " 1", "1 ", "1.0", "0x1", "18446744073709551616"}) {
+    EXPECT_EQ(text::parse_natural(text), std::nullopt) << text;
+  }
+}
+
 TEST(Number, RealIsShortAndNeverLooksLikeAnInteger) {
   struct Case {
     double value;
