@@ -126,7 +126,7 @@ Runtime::~Runtime() {
 
 std::string Runtime::dump_tasks() { return parts_->shared.registry->describe(); }
 
-void Runtime::set_wall_time(WallTime time) {
+void Runtime::set_wall_time(timing::WallTime time) {
   if (!parts_->test_clock) throw std::logic_error("only a test clock can be set");
   parts_->test_clock->set_wall_time(time);
 }

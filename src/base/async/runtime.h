@@ -50,7 +50,7 @@ class Runtime {
   std::string dump_tasks();
 
   // With the test clock: sets the calendar's time, as its user or a time server would.
-  void set_wall_time(WallTime time);
+  void set_wall_time(timing::WallTime time);
 
   struct Parts;
   struct Local;

@@ -28,9 +28,9 @@ platform::ContinuousClock::time_point continuous_now() {
   return platform::ContinuousClock::now();
 }
 
-WallTime wall_now() {
+timing::WallTime wall_now() {
   if (auto test = test_now.load(std::memory_order_relaxed)) {
-    return WallTime(Duration(test + test_wall_offset.load(std::memory_order_relaxed)));
+    return timing::WallTime(Duration(test + test_wall_offset.load(std::memory_order_relaxed)));
   }
   return std::chrono::system_clock::now();
 }
@@ -152,7 +152,7 @@ TestClock::~TestClock() { test_now = 0; }
 
 void TestClock::move_to(Instant instant) { test_now = instant.time_since_epoch().count(); }
 
-void TestClock::set_wall_time(WallTime time) {
+void TestClock::set_wall_time(timing::WallTime time) {
   test_wall_offset = time.time_since_epoch().count() - test_now;
 }
 

@@ -11,19 +11,19 @@
 #include "async/future.h"
 #include "async/task.h"
 #include "platform/clock.h"
+#include "timing/date_time.h"
 
 namespace async {
 
 using Duration = std::chrono::nanoseconds;
 using Instant = std::chrono::time_point<std::chrono::steady_clock, Duration>;
-using WallTime = std::chrono::sys_time<Duration>;
 
 // Never goes back; stands still while the system sleeps.
 Instant now();
 // Goes on while the system sleeps, and counts from another start.
 platform::ContinuousClock::time_point continuous_now();
 // The calendar's time. Anybody may set it, forwards or backwards.
-WallTime wall_now();
+timing::WallTime wall_now();
 
 // Far enough to be never.
 inline constexpr Instant never = Instant::max();

@@ -100,12 +100,12 @@ ASYNC_TEST_ON_THREADS(Timers, FireInOrderWhileOthersAreDropped) {
 
 TEST(WallTime, CanBeSetWithTheTestClock) {
   Runtime runtime({.test_clock = true});
-  runtime.set_wall_time(WallTime(1h));
-  auto body = []() static -> Task<WallTime> {
+  runtime.set_wall_time(timing::WallTime(1h));
+  auto body = []() static -> Task<timing::WallTime> {
     co_await sleep(60s);
     co_return wall_now();
   };
-  EXPECT_EQ(runtime.block_on(body()), WallTime(1h + 60s));
+  EXPECT_EQ(runtime.block_on(body()), timing::WallTime(1h + 60s));
 }
 
 }  // namespace

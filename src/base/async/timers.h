@@ -41,7 +41,7 @@ class TestClock {
   TestClock();
   ~TestClock();
   static void move_to(Instant instant);
-  static void set_wall_time(WallTime time);
+  static void set_wall_time(timing::WallTime time);
 };
 
 }  // namespace async::detail
