@@ -42,7 +42,7 @@ ASYNC_TEST(Channel, KeepsReservedPlaces) {
   CO_ASSERT(slot);
   std::string text = "kept";
   EXPECT_EQ(sender.try_send(std::move(text)), TrySend::full);
-  EXPECT_EQ(text, "kept");
+  EXPECT_EQ(text, "kept");  // NOLINT(bugprone-use-after-move)
   EXPECT_TRUE(std::move(*slot).send("reserved"));
   EXPECT_EQ(co_await receiver.receive(), "reserved");
   {

@@ -63,11 +63,10 @@ ASYNC_TEST(Select, DropsTheLosersFirst) {
 
 ASYNC_TEST(Select, LeavesOutAbsentArmsAndGoesOnWithBorrowedOnes) {
   PinnedTask<int> slow(later(10s, 1));
-  std::optional<Sleep> absent;
   int ticks = 0;
   bool done = false;
   while (!done) {
-    co_await select(on(std::move(absent), [] { ADD_FAILURE(); }),
+    co_await select(on(std::optional<Sleep>(), [] { ADD_FAILURE(); }),
                     on(slow, [&](int) { done = true; }), on(sleep(3s), [&] { ++ticks; }));
   }
   EXPECT_EQ(ticks, 3);
