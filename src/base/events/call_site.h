@@ -1,0 +1,51 @@
+// A place in the code that logs: one for every log line and span, made by the macros.
+
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string_view>
+
+namespace events {
+
+enum class Level : std::uint8_t { trace, debug, info, warn, error };
+std::string_view to_text(Level level);  // "TRACE" to "ERROR"
+
+namespace detail {
+// What call sites that nobody wants remember. It changes with the subscriber and its filters, which
+// makes every call site ask anew.
+extern std::atomic<std::uint32_t> unwanted;
+}  // namespace detail
+
+class CallSite {
+ public:
+  // The texts last forever. `target` is null for the path of the module.
+  constexpr CallSite(Level level, const char* target, const char* span_name, const char* file,
+                     unsigned line)
+      : level(level), span_name(span_name), file(file), line(line), target_(target) {}
+
+  // Whether the subscriber wants to hear of this place now.
+  bool enabled() const {
+    auto unwanted = detail::unwanted.load(std::memory_order_relaxed);
+    if (answer_.load(std::memory_order_relaxed) == unwanted) [[likely]]
+      return false;
+    return ask();
+  }
+
+  // Whom the event or span belongs to: a given name such as "dns_log", else the path of the module
+  // and file, such as "connection::race". Valid forever.
+  std::string_view target() const;
+
+  const Level level;
+  const char* const span_name;  // null for events
+  const char* const file;
+  const unsigned line;
+
+ private:
+  bool ask() const;
+
+  mutable std::atomic<std::uint32_t> answer_ = 0;
+  mutable std::atomic<const char*> target_;  // null until asked for
+};
+
+}  // namespace events
