@@ -4,17 +4,23 @@
 
 #include "async/runtime.h"
 #include "async/signals.h"
+#include "events/log.h"
+#include "events/text_log.h"
 
 namespace {
 
-async::Task<int> wait_for_stop() {
+async::Task<> serve() {
   async::Signals stop{SIGINT, SIGTERM};
-  co_return co_await stop.next();
+  LOG_INFO("Service started");
+  int signal = co_await stop.next();
+  LOG_INFO("Service stopped").with("signal", signal);
 }
 
 }  // namespace
 
 int main() {
+  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // a line at a time, also into a file
+  events::install(std::make_shared<events::TextLog>(stdout, events::Level::debug));
   async::Runtime runtime;
-  runtime.block_on(wait_for_stop());
+  runtime.block_on(serve());
 }

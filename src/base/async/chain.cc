@@ -10,13 +10,15 @@ namespace {
 
 thread_local Chain* running_chain = nullptr;
 
-// Tells the values that `list` has beyond `known`, which belongs to a chain that runs already.
-void notify(const InheritedValue::List& list, const InheritedValue* known,
-            void (InheritedValue::*event)()) {
-  for (auto* value = list.get(); value && value != known && value->watches;
-       value = value->outer.get()) {
-    (value->*event)();
-  }
+// Tell the values on a list that their task begins and stops running: the outermost first, and
+// last. Not those from `known` on, which belong to a chain that runs already.
+void resume(InheritedValue* value, const InheritedValue* known) {
+  if (!value || value == known || !value->watches) return;
+  resume(value->outer.get(), known);
+  value->on_resume();
+}
+void pause(InheritedValue* value, const InheritedValue* known) {
+  for (; value && value != known && value->watches; value = value->outer.get()) value->on_pause();
 }
 
 }  // namespace
@@ -42,12 +44,12 @@ bool Chain::run(Context& context) noexcept {
   context_ = &context;
   Chain* outer = std::exchange(running_chain, this);
   const InheritedValue* known = outer ? outer->inherited.get() : nullptr;
-  notify(inherited, known, &InheritedValue::on_resume);
+  resume(inherited.get(), known);
   if (!future_ || poll_(future_, context)) {
     future_ = nullptr;
     innermost_->coroutine.resume();
   }
-  notify(inherited, known, &InheritedValue::on_pause);
+  pause(inherited.get(), known);
   running_chain = outer;
   return innermost_ == nullptr;
 }

@@ -100,14 +100,16 @@ ASYNC_TEST(Span, TellsWhenItsTaskRuns) {
     SPAN_DEBUG(outer, "a");
     co_await async::sleep(2s);
     SPAN_DEBUG(inner, "b");
+    co_await async::sleep(2s);
     LOG_INFO("awake");
   }
   install(nullptr);
   EXPECT_THAT(lives->lines,
               ElementsAre("open a", "enter a", "exit a", "enter a", "open b in a", "enter b in a",
-                          "awake", "exit b in a", "close b in a", "exit a", "close a"));
+                          "exit b in a", "exit a", "enter a", "enter b in a", "awake",
+                          "exit b in a", "close b in a", "exit a", "close a"));
   EXPECT_EQ(lives->times.busy, 0s);
-  EXPECT_EQ(lives->times.idle, 2s);
+  EXPECT_EQ(lives->times.idle, 4s);
 }
 
 async::Task<> work() {

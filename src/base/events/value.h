@@ -1,5 +1,5 @@
 // What can be logged, as a field or in a message: numbers, truth values and texts as they are,
-// anything else by its text form. A type without one, such as a secret, does not compile.
+// anything else by its text form, and secrets as REDACTED. A type without one does not compile.
 
 #pragma once
 

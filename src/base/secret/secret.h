@@ -8,7 +8,7 @@
 
 // Keys, tokens and passwords. Their memory is wiped before it is released, and no copy stays behind
 // when one is moved or assigned. They never grow: make one of the full size. They have no text
-// form, so that formatting or logging one does not compile; reveal() is the only way in.
+// form: formatting one does not compile, and logs show REDACTED. reveal() is the only way in.
 namespace secret {
 
 class Bytes {
