@@ -5,7 +5,8 @@ cd "$(dirname "${BASH_SOURCE[0]}")/.."
 install_packages() {
   local wanted installed missing
   wanted=$(sed -e '/^#/d' -e 's/ .*//' packages.txt | sort)
-  installed=$(dpkg-query -W -f='${db:Status-Status} ${Package}\n' $wanted 2>/dev/null |
+  # dpkg-query fails when it knows nothing of a package.
+  installed=$({ dpkg-query -W -f='${db:Status-Status} ${Package}\n' $wanted 2>/dev/null || true; } |
     sed -n 's/^installed //p' | sort)
   missing=$(comm -23 <(echo "$wanted") <(echo "$installed") | tr '\n' ' ')
   [ -n "$missing" ] || return 0
