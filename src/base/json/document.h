@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -69,7 +68,7 @@ class Document {
 
   // Set when the text broke off somewhere.
   const std::string* fault() const { return fault_.empty() ? nullptr : &fault_; }
-  Error fault_error() const { return error(fault_, fault_place_); }
+  std::uint32_t fault_place() const { return fault_place_; }
 
   // An error at a place that a node names.
   Error error(std::string message, std::uint32_t place) const;
@@ -79,7 +78,7 @@ class Document {
   Document() = default;
 
   std::vector<Node> nodes_;
-  std::vector<std::unique_ptr<char[]>> kept_texts_;
+  std::vector<std::vector<char>> kept_texts_;
   std::string_view source_;
   std::string fault_;
   std::uint32_t fault_place_ = 0;

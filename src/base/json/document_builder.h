@@ -72,8 +72,7 @@ class DocumentBuilder {
   char* keep(std::size_t size) {
     if (size > room_) {
       room_ = std::max<std::size_t>(size, 1024);
-      document_.kept_texts_.push_back(std::make_unique_for_overwrite<char[]>(room_));
-      free_ = document_.kept_texts_.back().get();
+      free_ = document_.kept_texts_.emplace_back(room_).data();
     }
     room_ -= size;
     return std::exchange(free_, free_ + size);

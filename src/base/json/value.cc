@@ -86,7 +86,9 @@ std::expected<Value, Error> Value::parse(std::string_view text) {
   if (root.deepest > deepest_nesting) {
     return std::unexpected(document.error("recursion limit exceeded", root.before));
   }
-  if (document.fault()) return std::unexpected(document.fault_error());
+  if (document.fault()) {
+    return std::unexpected(document.error(*document.fault(), document.fault_place()));
+  }
   return Value(root);
 }
 

@@ -1,0 +1,186 @@
+#include "record/record_type.h"
+
+#include <algorithm>
+#include <bitset>
+
+namespace record {
+namespace {
+
+constexpr std::size_t most_fields = 256;
+
+std::string quoted(std::string_view key) { return "`" + std::string(key) + "`"; }
+
+}  // namespace
+
+const Type& RecordType::make(FieldList& list) { return *new RecordType(list); }
+
+RecordType::RecordType(FieldList& list)
+    : name_(list.name_),
+      title_("struct " + name_),
+      fields_(std::move(list.fields_)),
+      prototype_(list.prototype_),
+      has_flattened_(std::ranges::any_of(fields_, &Field::is_flattened)),
+      refuses_other_keys_(list.refuses_other_keys_),
+      objects_only_(list.objects_only_ || has_flattened_) {
+  if (fields_.size() > most_fields) list.refuse("too many fields", "");
+  for (const Field& field : fields_) {
+    auto same_place = [&](const Field& other) { return other.offset == field.offset; };
+    if (std::ranges::count_if(fields_, same_place) > 1) list.refuse("described twice", field.name);
+    if (field.is_flattened) continue;
+    for (std::string_view key : field.keys) {
+      keys_.push_back({key, static_cast<std::size_t>(&field - fields_.data())});
+    }
+  }
+  std::ranges::sort(keys_, {}, &Key::text);
+  auto twice = std::ranges::adjacent_find(keys_, {}, &Key::text);
+  if (twice != keys_.end()) list.refuse("key given twice", twice->text);
+}
+
+// Texts mostly hold the keys in the order of the fields.
+const Field* RecordType::find(std::string_view key, const Field* expected) const {
+  if (expected != fields_.data() + fields_.size() && expected->keys.front() == key &&
+      !expected->is_flattened) {
+    return expected;
+  }
+  auto found = std::ranges::lower_bound(keys_, key, {}, &Key::text);
+  return found != keys_.end() && found->text == key ? &fields_[found->field] : nullptr;
+}
+
+// ---- Reading ----
+
+bool RecordType::read(Reader& reader, const json::Node& node, void* record) const {
+  return read_as(title_, reader, node, record);
+}
+
+bool RecordType::read_as(std::string_view title, Reader& reader, const json::Node& node,
+                         void* record) const {
+  if (node.kind == json::Kind::object) {
+    Members members(node, has_flattened_);
+    return reader.enter(node) && read_members(reader, members, record);
+  }
+  if (node.kind == json::Kind::array && !objects_only_) {
+    return reader.enter(node) && read_elements(title, reader, node, &node + 1, record);
+  }
+  return reader.wrong_type(node, title);
+}
+
+bool RecordType::read_members(Reader& reader, Members& members, void* record) const {
+  std::bitset<most_fields> seen;
+  const Field* expected = fields_.data();
+  while (members.next()) {
+    const Field* field = find(members.key().text(), expected);
+    if (!field) {
+      if (refuses_other_keys_) {
+        std::vector<std::string_view> known;
+        for (const Field& each : fields_) known.push_back(each.keys.front());
+        return reader.fail(
+            "unknown field " + quoted(members.key().text()) + ", expected " + list_of_names(known),
+            members.key().after);
+      }
+      // What may belong to a flattened field is held until the end.
+      if (has_flattened_ && !reader.is_whole(members.value())) return false;
+      continue;
+    }
+    auto index = static_cast<std::size_t>(field - fields_.data());
+    if (seen[index]) {
+      return reader.fail("duplicate field " + quoted(field->keys.front()), members.key().after);
+    }
+    seen[index] = true;
+    members.take();
+    if (!read_field(reader, *field, members.value(), record)) return false;
+    expected = field + 1;
+  }
+  if (members.object().unfinished) return reader.cut();
+
+  for (const Field& field : fields_) {
+    if (!seen[static_cast<std::size_t>(&field - fields_.data())] && !field.may_be_missing()) {
+      return reader.fail("missing field " + quoted(field.keys.front()), members.object().after);
+    }
+  }
+  if (!has_flattened_) return true;
+  Held held(reader, members.object());
+  for (const Field& field : fields_) {
+    if (!field.is_flattened) continue;
+    members.restart();
+    if (!field.form->read_members(reader, members, field.in(record))) return false;
+  }
+  return true;
+}
+
+bool RecordType::read_elements(std::string_view title, Reader& reader, const json::Node& array,
+                               const json::Node* element, void* record) const {
+  std::size_t place = 0;
+  for (const Field& field : fields_) {
+    if (element != array.next()) {
+      if (!read_field(reader, field, *element, record)) return false;
+      element = element->next();
+    } else if (!field.has_default) {
+      std::string count =
+          std::to_string(fields_.size()) + (fields_.size() == 1 ? " element" : " elements");
+      return reader.wrong_length(array, place, std::string(title) + " with " + count);
+    }
+    ++place;
+  }
+  return element == array.next() || reader.surplus(array, *element, fields_.size());
+}
+
+bool RecordType::read_field(Reader& reader, const Field& field, const json::Node& node,
+                            void* record) const {
+  if (field.is_nullable && node.kind == json::Kind::null) return true;
+  Hidden hidden(reader, field.is_secret);
+  if (field.form->read(reader, node, field.in(record))) return true;
+  if (field.is_lenient && !node.is_cut()) {
+    field.type->assign(field.in(record), field.in(prototype_));
+    return true;
+  }
+  reader.add_to_path(field.keys.front());
+  return false;
+}
+
+// ---- Writing, printing, comparing ----
+
+void RecordType::write(json::Writer& writer, const void* record) const {
+  writer.begin_object();
+  write_members(writer, record);
+  writer.end_object();
+}
+
+void RecordType::write_members(json::Writer& writer, const void* record) const {
+  for (const Field& field : fields_) {
+    const void* value = field.in(record);
+    if (field.written == Written::never) continue;
+    if (field.written == Written::if_set && !field.type->is_set(value)) continue;
+    if (field.is_flattened) {
+      field.form->write_members(writer, value);
+    } else {
+      writer.key(field.keys.front());
+      field.form->write(writer, value);
+    }
+  }
+}
+
+void RecordType::debug(DebugText& text, const void* record) const { debug_as(name_, text, record); }
+
+void RecordType::debug_as(std::string_view name, DebugText& text, const void* record) const {
+  text += name;
+  std::string_view separator = " { ";
+  for (const Field& field : fields_) {
+    text += std::exchange(separator, ", ");
+    text += field.name;
+    text += ": ";
+    debug_field(text, field, record);
+  }
+  if (!fields_.empty()) text += " }";
+}
+
+bool RecordType::equal(const void* a, const void* b) const {
+  return std::ranges::all_of(fields_, [&](const Field& field) {
+    return !field.is_compared || field.type->equal(field.in(a), field.in(b));
+  });
+}
+
+void RecordType::assign(void* to, const void* from) const {
+  for (const Field& field : fields_) field.type->assign(field.in(to), field.in(from));
+}
+
+}  // namespace record
