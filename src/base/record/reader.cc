@@ -67,6 +67,14 @@ bool Reader::wrong_length(const json::Node& found, std::size_t length, std::stri
               found.after);
 }
 
+bool Reader::missing_field(std::string_view field, const json::Node& object) {
+  return fail("missing field `" + std::string(field) + "`", object.after);
+}
+
+bool Reader::duplicate_field(std::string_view field, const json::Node& key) {
+  return fail("duplicate field `" + std::string(field) + "`", key.after);
+}
+
 bool Reader::surplus(const json::Node& array, const json::Node& element, std::size_t wanted) {
   if (element.kind == json::Kind::broken) return cut();
   if (format() == json::Format::value)

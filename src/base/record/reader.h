@@ -22,6 +22,9 @@ class Reader {
   bool wrong_type(const json::Node& found, std::string_view expected);   // "invalid type: ..."
   bool wrong_value(const json::Node& found, std::string_view expected);  // "invalid value: ..."
   bool wrong_length(const json::Node& found, std::size_t length, std::string_view expected);
+  bool missing_field(std::string_view field, const json::Node& object);
+  bool duplicate_field(std::string_view field, const json::Node& key);
+  // An array goes on after the `wanted` elements.
   bool surplus(const json::Node& array, const json::Node& element, std::size_t wanted);
   bool cut();  // the text breaks off here
 

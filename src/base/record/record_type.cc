@@ -8,8 +8,6 @@ namespace {
 
 constexpr std::size_t most_fields = 256;
 
-std::string quoted(std::string_view key) { return "`" + std::string(key) + "`"; }
-
 }  // namespace
 
 const Type& RecordType::make(FieldList& list) { return *new RecordType(list); }
@@ -73,9 +71,9 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
       if (refuses_other_keys_) {
         std::vector<std::string_view> known;
         for (const Field& each : fields_) known.push_back(each.keys.front());
-        return reader.fail(
-            "unknown field " + quoted(members.key().text()) + ", expected " + list_of_names(known),
-            members.key().after);
+        return reader.fail("unknown field `" + std::string(members.key().text()) + "`, expected " +
+                               list_of_names(known),
+                           members.key().after);
       }
       // What may belong to a flattened field is held until the end.
       if (has_flattened_ && !reader.is_whole(members.value())) return false;
@@ -83,7 +81,7 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
     }
     auto index = static_cast<std::size_t>(field - fields_.data());
     if (seen[index]) {
-      return reader.fail("duplicate field " + quoted(field->keys.front()), members.key().after);
+      return reader.duplicate_field(field->keys.front(), members.key());
     }
     seen[index] = true;
     members.take();
@@ -94,7 +92,7 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
 
   for (const Field& field : fields_) {
     if (!seen[static_cast<std::size_t>(&field - fields_.data())] && !field.may_be_missing()) {
-      return reader.fail("missing field " + quoted(field.keys.front()), members.object().after);
+      return reader.missing_field(field.keys.front(), members.object());
     }
   }
   if (!has_flattened_) return true;
@@ -102,7 +100,10 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
   for (const Field& field : fields_) {
     if (!field.is_flattened) continue;
     members.restart();
-    if (!field.form->read_members(reader, members, field.in(record))) return false;
+    if (!field.form->read_members(reader, members, field.in(record))) {
+      if (!field.is_lenient) return false;
+      field.type->assign(field.in(record), field.in(prototype_));
+    }
   }
   return true;
 }

@@ -36,7 +36,7 @@ class DurationOf final : public Typed<T, DurationType> {
 };
 
 template <class T>
-  requires requires { typename T::period; }
+  requires requires { typename T::period; } && (!requires { typename T::clock; })
 struct TypeOf<T> : Constant<DurationOf<T>> {};
 
 // A point of the system clock with nanoseconds.

@@ -76,6 +76,7 @@ const Type& type_of() {
 template <class T, class Base = Type>
 class Typed : public Base {
  protected:
+  using Base::Base;
   ~Typed() = default;
   static T& get(void* value) { return *static_cast<T*>(value); }
   static const T& get(const void* value) { return *static_cast<const T*>(value); }

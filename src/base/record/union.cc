@@ -1,6 +1,7 @@
 #include "record/union.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 
 #include "record/record_type.h"
@@ -34,13 +35,16 @@ UnionVariant& Union::add(std::size_t index, std::string_view name, void* (*empla
 
 const UnionVariant& Union::current(const void* value) const {
   auto found = std::ranges::find(variants_, index(value), &UnionVariant::index);
-  if (found == variants_.end()) std::abort();  // a variant that the description leaves out
-  return *found;
+  if (found != variants_.end()) return *found;
+  std::fprintf(stderr, "description of %s: a variant is missing\n", name_.c_str());
+  std::abort();
 }
 
-// What the readers of a variant's content say they expected.
-std::string Union::title(const UnionVariant& variant) const {
-  return std::string(kind_of(variant.shape)) + " " + name_ + "::" + std::string(variant.name);
+void Union::finish() {
+  for (UnionVariant& variant : variants_) {
+    variant.title =
+        std::string(kind_of(variant.shape)) + " " + name_ + "::" + std::string(variant.name);
+  }
 }
 
 const UnionVariant* Union::find(std::string_view tag) const {
@@ -72,6 +76,7 @@ bool Union::read(Reader& reader, const json::Node& node, void* value) const {
 // A value that names its variant.
 bool Union::read_named(Reader& reader, const json::Node& node, void* value) const {
   if (!tag_key_.empty()) {
+    if (node.kind == json::Kind::array) return read_tagged_array(reader, node, value);
     if (node.kind != json::Kind::object) return reader.wrong_type(node, "a map");
     return reader.enter(node) && read_tagged(reader, Members(node, true), value);
   }
@@ -115,28 +120,41 @@ bool Union::read_tagged(Reader& reader, Members members, void* value) const {
   while (members.next()) {
     const std::string_view key = members.key().text();
     if (key == tag_key_) {
-      if (variant)
-        return reader.fail("duplicate field `" + std::string(key) + "`", members.key().after);
+      if (variant) return reader.duplicate_field(key, members.key());
       if (!read_tag(reader, members.value(), variant)) return false;
       members.take();
     } else if (!content_key_.empty() && key == content_key_) {
-      if (content)
-        return reader.fail("duplicate field `" + std::string(key) + "`", members.key().after);
+      if (content) return reader.duplicate_field(key, members.key());
       content = &members.value();
     }
   }
   if (members.object().unfinished) return reader.cut();
-  if (!variant) {
-    return reader.fail("missing field `" + std::string(tag_key_) + "`", members.object().after);
-  }
+  if (!variant) return reader.missing_field(tag_key_, members.object());
   if (content_key_.empty()) {
     members.restart();
     return read_content(reader, *variant, members, value);
   }
   if (content) return read_content(reader, *variant, *content, value);
   variant->emplace(value);
-  return variant->shape == Shape::nothing ||
-         reader.fail("missing field `" + std::string(content_key_) + "`", members.object().after);
+  return variant->shape == Shape::nothing || reader.missing_field(content_key_, members.object());
+}
+
+// The tag, and then the fields of the variant or its content.
+bool Union::read_tagged_array(Reader& reader, const json::Node& array, void* value) const {
+  if (!reader.enter(array)) return false;
+  if (array.size == 0) return reader.wrong_length(array, 0, "a tagged sequence");
+  const json::Node& tag = *(&array + 1);
+  const UnionVariant* variant = nullptr;
+  if (!read_tag(reader, tag, variant)) return false;
+  if (variant->shape == Shape::fields && content_key_.empty()) {
+    return variant->parts.type(0).as_record()->read_elements(variant->title, reader, array,
+                                                             tag.next(), variant->emplace(value));
+  }
+  if (variant->shape != Shape::nothing && tag.next() != array.next()) {
+    return read_content(reader, *variant, *tag.next(), value);
+  }
+  variant->emplace(value);
+  return variant->shape == Shape::nothing || reader.wrong_length(array, 1, "a tag and its content");
 }
 
 // A tag may also be the number of a variant.
@@ -160,15 +178,15 @@ bool Union::read_content(Reader& reader, const UnionVariant& variant, const json
   void* content = variant.emplace(value);
   switch (variant.shape) {
     case Shape::nothing:
-      return read_nothing(reader, {.content = &node});
+      return variant.stands_for_others || read_nothing(reader, {.content = &node});
     case Shape::one_value:
       return variant.parts.type(0).read(reader, node, variant.parts.at(0, content));
     case Shape::several_values:
       return variant.parts.read(
           reader, node, content,
-          title(variant) + " with " + std::to_string(variant.parts.size()) + " elements");
+          variant.title + " with " + std::to_string(variant.parts.size()) + " elements");
     case Shape::fields:
-      return variant.parts.type(0).as_record()->read_as(title(variant), reader, node, content);
+      return variant.parts.type(0).as_record()->read_as(variant.title, reader, node, content);
   }
   return false;
 }

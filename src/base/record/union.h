@@ -18,6 +18,7 @@ struct UnionVariant {
   std::size_t index = 0;                    // in the std::variant
   void* (*emplace)(void* value) = nullptr;  // makes a value of this variant, gives its struct
   std::string_view name;                    // for logs and error texts
+  std::string title;                        // what readers of the content say they expected
   Shape shape = Shape::nothing;
   Parts parts;           // the values that it carries, counted from its struct
   std::string_view tag;  // the written name
@@ -51,6 +52,7 @@ class Union : public Type {
   explicit Union(std::string_view name);
   ~Union() = default;
 
+  void finish();  // when all variants are described
   UnionVariant& add(std::size_t index, std::string_view name, void* (*emplace)(void*));
 
   virtual std::size_t index(const void* value) const = 0;
@@ -60,10 +62,10 @@ class Union : public Type {
   const UnionVariant& current(const void* value) const;
   const UnionVariant* find(std::string_view tag) const;
   bool has_untagged() const;
-  std::string title(const UnionVariant& variant) const;
 
   bool read_named(Reader& reader, const json::Node& node, void* value) const;
   bool read_tagged(Reader& reader, Members members, void* value) const;
+  bool read_tagged_array(Reader& reader, const json::Node& array, void* value) const;
   bool read_tag(Reader& reader, const json::Node& tag, const UnionVariant*& variant) const;
   bool read_content(Reader& reader, const UnionVariant& variant, const json::Node& node,
                     void* value) const;
@@ -85,6 +87,7 @@ class UnionOf final : public Typed<T, Union> {
  public:
   UnionOf(std::string_view name, void (*describe)(UnionOf&)) : Typed<T, Union>(name) {
     describe(*this);
+    this->finish();
   }
 
   template <class V, class... Values>
