@@ -37,11 +37,13 @@ void append_shortest(std::string& out, Real value) {
     if (count > 1) digits.insert(1, ".");
     out += digits + "e" + std::to_string(power);
   } else if (power < 0) {
-    out += "0." + std::string(static_cast<std::size_t>(-power - 1), '0') + digits;
+    out += "0.";
+    out.append(static_cast<std::size_t>(-power) - 1, '0') += digits;
   } else if (count <= power + 1) {
-    out += digits + std::string(static_cast<std::size_t>(power + 1 - count), '0') + ".0";
+    digits.resize(static_cast<std::size_t>(power) + 1, '0');
+    out += digits + ".0";
   } else {
-    out += digits.insert(static_cast<std::size_t>(power + 1), ".");
+    out += digits.insert(static_cast<std::size_t>(power) + 1, ".");
   }
 }
 

@@ -125,17 +125,12 @@ void MapType::assign(void* to, const void* from) const {
   for (const auto& entry : entries) mapped().assign(insert(to, entry.key), entry.mapped);
 }
 
-// ---- Sets of scalars ----
-
 template <Ordered T>
-  requires Scalar<typename T::value_type>
+  requires std::is_same_v<typename T::value_type, std::string>
 const Type& TypeOf<T>::get() {
   return Constant<SetOf<T>>::get();
 }
 
 template struct TypeOf<std::set<std::string>>;
-template struct TypeOf<std::set<std::uint16_t>>;
-template struct TypeOf<std::set<std::uint32_t>>;
-template struct TypeOf<std::set<std::uint64_t>>;
 
 }  // namespace record

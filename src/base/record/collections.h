@@ -112,9 +112,9 @@ concept Ordered = requires { typename T::key_compare; };
 template <Ordered T>
 struct TypeOf<T> : Constant<SetOf<T>> {};
 
-// A std::set of scalars is compiled once.
+// std::set<std::string> is compiled once.
 template <Ordered T>
-  requires Scalar<typename T::value_type>
+  requires std::is_same_v<typename T::value_type, std::string>
 struct TypeOf<T> {
   static const Type& get();
 };

@@ -11,11 +11,11 @@ EnumerationValue& EnumerationValue::also(std::string_view text) {
   return *this;
 }
 
-EnumerationValue& Enumeration::add(std::int64_t number, std::string_view name,
+EnumerationValue& Enumeration::add(std::int64_t number, const char* pretty_function,
                                    std::string_view text, std::string_view display) {
   return values_.emplace_back(EnumerationValue{
       .number = number,
-      .name = name,
+      .name = last_word(pretty_function),
       .texts = {text},
       .display = display.empty() ? text : display,
   });
@@ -33,9 +33,8 @@ const EnumerationValue* Enumeration::find(std::string_view text) const {
 const EnumerationValue& Enumeration::operator[](std::int64_t number) const {
   auto found = std::ranges::find(values_, number, &EnumerationValue::number);
   if (found != values_.end()) return *found;
-  std::fprintf(stderr, "an enumeration that begins with %.*s does not describe its value %lld\n",
-               static_cast<int>(values_.front().name.size()), values_.front().name.data(),
-               static_cast<long long>(number));
+  std::fprintf(stderr, "an enumeration with %s has no description of its value %lld\n",
+               std::string(values_.front().name).c_str(), static_cast<long long>(number));
   std::abort();
 }
 
@@ -44,8 +43,9 @@ bool Enumeration::read(Reader& reader, const json::Node& node, void* value) cons
   if (!read_variant_name(reader, node, variant)) return false;
   const EnumerationValue* found = find(variant.name->text());
   if (!found) {
-    std::vector<std::string_view> known;
-    for (const EnumerationValue& each : values_) known.push_back(each.texts.front());
+    std::vector<std::string_view> known(values_.size());
+    std::ranges::transform(values_, known.begin(),
+                           [](const EnumerationValue& each) { return each.texts.front(); });
     return unknown_variant(reader, *variant.name, known);
   }
   set(value, found->number);

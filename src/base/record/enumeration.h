@@ -40,7 +40,7 @@ class Enumeration : public Type {
   virtual std::int64_t number(const void* value) const = 0;
   virtual void set(void* value, std::int64_t number) const = 0;
 
-  EnumerationValue& add(std::int64_t number, std::string_view name, std::string_view text,
+  EnumerationValue& add(std::int64_t number, const char* pretty_function, std::string_view text,
                         std::string_view display);
 
  private:
@@ -55,8 +55,7 @@ class EnumerationOf final : public Typed<T, Enumeration> {
 
   template <T enumerator>
   EnumerationValue& value(std::string_view text, std::string_view display = {}) {
-    return this->add(static_cast<std::int64_t>(enumerator), name_of_value<enumerator>(), text,
-                     display);
+    return this->add(static_cast<std::int64_t>(enumerator), __PRETTY_FUNCTION__, text, display);
   }
 
  private:

@@ -6,42 +6,42 @@
 
 namespace record {
 
-// A field of type T is written as a `Written`. The functions convert T, or what a std::optional T
+// A field of type T is written as another type. The functions convert T, or what a std::optional T
 // holds; null is then not set.
 template <class T, class Value, class Parameter, class Result>
 class ConvertedForm final : public Form {
-  using Written = std::remove_cvref_t<Parameter>;
+  using Other = std::remove_cvref_t<Parameter>;
   static constexpr bool converts_content = !std::same_as<T, Value>;
 
  public:
-  ConvertedForm(Written (*to)(const Value&), Result (*from)(Parameter)) : to_(to), from_(from) {}
+  ConvertedForm(Other (*to)(const Value&), Result (*from)(Parameter)) : to_(to), from_(from) {}
 
   bool read(Reader& reader, const json::Node& node, void* value) const override {
     if (converts_content && node.kind == json::Kind::null) {
       *static_cast<T*>(value) = T();
       return true;
     }
-    Written form{};
-    return type_of<Written>().read(reader, node, &form) && convert(reader, node, form, value);
+    Other form{};
+    return type_of<Other>().read(reader, node, &form) && convert(reader, node, form, value);
   }
   void write(json::Writer& writer, const void* value) const override {
     if (const Value* content = content_of(value)) {
-      Written form = to_(*content);
-      type_of<Written>().write(writer, &form);
+      Other form = to_(*content);
+      type_of<Other>().write(writer, &form);
     } else {
       writer.null();
     }
   }
-  bool is_optional() const override { return converts_content || type_of<Written>().is_optional(); }
+  bool is_optional() const override { return converts_content || type_of<Other>().is_optional(); }
   bool read_members(Reader& reader, Members& members, void* value) const override {
-    Written form{};
-    return type_of<Written>().read_members(reader, members, &form) &&
+    Other form{};
+    return type_of<Other>().read_members(reader, members, &form) &&
            convert(reader, members.object(), form, value);
   }
   void write_members(json::Writer& writer, const void* value) const override {
     if (const Value* content = content_of(value)) {
-      Written form = to_(*content);
-      type_of<Written>().write_members(writer, &form);
+      Other form = to_(*content);
+      type_of<Other>().write_members(writer, &form);
     }
   }
 
@@ -54,11 +54,11 @@ class ConvertedForm final : public Form {
       return &field;
     }
   }
-  bool convert(Reader& reader, const json::Node& node, Written& form, void* value) const {
+  bool convert(Reader& reader, const json::Node& node, Other& form, void* value) const {
     return accept(reader, node, *static_cast<T*>(value), from_(std::move(form)));
   }
 
-  Written (*to_)(const Value&);
+  Other (*to_)(const Value&);
   Result (*from_)(Parameter);
 };
 

@@ -79,10 +79,10 @@ class FieldOptionsOf : public FieldOptions {
  public:
   using FieldOptions::FieldOptions;
 
-  // The field is written as another type: `Form to(const T&)` and `T from(Form)`, or a
+  // The field is written as another type: `Other to(const T&)` and `T from(Other)`, or a
   // std::expected<T, std::string>. For a std::optional<T> the functions may also be those of T.
-  template <class Written, class Value, class Parameter, class Result>
-  FieldOptionsOf& as(Written (*to)(const Value&), Result (*from)(Parameter)) {
+  template <class Other, class Value, class Parameter, class Result>
+  FieldOptionsOf& as(Other (*to)(const Value&), Result (*from)(Parameter)) {
     field_.form = new ConvertedForm<T, Value, Parameter, Result>(to, from);
     return *this;
   }

@@ -70,16 +70,18 @@ DESCRIBE_RECORD(KeyedAddress) { record.field("ip", ip); }
 
 std::vector<KeyedAddress> to_keyed(const std::vector<Address>& addresses) {
   std::vector<KeyedAddress> keyed;
+  keyed.reserve(addresses.size());
   for (const Address& address : addresses) keyed.push_back({address});
   return keyed;
 }
 std::vector<Address> from_keyed(std::vector<KeyedAddress> keyed) {
   std::vector<Address> addresses;
+  addresses.reserve(keyed.size());
   for (KeyedAddress& each : keyed) addresses.push_back(std::move(each.ip));
   return addresses;
 }
 
-std::uint64_t to_seconds(const std::uint32_t& minutes) { return minutes * 60; }
+std::uint64_t to_seconds(const std::uint32_t& minutes) { return std::uint64_t{60} * minutes; }
 std::uint32_t from_seconds(std::uint64_t seconds) {
   return static_cast<std::uint32_t>(std::max<std::uint64_t>(seconds, 60) / 60);
 }
@@ -121,6 +123,7 @@ DESCRIBE_RECORD(Domain) {
 std::vector<Domain> from_pairs(
     std::vector<std::pair<std::string, std::optional<std::string>>> pairs) {
   std::vector<Domain> domains;
+  domains.reserve(pairs.size());
   for (auto& [suffix, description] : pairs) {
     domains.push_back({.suffix = std::move(suffix), .description = std::move(description)});
   }

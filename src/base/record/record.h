@@ -47,7 +47,7 @@ const Type& as_type(const Enumeration& enumeration);
 std::string_view text_of(const Enumeration& type, std::int64_t value);
 std::string_view display_of(const Enumeration& type, std::int64_t value);
 
-// ---- Using. T is a described type; with record/type.h also a list, a map, an optional ... ----
+// ---- Using. T is a described type; with describe.h also a list or map of them, and more. ----
 
 template <class T>
 struct TypeOf {

@@ -44,7 +44,7 @@ DESCRIBE_UNION(Config) {
   choice.tagged_by("type");
   choice.variant<Single>("single");
   choice.variant<Delayed>("delayed");
-  choice.variant<Named>(&Named::name);
+  choice.untagged<Named>(&Named::name);
 }
 
 struct Event : std::variant<Single, Named, Delayed> {
@@ -70,6 +70,7 @@ DESCRIBE_UNION(Split) {
 
 std::vector<std::string> from_numbers(std::vector<int> numbers) {
   std::vector<std::string> texts;
+  texts.reserve(numbers.size());
   for (int number : numbers) texts.push_back(std::to_string(number));
   return texts;
 }
@@ -129,9 +130,13 @@ DESCRIBE_RECORD(Everything) {
 extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
   std::string_view text(data, size);
   auto read = record::from_json<Everything>(text);
-  if (auto value = json::Value::parse(text)) (void)record::from_value<Everything>(*value);
+  // A value that was parsed before holds each key once, so that it may read where the text does
+  // not.
+  auto value = json::Value::parse(text);
+  auto read_from_value =
+      value ? record::from_value<Everything>(*value) : std::unexpected(value.error());
   if (!read) return 0;
-  record::to_debug(*read);
+  if (!read_from_value) std::abort();
   std::string written = record::to_json(*read, json::Layout::pretty);
   auto again = record::from_json<Everything>(written);
   if (again) again->other = read->other;

@@ -226,9 +226,12 @@ DESCRIBE_RECORD(Tree) { record.field("children", children).or_default(); }
 
 TEST(Record, LimitsTheDepthOfWhatItReads) {
   auto tree = [](int depth) {
-    std::string text = "{}";
-    for (int i = 1; i < depth; ++i) text = "[[" + text + "]]";
-    return text;
+    std::string open, close;
+    for (int i = 1; i < depth; ++i) {
+      open += "[[";
+      close += "]]";
+    }
+    return open + "{}" + close;
   };
   EXPECT_TRUE(from_json<Tree>(tree(64)));  // 63 records and lists, and the innermost record
   EXPECT_THAT(rewritten<Tree>(tree(65)), testing::StartsWith("recursion limit exceeded"));

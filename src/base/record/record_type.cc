@@ -47,17 +47,17 @@ const Field* RecordType::find(std::string_view key, const Field* expected) const
 // ---- Reading ----
 
 bool RecordType::read(Reader& reader, const json::Node& node, void* record) const {
-  return read_as(title_, reader, node, record);
+  return read_as(reader, node, record, title_);
 }
 
-bool RecordType::read_as(std::string_view title, Reader& reader, const json::Node& node,
-                         void* record) const {
+bool RecordType::read_as(Reader& reader, const json::Node& node, void* record,
+                         std::string_view title) const {
   if (node.kind == json::Kind::object) {
     Members members(node, has_flattened_);
     return reader.enter(node) && read_members(reader, members, record);
   }
   if (node.kind == json::Kind::array && !objects_only_) {
-    return reader.enter(node) && read_elements(title, reader, node, &node + 1, record);
+    return reader.enter(node) && read_elements(reader, node, &node + 1, record, title);
   }
   return reader.wrong_type(node, title);
 }
@@ -68,21 +68,11 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
   while (members.next()) {
     const Field* field = find(members.key().text(), expected);
     if (!field) {
-      if (refuses_other_keys_) {
-        std::vector<std::string_view> known;
-        for (const Field& each : fields_) known.push_back(each.keys.front());
-        return reader.fail("unknown field `" + std::string(members.key().text()) + "`, expected " +
-                               list_of_names(known),
-                           members.key().after);
-      }
-      // What may belong to a flattened field is held until the end.
-      if (has_flattened_ && !reader.is_whole(members.value())) return false;
+      if (!pass_over(reader, members)) return false;
       continue;
     }
     auto index = static_cast<std::size_t>(field - fields_.data());
-    if (seen[index]) {
-      return reader.duplicate_field(field->keys.front(), members.key());
-    }
+    if (seen[index]) return reader.duplicate_field(field->keys.front(), members.key());
     seen[index] = true;
     members.take();
     if (!read_field(reader, *field, members.value(), record)) return false;
@@ -90,12 +80,29 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
   }
   if (members.object().unfinished) return reader.cut();
 
-  for (const Field& field : fields_) {
-    if (!seen[static_cast<std::size_t>(&field - fields_.data())] && !field.may_be_missing()) {
-      return reader.missing_field(field.keys.front(), members.object());
+  for (std::size_t i = 0; i < fields_.size(); ++i) {
+    if (!seen[i] && !fields_[i].may_be_missing()) {
+      return reader.missing_field(fields_[i].keys.front(), members.object());
     }
   }
-  if (!has_flattened_) return true;
+  return !has_flattened_ || read_flattened(reader, members, record);
+}
+
+// A key that is none of the record's own.
+bool RecordType::pass_over(Reader& reader, const Members& members) const {
+  if (refuses_other_keys_) {
+    std::vector<std::string_view> known(fields_.size());
+    std::ranges::transform(fields_, known.begin(),
+                           [](const Field& field) { return field.keys.front(); });
+    return reader.fail("unknown field `" + std::string(members.key().text()) + "`, expected " +
+                           list_of_names(known),
+                       members.key().after);
+  }
+  // What may belong to a flattened field is held until the end.
+  return !has_flattened_ || reader.is_whole(members.value());
+}
+
+bool RecordType::read_flattened(Reader& reader, Members& members, void* record) const {
   Held held(reader, members.object());
   for (const Field& field : fields_) {
     if (!field.is_flattened) continue;
@@ -108,8 +115,8 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
   return true;
 }
 
-bool RecordType::read_elements(std::string_view title, Reader& reader, const json::Node& array,
-                               const json::Node* element, void* record) const {
+bool RecordType::read_elements(Reader& reader, const json::Node& array, const json::Node* element,
+                               void* record, std::string_view title) const {
   std::size_t place = 0;
   for (const Field& field : fields_) {
     if (element != array.next()) {
@@ -160,9 +167,9 @@ void RecordType::write_members(json::Writer& writer, const void* record) const {
   }
 }
 
-void RecordType::debug(DebugText& text, const void* record) const { debug_as(name_, text, record); }
+void RecordType::debug(DebugText& text, const void* record) const { debug_as(text, record, name_); }
 
-void RecordType::debug_as(std::string_view name, DebugText& text, const void* record) const {
+void RecordType::debug_as(DebugText& text, const void* record, std::string_view name) const {
   text += name;
   std::string_view separator = " { ";
   for (const Field& field : fields_) {

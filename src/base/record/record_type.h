@@ -27,10 +27,10 @@ class RecordType final : public Type {
 
   // For a record that is the content of a union's variant, which gives it another name; `first` is
   // the element of an array at which the fields begin.
-  bool read_as(std::string_view title, Reader& reader, const json::Node& node, void* record) const;
-  bool read_elements(std::string_view title, Reader& reader, const json::Node& array,
-                     const json::Node* first, void* record) const;
-  void debug_as(std::string_view name, DebugText& text, const void* record) const;
+  bool read_as(Reader& reader, const json::Node& node, void* record, std::string_view title) const;
+  bool read_elements(Reader& reader, const json::Node& array, const json::Node* first, void* record,
+                     std::string_view title) const;
+  void debug_as(DebugText& text, const void* record, std::string_view name) const;
 
  private:
   struct Key {
@@ -40,6 +40,8 @@ class RecordType final : public Type {
 
   explicit RecordType(FieldList& list);
   const Field* find(std::string_view key, const Field* expected) const;
+  bool pass_over(Reader& reader, const Members& members) const;
+  bool read_flattened(Reader& reader, Members& members, void* record) const;
   bool read_field(Reader& reader, const Field& field, const json::Node& node, void* record) const;
 
   std::string name_;

@@ -1,21 +1,6 @@
 #pragma once
 
-// What the engine knows of a C++ type: how to read, write, print, compare and move a value of it.
-// TypeOf<T>::get() gives it for
-//   bool, integers, float, double, std::string, json::Value
-//   std::optional                 null or absent when not set
-//   std::unique_ptr, shared_ptr   what they point to; never null after reading
-//   std::vector, set, map         also the unordered ones; the keys of a map are written as texts
-//   std::array, pair, tuple       as arrays of exactly their size
-//   std::chrono::nanoseconds      as {"secs", "nanos"}; seconds and milliseconds as their number
-//   std::chrono::sys_time         as {"secs_since_epoch", "nanos_since_epoch"}
-//   described records, enumerations and unions
-//   value types written as text   std::string to_text() const;
-//                                 static std::expected<T, E> from_text(std::string_view);
-//   value types written as F      F to_form() const;
-//                                 static T (or std::expected<T, E>) from_form(F);
-// E is a std::string or has to_text(). A value type may also have `std::string to_debug() const`
-// and say what its reader expects: `static constexpr std::string_view expectation = "IP address";`.
+// What the engine knows of a C++ type. describe.h lists the types that have a TypeOf.
 
 #include <cstddef>
 #include <cstdint>
@@ -53,6 +38,7 @@ class Form {
   ~Form() = default;
 };
 
+// The same, and how it is printed, compared and copied.
 class Type : public Form {
  public:
   virtual void debug(DebugText& text, const void* value) const = 0;

@@ -28,9 +28,23 @@ std::string_view kind_of(Shape shape) {
 }  // namespace
 
 Union::Union(std::string_view name) : name_(name.substr(name.rfind(':') + 1)) {}
+Union::~Union() = default;
 
-UnionVariant& Union::add(std::size_t index, std::string_view name, void* (*emplace)(void*)) {
-  return variants_.emplace_back(UnionVariant{.index = index, .emplace = emplace, .name = name});
+UnionVariant& Union::add(std::string_view tag, void (*construct)(void*), void* sample,
+                         const char* pretty_name) {
+  UnionVariant& variant = variants_.emplace_back();
+  variant.tag = tag;
+  variant.name = last_word(pretty_name);
+  variant.construct = construct;
+  emplace(variant, sample);
+  variant.index = index(sample);
+  return variant;
+}
+
+void* Union::emplace(const UnionVariant& variant, void* value) const {
+  destroy(value);
+  variant.construct(value);
+  return const_cast<void*>(content(value));
 }
 
 const UnionVariant& Union::current(const void* value) const {
@@ -41,7 +55,21 @@ const UnionVariant& Union::current(const void* value) const {
 }
 
 void Union::finish() {
+  has_tagged_ = std::ranges::any_of(variants_, &UnionVariant::has_tag);
+  has_untagged_ = !std::ranges::all_of(variants_, &UnionVariant::has_tag);
   for (UnionVariant& variant : variants_) {
+    switch (variant.parts.size()) {
+      case 0:
+        variant.shape = Shape::nothing;
+        break;
+      case 1: {
+        bool is_record = variant.is_whole && variant.parts.type(0).as_record();
+        variant.shape = is_record ? Shape::fields : Shape::one_value;
+        break;
+      }
+      default:
+        variant.shape = Shape::several_values;
+    }
     variant.title =
         std::string(kind_of(variant.shape)) + " " + name_ + "::" + std::string(variant.name);
   }
@@ -56,17 +84,13 @@ const UnionVariant* Union::find(std::string_view tag) const {
   return for_others;
 }
 
-bool Union::has_untagged() const { return !std::ranges::all_of(variants_, &UnionVariant::has_tag); }
-
 // ---- Reading ----
 
 bool Union::read(Reader& reader, const json::Node& node, void* value) const {
-  if (!has_untagged()) return read_named(reader, node, value);
+  if (!has_untagged_) return read_named(reader, node, value);
   if (!reader.is_whole(node)) return false;
   Held held(reader, node);
-  if (std::ranges::any_of(variants_, &UnionVariant::has_tag) && read_named(reader, node, value)) {
-    return true;
-  }
+  if (has_tagged_ && read_named(reader, node, value)) return true;
   for (const UnionVariant& variant : variants_) {
     if (!variant.has_tag && read_content(reader, variant, node, value)) return true;
   }
@@ -85,7 +109,7 @@ bool Union::read_named(Reader& reader, const json::Node& node, void* value) cons
   if (!read_variant_name(reader, node, name) || !read_tag(reader, *name.name, variant))
     return false;
   if (variant->shape == Shape::nothing) {
-    variant->emplace(value);
+    emplace(*variant, value);
     return read_nothing(reader, name);
   }
   if (name.content) return read_content(reader, *variant, *name.content, value);
@@ -94,22 +118,29 @@ bool Union::read_named(Reader& reader, const json::Node& node, void* value) cons
 }
 
 bool Union::read_members(Reader& reader, Members& members, void* value) const {
-  if (!tag_key_.empty()) return read_tagged(reader, members, value);
-  if (!has_untagged()) {
-    while (members.next()) {
-      const UnionVariant* variant = find(members.key().text());
-      if (!variant) continue;
-      members.take();
-      return read_content(reader, *variant, members.value(), value);
-    }
-    return reader.fail("no variant of enum " + name_ + " found in flattened data",
-                       members.object().after);
+  if (has_tagged_) {
+    bool is_read = tag_key_.empty() ? read_named_member(reader, members, value)
+                                    : read_tagged(reader, members, value);
+    if (is_read || !has_untagged_) return is_read;
   }
   for (const UnionVariant& variant : variants_) {
     Members own = members;
+    own.restart();
     if (!variant.has_tag && read_content(reader, variant, own, value)) return true;
   }
   return reader.fail("data did not match any variant of untagged enum " + name_,
+                     members.object().after);
+}
+
+// The first member whose key is the name of a variant.
+bool Union::read_named_member(Reader& reader, Members& members, void* value) const {
+  while (members.next()) {
+    if (const UnionVariant* variant = find(members.key().text())) {
+      members.take();
+      return read_content(reader, *variant, members.value(), value);
+    }
+  }
+  return reader.fail("no variant of enum " + name_ + " found in flattened data",
                      members.object().after);
 }
 
@@ -135,7 +166,7 @@ bool Union::read_tagged(Reader& reader, Members members, void* value) const {
     return read_content(reader, *variant, members, value);
   }
   if (content) return read_content(reader, *variant, *content, value);
-  variant->emplace(value);
+  emplace(*variant, value);
   return variant->shape == Shape::nothing || reader.missing_field(content_key_, members.object());
 }
 
@@ -147,13 +178,13 @@ bool Union::read_tagged_array(Reader& reader, const json::Node& array, void* val
   const UnionVariant* variant = nullptr;
   if (!read_tag(reader, tag, variant)) return false;
   if (variant->shape == Shape::fields && content_key_.empty()) {
-    return variant->parts.type(0).as_record()->read_elements(variant->title, reader, array,
-                                                             tag.next(), variant->emplace(value));
+    return variant->parts.type(0).as_record()->read_elements(
+        reader, array, tag.next(), emplace(*variant, value), variant->title);
   }
   if (variant->shape != Shape::nothing && tag.next() != array.next()) {
     return read_content(reader, *variant, *tag.next(), value);
   }
-  variant->emplace(value);
+  emplace(*variant, value);
   return variant->shape == Shape::nothing || reader.wrong_length(array, 1, "a tag and its content");
 }
 
@@ -175,7 +206,7 @@ bool Union::read_tag(Reader& reader, const json::Node& tag, const UnionVariant*&
 
 bool Union::read_content(Reader& reader, const UnionVariant& variant, const json::Node& node,
                          void* value) const {
-  void* content = variant.emplace(value);
+  void* content = emplace(variant, value);
   switch (variant.shape) {
     case Shape::nothing:
       return variant.stands_for_others || read_nothing(reader, {.content = &node});
@@ -186,7 +217,7 @@ bool Union::read_content(Reader& reader, const UnionVariant& variant, const json
           reader, node, content,
           variant.title + " with " + std::to_string(variant.parts.size()) + " elements");
     case Shape::fields:
-      return variant.parts.type(0).as_record()->read_as(variant.title, reader, node, content);
+      return variant.parts.type(0).as_record()->read_as(reader, node, content, variant.title);
   }
   return false;
 }
@@ -194,7 +225,7 @@ bool Union::read_content(Reader& reader, const UnionVariant& variant, const json
 // The content's members stand beside the tag, or flattened in a record.
 bool Union::read_content(Reader& reader, const UnionVariant& variant, Members& members,
                          void* value) const {
-  void* content = variant.emplace(value);
+  void* content = emplace(variant, value);
   if (variant.shape == Shape::nothing)
     return variant.has_tag || reader.wrong_type(members.object(), "unit");
   return variant.parts.type(0).read_members(reader, members, variant.parts.at(0, content));
@@ -249,7 +280,7 @@ void Union::write_content(json::Writer& writer, const UnionVariant& variant,
 void Union::debug(DebugText& text, const void* value) const {
   const UnionVariant& variant = current(value);
   if (variant.shape == Shape::fields) {
-    return variant.parts.type(0).as_record()->debug_as(variant.name, text, content(value));
+    return variant.parts.type(0).as_record()->debug_as(text, content(value), variant.name);
   }
   text += variant.name;
   if (variant.shape == Shape::nothing) return;
@@ -264,7 +295,7 @@ bool Union::equal(const void* a, const void* b) const {
 
 void Union::assign(void* to, const void* from) const {
   const UnionVariant& variant = current(from);
-  variant.parts.assign(variant.emplace(to), content(from));
+  variant.parts.assign(emplace(variant, to), content(from));
 }
 
 }  // namespace record

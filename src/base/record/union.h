@@ -15,15 +15,18 @@ namespace record {
 struct UnionVariant {
   enum class Shape : std::uint8_t { nothing, one_value, several_values, fields };
 
-  std::size_t index = 0;                    // in the std::variant
-  void* (*emplace)(void* value) = nullptr;  // makes a value of this variant, gives its struct
-  std::string_view name;                    // for logs and error texts
-  std::string title;                        // what readers of the content say they expected
-  Shape shape = Shape::nothing;
-  Parts parts;           // the values that it carries, counted from its struct
-  std::string_view tag;  // the written name
-  bool has_tag = false;  // without one the variant is told by its content
+  std::string_view tag;                      // the written name
+  std::string_view name;                     // for logs and error texts
+  std::size_t index = 0;                     // in the std::variant
+  void (*construct)(void* place) = nullptr;  // makes a value of this variant
+  Parts parts;                               // the values that it carries, counted from its struct
+  bool is_whole = false;                     // the one value is the variant itself
+  bool has_tag = true;                       // without one the variant is told by its content
   bool stands_for_others = false;
+
+  // Known when all is described.
+  Shape shape = Shape::nothing;
+  std::string title;  // what readers of the content say they expected
 
   UnionVariant& named(std::string_view other) { return name = other, *this; }
   // Any tag that no variant has is read as this one.
@@ -50,20 +53,24 @@ class Union : public Type {
 
  protected:
   explicit Union(std::string_view name);
-  ~Union() = default;
+  ~Union();
 
   void finish();  // when all variants are described
-  UnionVariant& add(std::size_t index, std::string_view name, void* (*emplace)(void*));
+  // Makes a sample of the variant, to see where its values stand.
+  UnionVariant& add(std::string_view tag, void (*construct)(void*), void* sample,
+                    const char* pretty_name);
 
   virtual std::size_t index(const void* value) const = 0;
   virtual const void* content(const void* value) const = 0;  // the struct of the current variant
+  virtual void destroy(void* value) const = 0;
 
  private:
+  void* emplace(const UnionVariant& variant, void* value) const;  // gives the variant's struct
   const UnionVariant& current(const void* value) const;
   const UnionVariant* find(std::string_view tag) const;
-  bool has_untagged() const;
 
   bool read_named(Reader& reader, const json::Node& node, void* value) const;
+  bool read_named_member(Reader& reader, Members& members, void* value) const;
   bool read_tagged(Reader& reader, Members members, void* value) const;
   bool read_tagged_array(Reader& reader, const json::Node& array, void* value) const;
   bool read_tag(Reader& reader, const json::Node& tag, const UnionVariant*& variant) const;
@@ -77,6 +84,8 @@ class Union : public Type {
   std::string_view tag_key_;
   std::string_view content_key_;
   std::vector<UnionVariant> variants_;
+  bool has_tagged_ = false;
+  bool has_untagged_ = false;
 };
 
 // The description of a union, filled by the body of DESCRIBE_UNION. A variant is one of the types
@@ -92,29 +101,24 @@ class UnionOf final : public Typed<T, Union> {
 
   template <class V, class... Values>
   UnionVariant& variant(std::string_view tag, Values V::*... values) {
-    UnionVariant& variant = this->variant<V>(values...);
-    variant.tag = tag;
-    variant.has_tag = true;
+    constexpr auto construct = [](void* place) noexcept { new (place) T(std::in_place_type<V>); };
+    UnionVariant& variant = this->add(tag, construct, &sample_, pretty_name<V>());
+    if constexpr (sizeof...(values) > 0) {
+      const V& content = *static_cast<const V*>(this->content(&sample_));
+      (variant.parts.add(&content, content.*values), ...);
+    } else if constexpr (!std::is_empty_v<V>) {
+      variant.parts.add(type_of<V>(), 0);
+      variant.is_whole = true;
+    }
     return variant;
   }
 
-  // A variant without a tag is told by its content: those without are tried in order, after those
+  // A variant without a tag is told by its content: such variants are tried in order, after those
   // with a tag.
   template <class V, class... Values>
-  UnionVariant& variant(Values V::*... values) {
-    using Shape = UnionVariant::Shape;
-    T sample;
-    const V& content = sample.template emplace<V>();
-    UnionVariant& variant = this->add(sample.index(), name_of_type<V>(), [](void* value) -> void* {
-      return &static_cast<T*>(value)->template emplace<V>();
-    });
-    if constexpr (sizeof...(values) > 0) {
-      variant.shape = sizeof...(values) == 1 ? Shape::one_value : Shape::several_values;
-      (variant.parts.add(&content, content.*values), ...);
-    } else if constexpr (!std::is_empty_v<V>) {
-      variant.shape = type_of<V>().as_record() ? Shape::fields : Shape::one_value;
-      variant.parts.add(&content, content);
-    }
+  UnionVariant& untagged(Values V::*... values) {
+    UnionVariant& variant = this->variant<V>({}, values...);
+    variant.has_tag = false;
     return variant;
   }
 
@@ -124,6 +128,9 @@ class UnionOf final : public Typed<T, Union> {
   const void* content(const void* value) const override {
     return std::visit([](const auto& content) -> const void* { return &content; }, get(value));
   }
+  void destroy(void* value) const override { get(value).~T(); }
+
+  T sample_;
 };
 
 }  // namespace record

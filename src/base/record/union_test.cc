@@ -118,6 +118,8 @@ TEST(Union, SaysWhatIsWrong) {
                 "unknown variant `x`, expected one of `NoNetwork`, `port_bound`, `Proxy`, `Racing` "
                 "at line 1 column 3"},
            Case{R"({"Proxy":1)", "EOF while parsing an object at line 1 column 10"},
+           Case{R"({"Proxy" 1})", "expected `:` at line 1 column 10"},
+           Case{R"({"Proxy")", "EOF while parsing an object at line 1 column 8"},
            Case{R"({})", "invalid value: map, expected map with a single key at line 1 column 2"},
        }) {
     EXPECT_EQ(rewritten<Status>(text), error) << text;
@@ -154,7 +156,7 @@ DESCRIBE_UNION(Config) {
   choice.tagged_by("type");
   choice.variant<PreLogin>("pre_login");
   choice.variant<Single>("single");
-  choice.variant<Named>(&Named::name);
+  choice.untagged<Named>(&Named::name);
 }
 
 TEST(Union, MayTellVariantsByATagOrTheirContent) {
@@ -200,8 +202,8 @@ struct Route : std::variant<AddressRoute, HostRoute> {
   UNION(Route);
 };
 DESCRIBE_UNION(Route) {
-  choice.variant<AddressRoute>().named("Address");
-  choice.variant<HostRoute>().named("Host");
+  choice.untagged<AddressRoute>().named("Address");
+  choice.untagged<HostRoute>().named("Host");
 }
 
 struct Exclude {
@@ -341,6 +343,48 @@ TEST(Union, MayHoldItsContentBesideTheTag) {
             "invalid type: null, expected variant identifier at line 1 column 24");
   EXPECT_EQ(rewritten<Rule>(R"({"name":"n","type":"file","check":["/x",true,1]})"),
             "invalid length 3, expected 2 elements in sequence at line 1 column 48");
+}
+
+struct Capture {
+  std::pair<std::uint32_t, std::string> args;
+  RECORD(Capture);
+};
+DESCRIBE_RECORD(Capture) { record.field("args", args); }
+struct Other {
+  json::Value args;
+  RECORD(Other);
+};
+DESCRIBE_RECORD(Other) { record.field("args", args); }
+
+struct Task : std::variant<Capture, Other> {
+  using variant::variant;
+  UNION(Task);
+};
+DESCRIBE_UNION(Task) {
+  choice.tagged_by("name");
+  choice.variant<Capture>("capture");
+  choice.untagged<Other>();
+}
+
+struct Command {
+  int id = 0;
+  Task task;
+  RECORD(Command);
+};
+DESCRIBE_RECORD(Command) {
+  record.field("id", id);
+  record.field("task", task).flattened();
+}
+
+TEST(Union, FallsBackToVariantsWithoutATagAlsoWhenFlattened) {
+  EXPECT_EQ(rewritten<Command>(R"({"id":1,"args":[5,"en0"],"name":"capture"})"),
+            R"({"id":1,"name":"capture","args":[5,"en0"]})");
+  EXPECT_EQ(shown<Command>(R"({"id":1,"args":[5],"name":"capture"})"),
+            "Command { id: 1, task: Other { args: [5] } }");
+  EXPECT_EQ(rewritten<Command>(R"({"id":1,"args":null,"name":"reboot"})"),
+            R"({"id":1,"args":null})");
+  EXPECT_EQ(rewritten<Command>(R"({"id":1,"name":"reboot"})"),
+            "data did not match any variant of untagged enum Task at line 1 column 24");
 }
 
 }  // namespace

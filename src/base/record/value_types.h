@@ -68,29 +68,29 @@ class TextOf final : public Leaf<T> {
 
 template <class T>
 class FormOf final : public Leaf<T> {
-  using Written = std::remove_cvref_t<decltype(std::declval<const T&>().to_form())>;
+  using Other = std::remove_cvref_t<decltype(std::declval<const T&>().to_form())>;
   using Typed<T>::get;
   bool read(Reader& reader, const json::Node& node, void* value) const override {
-    Written form{};
-    return type_of<Written>().read(reader, node, &form) &&
+    Other form{};
+    return type_of<Other>().read(reader, node, &form) &&
            accept(reader, node, get(value), T::from_form(std::move(form)));
   }
   void write(json::Writer& writer, const void* value) const override {
-    Written form = get(value).to_form();
-    type_of<Written>().write(writer, &form);
+    Other form = get(value).to_form();
+    type_of<Other>().write(writer, &form);
   }
   void debug(DebugText& text, const void* value) const override {
     if constexpr (requires { get(value).to_debug(); }) {
       text.value(get(value).to_debug());
     } else {
-      Written form = get(value).to_form();
-      type_of<Written>().debug(text, &form);
+      Other form = get(value).to_form();
+      type_of<Other>().debug(text, &form);
     }
   }
-  bool is_optional() const override { return type_of<Written>().is_optional(); }
+  bool is_optional() const override { return type_of<Other>().is_optional(); }
   bool is_set(const void* value) const override {
-    Written form = get(value).to_form();
-    return type_of<Written>().is_set(&form);
+    Other form = get(value).to_form();
+    return type_of<Other>().is_set(&form);
   }
 };
 

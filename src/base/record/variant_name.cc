@@ -12,12 +12,12 @@ bool read_variant_name(Reader& reader, const json::Node& node, VariantName& vari
     return is_toml ? reader.fail("wanted string or table", node.before)
                    : reader.wrong_type(node, "string or map");
   }
-  Members members(node, false);
-  if (!members.next() && node.unfinished) return reader.cut();
   if (node.size == 1) {
-    variant = {.name = &members.key(), .content = &members.value()};
+    const json::Node& name = *(&node + 1);
+    variant = {.name = &name, .content = name.next()};
     return reader.enter(node);
   }
+  if (node.unfinished) return reader.cut();
   if (!is_toml) return reader.wrong_value(node, "map with a single key");
   return reader.fail(node.size == 0 ? "wanted exactly 1 element, found 0 elements"
                                     : "wanted exactly 1 element, more than 1 element",
@@ -39,6 +39,11 @@ bool unknown_variant(Reader& reader, const json::Node& name,
   return reader.fail(
       "unknown variant `" + std::string(name.text()) + "`, expected " + list_of_names(known),
       name.after);
+}
+
+std::string_view last_word(std::string_view text) {
+  text.remove_suffix(1);
+  return text.substr(text.find_last_of(":= ") + 1);
 }
 
 }  // namespace record

@@ -21,21 +21,12 @@ bool read_nothing(Reader& reader, const VariantName& variant);
 bool unknown_variant(Reader& reader, const json::Node& name,
                      const std::vector<std::string_view>& known);
 
-// The last word of a name that the compiler gives: `Daemon` of "... [value =
-// app::Provider::Daemon]".
-constexpr std::string_view last_word(std::string_view text) {
-  text.remove_suffix(1);
-  return text.substr(text.find_last_of(":= ") + 1);
-}
-
-template <auto value>
-constexpr std::string_view name_of_value() {
-  return last_word(__PRETTY_FUNCTION__);
-}
+// The last word of a name as __PRETTY_FUNCTION__ gives it: `Daemon` of "... [value = app::Daemon]".
+std::string_view last_word(std::string_view text);
 
 template <class T>
-constexpr std::string_view name_of_type() {
-  return last_word(__PRETTY_FUNCTION__);
+const char* pretty_name() {
+  return __PRETTY_FUNCTION__;
 }
 
 }  // namespace record
