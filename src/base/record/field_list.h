@@ -96,17 +96,31 @@ class FieldOptionsOf : public FieldOptions {
   }
 };
 
-// The description of a record, filled by the body of DESCRIBE_RECORD.
+// Where a member stands in its struct.
+struct Extent {
+  std::size_t offset;
+  std::size_t size;
+  std::size_t alignment;
+};
+
+// The description of a record, filled by the body of DESCRIBE_RECORD. It must name all members: one
+// that is forgotten would be missing from files and from operator== without anybody noticing.
 class FieldList {
  public:
   // `prototype` is a new record: where its members stand, and what they hold by default.
-  FieldList(std::string_view name, const void* prototype, std::size_t size);
+  FieldList(std::string_view name, const void* prototype, Extent extent);
   ~FieldList();
 
   // `member` is the member itself: record.field("name", name);
   template <class T>
   FieldOptionsOf<T> field(std::string_view name, const T& member) {
-    return FieldOptionsOf<T>(add(name, &member, type_of<T>()));
+    return FieldOptionsOf<T>(add(name, &member, sizeof(T), alignof(T), type_of<T>()));
+  }
+
+  // The member is no part of the record's value.
+  template <class T>
+  void leave_out(const T& member) {
+    add(&member, sizeof(T), alignof(T));
   }
 
   void refuse_other_keys() { refuses_other_keys_ = true; }
@@ -115,13 +129,17 @@ class FieldList {
 
  private:
   friend class RecordType;
-  Field& add(std::string_view name, const void* member, const Type& type);
+  Field& add(std::string_view name, const void* member, std::size_t size, std::size_t alignment,
+             const Type& type);
+  std::size_t add(const void* member, std::size_t size, std::size_t alignment);  // gives its offset
+  void check() const;
   [[noreturn]] void refuse(std::string_view fault, std::string_view field) const;
 
   std::string_view name_;
   const void* prototype_;
-  std::size_t size_;
+  Extent extent_;
   std::vector<Field> fields_;
+  std::vector<Extent> members_;  // in the order of the struct
   bool refuses_other_keys_ = false;
   bool objects_only_ = false;
   bool omits_unset_ = false;

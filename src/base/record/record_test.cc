@@ -217,6 +217,49 @@ TEST(Record, MayRefuseOtherKeysAndArrays) {
             "invalid type: sequence, expected struct Strict at line 1 column 0");
 }
 
+struct Forgetful {
+  std::uint32_t first = 0;
+  std::string second;
+  std::uint32_t third = 0;
+  bool fourth = false;
+  RECORD(Forgetful);
+};
+DESCRIBE_RECORD(Forgetful) {
+  record.field("first", first);
+  record.field("third", third);
+  record.leave_out(fourth);
+}
+
+struct Repetitive {
+  std::string first, second;
+  RECORD(Repetitive);
+};
+DESCRIBE_RECORD(Repetitive) {
+  record.field("first", first);
+  record.field("second", first);
+}
+
+TEST(RecordDeathTest, RefusesDescriptionsThatDoNotNameAllMembers) {
+  EXPECT_DEATH(to_json(Forgetful()), "description of Forgetful: a member is missing before third");
+  EXPECT_DEATH(to_json(Repetitive()),
+               "a member is described twice, or is not of the record: first");
+}
+
+struct Session {
+  std::string name;
+  std::uint64_t cached = 0;
+  RECORD(Session);
+};
+DESCRIBE_RECORD(Session) {
+  record.field("name", name);
+  record.leave_out(cached);
+}
+
+TEST(Record, MayLeaveOutMembers) {
+  EXPECT_EQ((Session{.name = "x", .cached = 1}), (Session{.name = "x", .cached = 2}));
+  EXPECT_EQ(to_json(Session{.name = "x", .cached = 1}), R"({"name":"x"})");
+}
+
 // Text that is skipped may be nested as deep as it likes; what is read may not.
 struct Tree {
   std::vector<Tree> children;

@@ -10,7 +10,10 @@ constexpr std::size_t most_fields = 256;
 
 }  // namespace
 
-const Type& RecordType::make(FieldList& list) { return *new RecordType(list); }
+const Type& RecordType::make(FieldList& list) {
+  list.check();
+  return *new RecordType(list);
+}
 
 RecordType::RecordType(FieldList& list)
     : name_(list.name_),
@@ -22,8 +25,6 @@ RecordType::RecordType(FieldList& list)
       objects_only_(list.objects_only_ || has_flattened_) {
   if (fields_.size() > most_fields) list.refuse("too many fields", "");
   for (const Field& field : fields_) {
-    auto same_place = [&](const Field& other) { return other.offset == field.offset; };
-    if (std::ranges::count_if(fields_, same_place) > 1) list.refuse("described twice", field.name);
     if (field.is_flattened) continue;
     for (std::string_view key : field.keys) {
       keys_.push_back({key, static_cast<std::size_t>(&field - fields_.data())});

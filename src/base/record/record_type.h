@@ -57,7 +57,7 @@ class RecordType final : public Type {
 template <class T>
 const Type& describe_record(std::string_view name) {
   const T* prototype = new T();
-  FieldList list(name, prototype, sizeof(T));
+  FieldList list(name, prototype, {0, sizeof(T), alignof(T)});
   prototype->describe(list);
   return RecordType::make(list);
 }
