@@ -1,0 +1,19 @@
+#pragma once
+
+#include <string>
+
+namespace json {
+
+// Why a text, or the value in it, could not be read, and where reading stopped.
+struct Error {
+  std::string message;
+  // Both count from 1, the column in bytes; zero when what was read had no text.
+  unsigned line = 0;
+  unsigned column = 0;
+
+  std::string to_text() const;  // "<message> at line <line> column <column>"
+
+  friend bool operator==(const Error&, const Error&) = default;
+};
+
+}  // namespace json

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace json {
+
+enum class Layout : std::uint8_t {
+  compact,  // no white space
+  pretty,   // a line for each member and element, indented by two spaces a level
+};
+
+// Appends one JSON value to a string: a scalar, or what stands between begin_ and end_. Commas,
+// line breaks and indentation follow by themselves.
+class Writer {
+ public:
+  explicit Writer(std::string& out, Layout layout = Layout::compact) : out_(out), layout_(layout) {}
+
+  void begin_object() { begin('{'); }
+  void end_object() { end('}'); }
+  void begin_array() { begin('['); }
+  void end_array() { end(']'); }
+
+  // The next value is the key of a member, and the one after it the member's value.
+  void key() { key_due_ = true; }
+  void key(std::string_view text) { key(), string(text); }
+
+  void null() { word("null"); }
+  void boolean(bool value) { word(value ? "true" : "false"); }
+  void integer(std::int64_t value);
+  void natural(std::uint64_t value);
+  void real(double value);  // null when not finite
+  void real(float value);
+  // Invalid UTF-8 is replaced by U+FFFD, so that the text is always JSON.
+  void string(std::string_view text);
+
+ private:
+  void begin(char bracket);
+  void end(char bracket);
+  void word(std::string_view text);
+  void separate();
+  void break_line();
+
+  std::string& out_;
+  int depth_ = 0;
+  Layout layout_;
+  bool first_ = true;  // nothing stands yet in the innermost array or object
+  bool key_due_ = false;
+  bool value_due_ = false;  // a key has been written
+};
+
+}  // namespace json

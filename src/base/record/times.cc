@@ -1,0 +1,138 @@
+#include "record/times.h"
+
+#include <chrono>
+#include <limits>
+
+#include "record/describe.h"
+
+namespace record {
+namespace {
+
+constexpr std::int64_t nanos_in_second = 1'000'000'000;
+constexpr std::int64_t longest = std::numeric_limits<std::int64_t>::max();
+constexpr std::uint64_t most_seconds = std::numeric_limits<std::uint64_t>::max();
+
+// The written forms.
+struct Duration {
+  std::uint64_t secs = 0;
+  std::uint32_t nanos = 0;
+  RECORD(Duration);
+};
+
+struct SystemTime {
+  std::uint64_t secs_since_epoch = 0;
+  std::uint32_t nanos_since_epoch = 0;
+  RECORD(SystemTime);
+};
+
+DESCRIBE_RECORD(Duration) {
+  record.refuse_other_keys();
+  record.field("secs", secs);
+  record.field("nanos", nanos);
+}
+
+DESCRIBE_RECORD(SystemTime) {
+  record.refuse_other_keys();
+  record.field("secs_since_epoch", secs_since_epoch);
+  record.field("nanos_since_epoch", nanos_since_epoch);
+}
+
+// Nanoseconds beyond a second carry into the seconds.
+bool carry(std::uint64_t& seconds, std::uint32_t& nanos) {
+  std::uint64_t carried = nanos / nanos_in_second;
+  if (seconds > most_seconds - carried) return false;
+  seconds += carried;
+  nanos %= nanos_in_second;
+  return true;
+}
+
+// The number without trailing zeros after the point: 1.5, 300.
+std::string decimal(std::int64_t count, std::int64_t unit) {
+  std::string text = std::to_string(count / unit);
+  std::int64_t rest = count % unit;
+  if (rest == 0) return text;
+  std::string fraction = std::to_string(unit + rest).substr(1);
+  fraction.erase(fraction.find_last_not_of('0') + 1);
+  return text + "." + fraction;
+}
+
+}  // namespace
+
+bool DurationType::read(Reader& reader, const json::Node& node, void* value) const {
+  if (units_in_second() != nanos_in_second) {
+    std::uint64_t count = 0;
+    if (!type_of<std::uint64_t>().read(reader, node, &count)) return false;
+    set(value, static_cast<std::int64_t>(std::min<std::uint64_t>(count, longest)));
+    return true;
+  }
+  Duration form;
+  if (!type_of<Duration>().read(reader, node, &form)) return false;
+  if (!carry(form.secs, form.nanos))
+    return reader.fail("overflow deserializing Duration", node.after);
+  bool fits = form.secs < std::uint64_t{longest / nanos_in_second};
+  set(value, fits ? static_cast<std::int64_t>(form.secs) * nanos_in_second + form.nanos : longest);
+  return true;
+}
+
+void DurationType::write(json::Writer& writer, const void* value) const {
+  std::int64_t positive = std::max<std::int64_t>(count(value), 0);
+  if (units_in_second() != nanos_in_second) return writer.integer(positive);
+  Duration form{.secs = static_cast<std::uint64_t>(positive / nanos_in_second),
+                .nanos = static_cast<std::uint32_t>(positive % nanos_in_second)};
+  if (positive == longest) form = {.secs = most_seconds, .nanos = nanos_in_second - 1};
+  type_of<Duration>().write(writer, &form);
+}
+
+void DurationType::debug(DebugText& text, const void* value) const {
+  std::int64_t units = count(value);
+  std::int64_t per_second = units_in_second();
+  if (units < 0) {
+    text += "-";
+    units = units == -longest - 1 ? longest : -units;
+  }
+  if (units >= per_second || units == 0) return text.value(decimal(units, per_second) + "s");
+  std::int64_t nanos = units * (nanos_in_second / per_second);
+  if (nanos >= 1'000'000) return text.value(decimal(nanos, 1'000'000) + "ms");
+  if (nanos >= 1'000) return text.value(decimal(nanos, 1'000) + "µs");
+  text.value(std::to_string(nanos) + "ns");
+}
+
+bool TimeType::read(Reader& reader, const json::Node& node, void* value) const {
+  SystemTime form;
+  if (!type_of<SystemTime>().read(reader, node, &form)) return false;
+  if (!carry(form.secs_since_epoch, form.nanos_since_epoch) ||
+      form.secs_since_epoch >= std::uint64_t{longest / nanos_in_second}) {
+    return reader.fail("overflow deserializing SystemTime", node.after);
+  }
+  set(value,
+      static_cast<std::int64_t>(form.secs_since_epoch) * nanos_in_second + form.nanos_since_epoch);
+  return true;
+}
+
+void TimeType::write(json::Writer& writer, const void* value) const {
+  std::int64_t positive = std::max<std::int64_t>(nanoseconds(value), 0);
+  SystemTime form{.secs_since_epoch = static_cast<std::uint64_t>(positive / nanos_in_second),
+                  .nanos_since_epoch = static_cast<std::uint32_t>(positive % nanos_in_second)};
+  type_of<SystemTime>().write(writer, &form);
+}
+
+// 2024-03-05T07:08:09.5Z
+void TimeType::debug(DebugText& text, const void* value) const {
+  using namespace std::chrono;
+  sys_time<std::chrono::nanoseconds> time(std::chrono::nanoseconds(nanoseconds(value)));
+  auto day = floor<days>(time);
+  year_month_day date(day);
+  hh_mm_ss clock(time - day);
+  auto two = [](auto number) {
+    std::string digits = std::to_string(number);
+    return digits.size() < 2 ? "0" + digits : digits;
+  };
+  std::string shown = std::to_string(static_cast<int>(date.year())) + "-" +
+                      two(static_cast<unsigned>(date.month())) + "-" +
+                      two(static_cast<unsigned>(date.day())) + "T" + two(clock.hours().count()) +
+                      ":" + two(clock.minutes().count()) + ":" + two(clock.seconds().count());
+  std::string fraction = decimal(clock.subseconds().count(), nanos_in_second).substr(1);
+  text.value(shown + fraction + "Z");
+}
+
+}  // namespace record

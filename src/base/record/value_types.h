@@ -1,0 +1,103 @@
+#pragma once
+
+// TypeOf for value types that have a written form of their own: a text, or another type.
+
+#include <concepts>
+
+#include "record/standard_types.h"
+
+namespace record {
+
+template <class T>
+concept WrittenAsText = requires(const T& value, std::string_view text) {
+  { value.to_text() } -> std::convertible_to<std::string>;
+  T::from_text(text).error();
+};
+
+template <class T>
+concept WrittenAsForm = requires(const T& value) { T::from_form(value.to_form()); };
+
+// Gives `value` the result of a conversion: a value, or a std::expected with a text or an error
+// that has a text.
+template <class T, class Result>
+bool accept(Reader& reader, const json::Node& node, T& value, Result result) {
+  if constexpr (requires { result.error(); }) {
+    if (!result) {
+      if constexpr (requires { result.error().to_text(); }) {
+        return reader.fail(result.error().to_text(), node.after);
+      } else {
+        return reader.fail(std::string(result.error()), node.after);
+      }
+    }
+    value = *std::move(result);
+  } else {
+    value = std::move(result);
+  }
+  return true;
+}
+
+// What readers say they expected in place of a wrong type.
+template <class T>
+constexpr std::string_view expectation_of(std::string_view otherwise) {
+  if constexpr (requires { T::expectation; }) {
+    return T::expectation;
+  } else {
+    return otherwise;
+  }
+}
+
+template <class T>
+class TextOf final : public Leaf<T> {
+  using Leaf<T>::get;
+  bool read(Reader& reader, const json::Node& node, void* value) const override {
+    if (node.kind != json::Kind::string)
+      return reader.wrong_type(node, expectation_of<T>("a string"));
+    return accept(reader, node, get(value), T::from_text(node.text()));
+  }
+  void write(json::Writer& writer, const void* value) const override {
+    writer.string(get(value).to_text());
+  }
+  void debug(DebugText& text, const void* value) const override {
+    if constexpr (requires { get(value).to_debug(); }) {
+      text.value(get(value).to_debug());
+    } else {
+      text.value(get(value).to_text());
+    }
+  }
+};
+
+template <class T>
+class FormOf final : public Leaf<T> {
+  using Other = std::remove_cvref_t<decltype(std::declval<const T&>().to_form())>;
+  using Typed<T>::get;
+  bool read(Reader& reader, const json::Node& node, void* value) const override {
+    Other form{};
+    return type_of<Other>().read(reader, node, &form) &&
+           accept(reader, node, get(value), T::from_form(std::move(form)));
+  }
+  void write(json::Writer& writer, const void* value) const override {
+    Other form = get(value).to_form();
+    type_of<Other>().write(writer, &form);
+  }
+  void debug(DebugText& text, const void* value) const override {
+    if constexpr (requires { get(value).to_debug(); }) {
+      text.value(get(value).to_debug());
+    } else {
+      Other form = get(value).to_form();
+      type_of<Other>().debug(text, &form);
+    }
+  }
+  bool is_optional() const override { return type_of<Other>().is_optional(); }
+  bool is_set(const void* value) const override {
+    Other form = get(value).to_form();
+    return type_of<Other>().is_set(&form);
+  }
+};
+
+template <WrittenAsText T>
+struct TypeOf<T> : Constant<TextOf<T>> {};
+
+template <WrittenAsForm T>
+struct TypeOf<T> : Constant<FormOf<T>> {};
+
+}  // namespace record
