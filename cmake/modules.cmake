@@ -10,7 +10,7 @@
 #   *_linux.cc     (also *_macos.cc) only on that system; allowed in the platform layer alone
 #   *_test.cc      a CTest test each, all linked into one program <module>_tests
 #   *_bench.cc     part of the program `benchmarks` (release build)
-#   *_fuzz.cc      a libFuzzer program each, built on request: ninja <module>_<name>_fuzz
+#   *_fuzz.cc      a fuzzer each: ./test fuzz <module>_<name>_fuzz
 
 # A module may use its own layer and those before it.
 set(LAYERS platform base protocols libs actors apps)
@@ -122,13 +122,15 @@ macro(add_module main)
     set_property(GLOBAL APPEND PROPERTY bench_modules ${name})
   endif()
 
-  foreach(fuzzer IN LISTS fuzzers)
-    cmake_path(GET fuzzer STEM stem)
-    add_executable(${name}_${stem} EXCLUDE_FROM_ALL ${fuzzer})
-    target_link_libraries(${name}_${stem} PRIVATE ${name})
-    target_compile_options(${name}_${stem} PRIVATE -fsanitize=fuzzer)
-    target_link_options(${name}_${stem} PRIVATE -fsanitize=fuzzer)
-  endforeach()
+  if(FLAVOUR STREQUAL "fuzz")
+    foreach(fuzzer IN LISTS fuzzers)
+      cmake_path(GET fuzzer STEM stem)
+      add_executable(${name}_${stem} EXCLUDE_FROM_ALL ${fuzzer})
+      target_link_libraries(${name}_${stem} PRIVATE ${name})
+      target_link_options(${name}_${stem} PRIVATE -fsanitize=fuzzer)
+      set_target_properties(${name}_${stem} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+    endforeach()
+  endif()
 endmacro()
 
 function(split_folder folder layer_out name_out)

@@ -1,8 +1,8 @@
-# Compiler, warnings and the three flavours of the build. CMake's own build types are not used: a
+# Compiler, warnings and the flavours of the build. CMake's own build types are not used: a
 # flavour decides optimisation and sanitizers together.
 
-set(FLAVOUR debug CACHE STRING "debug (address and undefined-behaviour sanitizers), tsan or release")
-set_property(CACHE FLAVOUR PROPERTY STRINGS debug tsan release)
+set(FLAVOUR debug CACHE STRING "debug (address and undefined-behaviour sanitizers), fuzz (the same), tsan or release")
+set_property(CACHE FLAVOUR PROPERTY STRINGS debug fuzz tsan release)
 
 set(CMAKE_CXX_STANDARD 23)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -14,6 +14,8 @@ add_compile_options(
   -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough -Wshorten-64-to-32
   # A field left out of a designated initializer takes its default; that is how records are built.
   -Wno-missing-designated-field-initializers
+  # The standard library uses what it has deprecated itself, and precompiled it does so aloud.
+  -Wno-deprecated-declarations
   -fno-omit-frame-pointer
   # ccache hands the compiler paths relative to the build folder. What is embedded of them then reads
   # src/..., the same from every clone, so that clones share what they have compiled.
@@ -22,17 +24,20 @@ add_compile_options(
   -gline-tables-only)
 add_link_options(-fuse-ld=lld -Wl,--gc-sections)
 
-if(FLAVOUR STREQUAL "debug")
+if(FLAVOUR MATCHES "^(debug|fuzz)$")
   set(sanitizers -fsanitize=address,undefined -fno-sanitize-recover=all)
   add_compile_options(-O1 ${sanitizers} -fsanitize-address-use-after-scope)
   add_link_options(${sanitizers})
+  if(FLAVOUR STREQUAL "fuzz")
+    add_compile_options(-fsanitize=fuzzer-no-link)  # lets the fuzzers see which code they reach
+  endif()
 elseif(FLAVOUR STREQUAL "tsan")
   add_compile_options(-O1 -fsanitize=thread)
   add_link_options(-fsanitize=thread)
 elseif(FLAVOUR STREQUAL "release")
   add_compile_options(-O2 -ffunction-sections -fdata-sections)
 else()
-  message(FATAL_ERROR "FLAVOUR is '${FLAVOUR}': debug, tsan or release")
+  message(FATAL_ERROR "FLAVOUR is '${FLAVOUR}': debug, fuzz, tsan or release")
 endif()
 
 find_package(Threads REQUIRED)

@@ -7,7 +7,7 @@
 #include <limits>
 
 #include "json/document_builder.h"
-#include "json/utf8.h"
+#include "text/utf8.h"
 
 namespace json {
 namespace {
@@ -180,7 +180,7 @@ class Parser {
         ++at_;
       } else if (static_cast<unsigned char>(*at_) < 0x20) {
         return fail("control character in a string");
-      } else if (std::size_t length = utf8_length(at_, end_)) {
+      } else if (std::size_t length = text::character_size({at_, end_})) {
         at_ += length;
       } else {
         return fail_at_character("invalid UTF-8 in a string");

@@ -3,9 +3,71 @@
 #include <cmath>
 #include <utility>
 
-#include "json/text.h"
+#include "text/number.h"
+#include "text/utf8.h"
 
 namespace json {
+namespace {
+
+void append_escaped(std::string& out, char c) {
+  switch (c) {
+    case '"':
+      out += "\\\"";
+      return;
+    case '\\':
+      out += "\\\\";
+      return;
+    case '\b':
+      out += "\\b";
+      return;
+    case '\f':
+      out += "\\f";
+      return;
+    case '\n':
+      out += "\\n";
+      return;
+    case '\r':
+      out += "\\r";
+      return;
+    case '\t':
+      out += "\\t";
+      return;
+    default:
+      break;
+  }
+  constexpr std::string_view hex = "0123456789abcdef";
+  auto code = static_cast<unsigned char>(c);
+  out += "\\u00";
+  out += hex[code >> 4];
+  out += hex[code & 15];
+}
+
+// In double quotes, with what JSON does not allow as it is escaped.
+void append_quoted(std::string& out, std::string_view value) {
+  out += '"';
+  const char* end = value.data() + value.size();
+  const char* written = value.data();  // everything before it is in `out`
+  for (const char* at = written; at != end;) {
+    auto c = static_cast<unsigned char>(*at);
+    if (c >= 0x20 && c < 0x80 && c != '"' && c != '\\') {
+      ++at;
+    } else if (std::size_t length = c < 0x80 ? 0 : text::character_size({at, end})) {
+      at += length;
+    } else {
+      out.append(written, at);
+      if (c < 0x80) {
+        append_escaped(out, *at);
+      } else {
+        out += "\uFFFD";
+      }
+      written = ++at;
+    }
+  }
+  out.append(written, end);
+  out += '"';
+}
+
+}  // namespace
 
 void Writer::integer(std::int64_t value) { word(std::to_string(value)); }
 void Writer::natural(std::uint64_t value) { word(std::to_string(value)); }
@@ -13,13 +75,13 @@ void Writer::natural(std::uint64_t value) { word(std::to_string(value)); }
 void Writer::real(double value) {
   if (!std::isfinite(value)) return null();
   separate();
-  append_real(out_, value);
+  text::append_real(out_, value);
 }
 
 void Writer::real(float value) {
   if (!std::isfinite(value)) return null();
   separate();
-  append_real(out_, value);
+  text::append_real(out_, value);
 }
 
 void Writer::string(std::string_view text) {

@@ -1,6 +1,6 @@
 #include "record/debug_text.h"
 
-#include "json/text.h"
+#include "text/quote.h"
 
 namespace record {
 namespace {
@@ -11,12 +11,6 @@ constexpr std::string_view hidden = "REDACTED";
 
 void DebugText::value(std::string_view text) { text_ += hides_ ? hidden : text; }
 
-void DebugText::quoted(std::string_view text) {
-  if (hides_) {
-    text_ += hidden;
-  } else {
-    json::append_quoted(text_, text);
-  }
-}
+void DebugText::quoted(std::string_view text) { text_ += hides_ ? hidden : text::quoted(text); }
 
 }  // namespace record

@@ -1,6 +1,7 @@
 #include "record/reader.h"
 
-#include "json/text.h"
+#include "text/number.h"
+#include "text/quote.h"
 
 namespace record {
 namespace {
@@ -19,16 +20,12 @@ std::string describe(const json::Node& node, bool hides_value) {
     case json::Kind::negative:
       return with_value("integer", std::to_string(node.negative));
     case json::Kind::real: {
-      std::string text;
-      json::append_real(text, node.real);
-      return with_value("floating point", text);
+      std::string digits;
+      text::append_real(digits, node.real);
+      return with_value("floating point", digits);
     }
-    case json::Kind::string: {
-      std::string text = "string";
-      if (hides_value) return text;
-      json::append_quoted(text += ' ', node.text());
-      return text;
-    }
+    case json::Kind::string:
+      return hides_value ? "string" : "string " + text::quoted(node.text());
     case json::Kind::array:
       return "sequence";
     case json::Kind::object:

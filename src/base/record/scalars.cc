@@ -1,9 +1,9 @@
 #include <bit>
 #include <utility>
 
-#include "json/text.h"
 #include "json/value.h"
 #include "record/standard_types.h"
+#include "text/number.h"
 
 namespace record {
 namespace {
@@ -63,7 +63,7 @@ class RealType final : public Leaf<T> {
   void write(json::Writer& writer, const void* value) const override { writer.real(get(value)); }
   void debug(DebugText& text, const void* value) const override {
     std::string digits;
-    json::append_real(digits, get(value));
+    text::append_real(digits, get(value));
     text.value(digits);
   }
 };

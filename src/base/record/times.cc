@@ -4,6 +4,8 @@
 #include <limits>
 
 #include "record/describe.h"
+#include "timing/date_time.h"
+#include "timing/duration.h"
 
 namespace record {
 namespace {
@@ -46,16 +48,6 @@ bool carry(std::uint64_t& seconds, std::uint32_t& nanos) {
   return true;
 }
 
-// The number without trailing zeros after the point: 1.5, 300.
-std::string decimal(std::int64_t count, std::int64_t unit) {
-  std::string text = std::to_string(count / unit);
-  std::int64_t rest = count % unit;
-  if (rest == 0) return text;
-  std::string fraction = std::to_string(unit + rest).substr(1);
-  fraction.erase(fraction.find_last_not_of('0') + 1);
-  return text + "." + fraction;
-}
-
 }  // namespace
 
 bool DurationType::read(Reader& reader, const json::Node& node, void* value) const {
@@ -84,17 +76,12 @@ void DurationType::write(json::Writer& writer, const void* value) const {
 }
 
 void DurationType::debug(DebugText& text, const void* value) const {
+  std::int64_t nanos = 0;
   std::int64_t units = count(value);
-  std::int64_t per_second = units_in_second();
-  if (units < 0) {
-    text += "-";
-    units = units == -longest - 1 ? longest : -units;
+  if (__builtin_mul_overflow(units, nanos_in_second / units_in_second(), &nanos)) {
+    nanos = units < 0 ? -longest : longest;
   }
-  if (units >= per_second || units == 0) return text.value(decimal(units, per_second) + "s");
-  std::int64_t nanos = units * (nanos_in_second / per_second);
-  if (nanos >= 1'000'000) return text.value(decimal(nanos, 1'000'000) + "ms");
-  if (nanos >= 1'000) return text.value(decimal(nanos, 1'000) + "µs");
-  text.value(std::to_string(nanos) + "ns");
+  text.value(timing::duration_text(std::chrono::nanoseconds(nanos)));
 }
 
 bool TimeType::read(Reader& reader, const json::Node& node, void* value) const {
@@ -116,23 +103,9 @@ void TimeType::write(json::Writer& writer, const void* value) const {
   type_of<SystemTime>().write(writer, &form);
 }
 
-// 2024-03-05T07:08:09.5Z
 void TimeType::debug(DebugText& text, const void* value) const {
-  using namespace std::chrono;
-  sys_time<std::chrono::nanoseconds> time(std::chrono::nanoseconds(nanoseconds(value)));
-  auto day = floor<days>(time);
-  year_month_day date(day);
-  hh_mm_ss clock(time - day);
-  auto two = [](auto number) {
-    std::string digits = std::to_string(number);
-    return digits.size() < 2 ? "0" + digits : digits;
-  };
-  std::string shown = std::to_string(static_cast<int>(date.year())) + "-" +
-                      two(static_cast<unsigned>(date.month())) + "-" +
-                      two(static_cast<unsigned>(date.day())) + "T" + two(clock.hours().count()) +
-                      ":" + two(clock.minutes().count()) + ":" + two(clock.seconds().count());
-  std::string fraction = decimal(clock.subseconds().count(), nanos_in_second).substr(1);
-  text.value(shown + fraction + "Z");
+  timing::WallTime time(std::chrono::nanoseconds(nanoseconds(value)));
+  text.value(timing::DateTime(time).to_text());
 }
 
 }  // namespace record

@@ -56,6 +56,11 @@ std::size_t valid_size(std::string_view bytes) {
 
 }  // namespace
 
+std::size_t character_size(std::string_view bytes) {
+  Sequence first = first_sequence(bytes);
+  return first.valid ? first.size : 0;
+}
+
 bool is_utf8(std::string_view bytes) { return valid_size(bytes) == bytes.size(); }
 
 std::string lossy_utf8(std::string_view bytes) {
