@@ -1,5 +1,6 @@
 #include "async/runtime.h"
 
+#include <boost/asio/defer.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -18,13 +19,28 @@ namespace asio = boost::asio;
 
 namespace {
 
+// Whether this thread has a task to run next.
+thread_local bool next_is_chosen = false;
+
 // Runs tasks as handlers of an io_context, which either many threads run or just one.
 class IoExecutor final : public detail::Executor {
  public:
-  explicit IoExecutor(asio::io_context& io) : io_(io) {}
+  IoExecutor(asio::io_context& io, bool has_threads) : io_(io), has_threads_(has_threads) {}
 
+  // One thread runs its tasks in the order in which they were woken. Of several threads, each keeps
+  // the first task that a handler wakes and runs it when the handler has ended, so that a question
+  // and its answer cost no switch of threads; the others are offered to all threads at once.
   void post(detail::TaskRef task) override {
-    asio::post(io_, [task = std::move(task)] { task.get()->run(); });
+    auto run = [task = std::move(task)] {
+      next_is_chosen = false;
+      task.get()->run();
+      next_is_chosen = false;
+    };
+    if (!has_threads_ || std::exchange(next_is_chosen, true)) {
+      asio::post(io_, std::move(run));
+    } else {
+      asio::defer(io_, std::move(run));
+    }
   }
   bool is_here() const override {
     auto owner = owner_.load(std::memory_order_relaxed);
@@ -36,6 +52,7 @@ class IoExecutor final : public detail::Executor {
 
  private:
   asio::io_context& io_;
+  const bool has_threads_;
   std::atomic<std::thread::id> owner_ = {};
 };
 
@@ -65,7 +82,7 @@ struct Runtime::Parts {
   asio::steady_timer alarm{io};
   detail::Timers timers{[this](Instant earliest) { set_alarm(earliest); }};
   std::optional<detail::TestClock> test_clock;
-  IoExecutor shared{io};
+  IoExecutor shared;
   std::mutex mutex;
   std::vector<std::unique_ptr<Local>> unused_locals;  // guarded by mutex
   std::optional<detail::BlockingPool> blocking{std::in_place};
@@ -75,7 +92,7 @@ struct Runtime::Parts {
   void run_on_test_clock(const detail::TaskCore& main);
 };
 
-Runtime::Parts::Parts(Options options) {
+Runtime::Parts::Parts(Options options) : shared(io, !options.test_clock) {
   shared.registry = std::make_shared<detail::TaskRegistry>();
   shared.timers = &timers;
   if (options.test_clock) {
@@ -101,8 +118,10 @@ void Runtime::Parts::set_alarm(Instant earliest) {
 
 void Runtime::Parts::run_on_test_clock(const detail::TaskCore& main) {
   while (!main.ended()) {
+    // Asked first: whatever the last function has woken is then found below.
+    bool blocked = blocking->busy();
     if (io.poll_one() > 0) continue;
-    if (blocking->busy()) {
+    if (blocked) {
       io.run_one_for(std::chrono::milliseconds(1));
     } else if (Instant next = timers.earliest(); next != never) {
       detail::TestClock::move_to(next);
@@ -132,7 +151,7 @@ void Runtime::set_wall_time(timing::WallTime time) {
 }
 
 // With the test clock the thread runs the shared tasks too, and there is one io_context for all.
-Runtime::Local::Local(Parts& parts) : executor(parts.test_clock ? parts.io : io) {
+Runtime::Local::Local(Parts& parts) : executor(parts.test_clock ? parts.io : io, false) {
   executor.registry = std::make_shared<detail::TaskRegistry>();
   executor.timers = &parts.timers;
 }
