@@ -13,9 +13,7 @@
 // Reports name functions and lines. Debian installs the symbolizer under a versioned name, which
 // the sanitizers do not look for.
 #define SYMBOLIZER "external_symbolizer_path=/usr/bin/llvm-symbolizer-19"
-extern "C" const char* __asan_default_options() {
-  return SYMBOLIZER ":detect_stack_use_after_return=0";
-}
+extern "C" const char* __asan_default_options() { return SYMBOLIZER; }
 extern "C" const char* __ubsan_default_options() { return SYMBOLIZER ":print_stacktrace=1"; }
 extern "C" const char* __tsan_default_options() { return SYMBOLIZER ":second_deadlock_stack=1"; }
 

@@ -24,24 +24,33 @@ class Type;
 
 using ReadError = json::Error;
 
-// ---- Declaring. In a struct; it stays an aggregate and gets an operator==. ----
+// ---- Declaring. In a struct; it stays an aggregate and gets an operator== and a to_debug(), by
+// which it can be logged. ----
 
-#define RECORD(T)                                                                    \
+#define RECORD(T)  \
+  RECORD_VALUE(T); \
+  void describe(::record::FieldList& record) const
+
+// In a struct that derives from std::variant and has `using variant::variant;`.
+#define UNION(T) RECORD_VALUE(T)
+
+#define RECORD_VALUE(T)                                                              \
   [[maybe_unused]] friend bool operator==(const T& left_side, const T& right_side) { \
     return ::record::equal(record_type(), &left_side, &right_side);                  \
   }                                                                                  \
-  void describe(::record::FieldList& record) const;                                  \
-  static const ::record::Type& record_type()
-
-// In a struct that derives from std::variant and has `using variant::variant;`.
-#define UNION(T)                                                                     \
-  [[maybe_unused]] friend bool operator==(const T& left_side, const T& right_side) { \
-    return ::record::equal(record_type(), &left_side, &right_side);                  \
+  [[maybe_unused]] friend std::string to_debug(const T& described) {                 \
+    return ::record::to_debug(record_type(), &described);                            \
   }                                                                                  \
   static const ::record::Type& record_type()
 
 // After an enumeration, in its namespace.
-#define ENUMERATION(T) const ::record::Enumeration& record_type(const T*)
+#define ENUMERATION(T)                                                                        \
+  const ::record::Enumeration& record_type(const T*);                                         \
+  [[maybe_unused]] inline std::string to_debug(T value) {                                     \
+    return ::record::to_debug(::record::as_type(record_type(static_cast<const T*>(nullptr))), \
+                              &value);                                                        \
+  }                                                                                           \
+  static_assert(true)
 
 const Type& as_type(const Enumeration& enumeration);
 std::string_view text_of(const Enumeration& type, std::int64_t value);

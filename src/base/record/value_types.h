@@ -5,6 +5,7 @@
 #include <concepts>
 
 #include "record/standard_types.h"
+#include "text/displayable.h"
 
 namespace record {
 
@@ -12,6 +13,12 @@ template <class T>
 concept WrittenAsText = requires(const T& value, std::string_view text) {
   { value.to_text() } -> std::convertible_to<std::string>;
   T::from_text(text).error();
+};
+
+// A secret has no text form, but files and messages must hold it.
+template <class T>
+concept SecretText = requires(const T& value) {
+  { value.reveal() } -> std::same_as<std::string_view>;
 };
 
 template <class T>
@@ -23,8 +30,8 @@ template <class T, class Result>
 bool accept(Reader& reader, const json::Node& node, T& value, Result result) {
   if constexpr (requires { result.error(); }) {
     if (!result) {
-      if constexpr (requires { result.error().to_text(); }) {
-        return reader.fail(result.error().to_text(), node.after);
+      if constexpr (text::Displayable<decltype(result.error())>) {
+        return reader.fail(std::string(text::of(result.error())), node.after);
       } else {
         return reader.fail(std::string(result.error()), node.after);
       }
@@ -67,6 +74,27 @@ class TextOf final : public Leaf<T> {
 };
 
 template <class T>
+class SecretTextOf final : public Leaf<T> {
+  using Leaf<T>::get;
+  bool read(Reader& reader, const json::Node& node, void* value) const override {
+    Hidden hidden(reader, true);
+    if (node.kind != json::Kind::string) return reader.wrong_type(node, "a string");
+    if constexpr (requires { T::from_text(node.text()); }) {
+      return accept(reader, node, get(value), T::from_text(node.text()));
+    } else {
+      get(value) = T(node.text());
+      return true;
+    }
+  }
+  void write(json::Writer& writer, const void* value) const override {
+    writer.string(get(value).reveal());
+  }
+  void debug(DebugText& text, const void* value) const override {
+    text.value(get(value).to_debug());
+  }
+};
+
+template <class T>
 class FormOf final : public Leaf<T> {
   using Other = std::remove_cvref_t<decltype(std::declval<const T&>().to_form())>;
   using Typed<T>::get;
@@ -96,6 +124,9 @@ class FormOf final : public Leaf<T> {
 
 template <WrittenAsText T>
 struct TypeOf<T> : Constant<TextOf<T>> {};
+
+template <SecretText T>
+struct TypeOf<T> : Constant<SecretTextOf<T>> {};
 
 template <WrittenAsForm T>
 struct TypeOf<T> : Constant<FormOf<T>> {};
