@@ -25,12 +25,16 @@
 #define LOG_WARN_TO(target, ...) EVENTS_LOG(warn, target, __VA_ARGS__)
 #define LOG_ERROR_TO(target, ...) EVENTS_LOG(error, target, __VA_ARGS__)
 
-#define EVENTS_LOG(level, target, ...)                                                         \
-  if (static constinit ::events::CallSite events_site(::events::Level::level, target, nullptr, \
-                                                      __FILE__, __LINE__);                     \
-      !events_site.enabled()) {                                                                \
-  } else                                                                                       \
-    ::events::detail::EventDraft(events_site, __VA_ARGS__)
+// The switch keeps an `else` that follows the line from belonging to the `if` inside.
+#define EVENTS_LOG(level, target, ...)                                                           \
+  switch (0)                                                                                     \
+  case 0:                                                                                        \
+  default:                                                                                       \
+    if (static constinit ::events::CallSite events_site(::events::Level::level, target, nullptr, \
+                                                        __FILE__, __LINE__);                     \
+        !events_site.enabled()) {                                                                \
+    } else                                                                                       \
+      ::events::detail::EventDraft(events_site, __VA_ARGS__)
 
 namespace events::detail {
 

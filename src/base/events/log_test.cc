@@ -32,7 +32,7 @@ struct Secret {
 };
 static_assert(!Loggable<Secret>);
 static_assert(!Loggable<const int*>);
-static_assert(!Loggable<std::vector<int>>);
+static_assert(!Loggable<std::vector<const int*>>);
 
 TEST(Log, WritesMessagesAndFields) {
   Capture log;
@@ -46,6 +46,8 @@ TEST(Log, WritesMessagesAndFields) {
   LOG_TRACE("").with("colour", Colour::red).with("unset", unset).with("set", std::optional(true));
   LOG_DEBUG("Slow").with("took", 1500ms).with("of", 20us).with("path", std::filesystem::path("/a"));
   LOG_DEBUG_TO("dex", "Read").with("bytes", std::vector(bytes, bytes + 3)).with("text", "1\n2");
+  if (unset) LOG_INFO("Not braced");
+  LOG_INFO("Lists").with("ports", std::vector{1, 2}).with("names", std::set<std::string>{"b", "a"});
   LOG_DEBUG("Lost").with("error", std::make_error_code(std::errc::timed_out)).with("n", -1);
 
   EXPECT_THAT(log.lines(),
@@ -56,6 +58,7 @@ TEST(Log, WritesMessagesAndFields) {
                           "TRACE events::log_test: colour=red set=true",
                           "DEBUG events::log_test: Slow took=1.5s of=20µs path=/a",
                           "DEBUG dex: Read bytes=[01 ab ff] text=1\\n2",
+                          R"(INFO events::log_test: Lists ports=[1, 2] names=["a", "b"])",
                           "DEBUG events::log_test: Lost error=Connection timed out n=-1"));
 }
 

@@ -1,5 +1,6 @@
 // What can be logged, as a field or in a message: numbers, truth values and texts as they are,
-// anything else by its text form, and secrets as REDACTED. A type without one does not compile.
+// lists by their elements, anything else by its text form, and secrets as REDACTED. A type without
+// one does not compile.
 
 #pragma once
 
@@ -9,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <utility>
 
 namespace events {
 
@@ -59,6 +61,16 @@ namespace detail {
 std::string duration_text(std::int64_t nanoseconds);                  // 1.5s
 std::string bytes_text(const std::uint8_t* bytes, std::size_t size);  // [0a 1b ff]
 
+// The text of a list: [1, 2], ["a", "b"].
+class ListText {
+ public:
+  void add(const Value& element);
+  std::string take() && { return std::move(text_) + "]"; }
+
+ private:
+  std::string text_ = "[";
+};
+
 // What a Value can be made of: one of its types, or a std::string for a text that did not exist.
 template <class T>
 auto logged(const T& value) {
@@ -97,6 +109,10 @@ auto logged(const T& value) {
     return value.message();  // std::error_code
   } else if constexpr (requires { std::string(value.native()); }) {
     return std::string_view(value.native());  // std::filesystem::path
+  } else if constexpr (requires { Value(logged(*value.begin())); }) {
+    ListText list;
+    for (const auto& element : value) list.add(logged(element));
+    return std::move(list).take();
   }
 }
 
