@@ -47,6 +47,11 @@ struct HandlerResult<H, void> {
   using Type = std::invoke_result_t<H>;
 };
 
+// Whether a handler takes what the future completes with.
+template <class H, class F>
+concept Handles = std::invocable<H, typename F::Output> ||
+                  (std::is_void_v<typename F::Output> && std::invocable<H>);
+
 template <Future F, class H>
 struct Arm {
   using Returned = typename HandlerResult<H, typename F::Output>::Type;
@@ -139,6 +144,7 @@ auto make_select(First first, Others... others) {
 }  // namespace detail
 
 template <class F, class H>
+  requires detail::Handles<H, decltype(as_future(std::declval<F>()))>
 auto on(F&& future, H handler) {
   using Pinned = decltype(as_future(std::forward<F>(future)));
   return detail::Arm<Pinned, H>{as_future(std::forward<F>(future)), std::move(handler)};

@@ -28,6 +28,10 @@ struct TaskFailure {
 
 namespace detail {
 
+// Whoever only waits for a task to end need not look at how it did.
+template <class T>
+inline constexpr bool may_fail<std::expected<T, TaskFailure>> = false;
+
 std::string describe_exception(const std::exception_ptr& thrown);
 
 template <class T>

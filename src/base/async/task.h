@@ -11,11 +11,14 @@
 //
 // Parameters are taken by value, since a reference may be gone after the first wait, and so may the
 // captures of a lambda. The compiler refuses references (but for a first parameter, which may be
-// the object of a member function) and lambdas that are not declared static.
+// the object of a member function), string views, and lambdas that are not declared static. A
+// callback that starts a task is a plain lambda that calls a coroutine: [this] { return refresh();
+// }
 
 #pragma once
 
 #include <coroutine>
+#include <expected>
 #include <optional>
 #include <source_location>
 #include <string_view>
@@ -32,6 +35,13 @@ class Task;
 
 namespace detail {
 
+// An outcome that may be a failure is not dropped unseen: the compiler warns. Where it does not
+// matter, write std::ignore = co_await ...
+template <class T>
+inline constexpr bool may_fail = false;
+template <class T, class E>
+inline constexpr bool may_fail<std::expected<T, E>> = true;
+
 // Awaits a future that is held in the frame, or one that the caller keeps.
 template <class F>
 struct AwaitFuture {
@@ -41,6 +51,11 @@ struct AwaitFuture {
   bool await_ready() noexcept { return chain.poll(future); }
   void await_suspend(std::coroutine_handle<>) noexcept { chain.wait_for(future); }
   decltype(auto) await_resume() { return future.take(); }
+  [[nodiscard]] auto await_resume()
+    requires may_fail<typename std::remove_reference_t<F>::Output>
+  {
+    return future.take();
+  }
 };
 
 template <class T>
@@ -53,6 +68,11 @@ struct AwaitTask {
     return caller.chain->enter(task.link(), caller);
   }
   T await_resume() { return std::move(task).result(); }
+  [[nodiscard]] T await_resume()
+    requires may_fail<T>
+  {
+    return std::move(task).result();
+  }
 };
 
 struct FinalAwait {
@@ -75,6 +95,8 @@ struct PromiseBase : Link {
     waits_at = place;
     return {std::move(task), *this};
   }
+  template <class T>
+  void await_transform(Task<T>&) = delete;  // a task runs once: co_await std::move(task)
   template <class F>
     requires Future<std::remove_reference_t<F>>
   AwaitFuture<F> await_transform(F&& future,
@@ -233,7 +255,8 @@ consteval bool may_come_first() {
 }
 template <class... Parameters>
 consteval bool outlive_first_wait() {
-  return (!std::is_reference_v<Parameters> && ...);
+  return ((!std::is_reference_v<Parameters> && !std::is_same_v<Parameters, std::string_view>) &&
+          ...);
 }
 
 }  // namespace detail
@@ -245,12 +268,14 @@ struct std::coroutine_traits<async::Task<T>> {
 };
 template <class T, class First, class... Others>
 struct std::coroutine_traits<async::Task<T>, First, Others...> {
+  using promise_type = async::detail::Promise<T>;
   static_assert(
-      !std::is_reference_v<First> || async::detail::may_come_first<First>(),
-      "a coroutine's reference parameter, and the captures of a lambda, may be gone after "
-      "its first wait; pass values, and declare a lambda static: [](int n) static -> Task<>");
+      async::detail::outlive_first_wait<First>() || async::detail::may_come_first<First>(),
+      "what a coroutine's reference or string_view parameter refers to, and the captures of a "
+      "lambda, may be gone after its first wait; pass values, and declare a lambda static: "
+      "[](int n) static -> Task<>");
   static_assert(
       async::detail::outlive_first_wait<Others...>(),
-      "a coroutine's reference parameter may be gone after its first wait; pass the value");
-  using promise_type = async::detail::Promise<T>;
+      "what a coroutine's reference or string_view parameter refers to may be gone after its "
+      "first wait; pass the value");
 };
