@@ -48,6 +48,10 @@ ASYNC_TEST_ON_THREADS(Child, TellsHowItEnded) {
   EXPECT_TRUE(child->signal(SIGKILL));  // too late
   EXPECT_EQ((co_await child->wait())->code(), 3);
 
+  child = Child::start({.program = "/bin/sh", .arguments = {"-c", "echo lost"}});
+  CO_ASSERT(child);
+  EXPECT_EQ(co_await child->output.read_to_end(100), "");  // there is no pipe
+
   child = Child::start(shell("read line"));
   CO_ASSERT(child);
   EXPECT_TRUE(child->signal(SIGTERM));
