@@ -214,7 +214,7 @@ ASYNC_TEST_ON_THREADS(Locks, KeepWritersAloneAcrossWaits) {
   }
   TaskSet<> set;
   for (auto& task : tasks) set.spawn("worker", std::move(task));
-  while (co_await set.next()) continue;
+  while (!set.empty()) co_await set.next();
   EXPECT_EQ(*co_await odd.lock(), 0);
   EXPECT_EQ((co_await value.read())->second, 800);
 }
@@ -249,16 +249,15 @@ ASYNC_TEST(TaskSet, ReportsEachTaskOnce) {
   set.remove(removed);
 
   auto bad = co_await set.next();
-  CO_ASSERT(bad && !bad->outcome);
-  EXPECT_EQ(bad->name + ": " + bad->outcome.error().text, "bad: negative");
-  auto slow = co_await set.next();
-  EXPECT_TRUE(slow && slow->outcome == 2);
-  EXPECT_FALSE(co_await set.next());
+  CO_ASSERT(!bad.outcome);
+  EXPECT_EQ(bad.name + ": " + bad.outcome.error().text, "bad: negative");
+  EXPECT_EQ((co_await set.next()).outcome, 2);
+  EXPECT_FALSE(co_await timeout(1s, set.next()));
 
   set.spawn("endless", end_after(1h, 0));
   set.abort_all();
   auto aborted = co_await set.next();
-  EXPECT_TRUE(aborted && aborted->outcome.error().aborted);
+  EXPECT_TRUE(aborted.outcome.error().aborted);
 }
 
 ASYNC_TEST(TaskMap, ReplacesTheTaskOfAKey) {
@@ -268,10 +267,10 @@ ASYNC_TEST(TaskMap, ReplacesTheTaskOfAKey) {
   map.spawn(2, "other", end_after(3s, 30));
   EXPECT_EQ(map.size(), 2u);
   auto first = co_await map.next();
-  EXPECT_TRUE(first && first->key == 1 && first->outcome == 20);
+  EXPECT_TRUE(first.key == 1 && first.outcome == 20);
   EXPECT_FALSE(map.contains(1));
   map.remove(2);
-  EXPECT_FALSE(co_await map.next());
+  EXPECT_TRUE(map.empty());
 }
 
 }  // namespace

@@ -90,17 +90,18 @@ class [[nodiscard]] TaskHandle {
   class [[nodiscard]] Wait {
    public:
     using Output = typename detail::SpawnedTask<T>::Outcome;
-    explicit Wait(detail::SpawnedTask<T>& task) : task_(task) {}
-    bool poll(Context& context) noexcept { return task_.wait_for_end(waiter_, context); }
-    Output take() { return task_.take_outcome(); }
+    explicit Wait(detail::SpawnedTask<T>* task) : task_(task) {}
+    bool poll(Context& context) noexcept { return task_ && task_->wait_for_end(waiter_, context); }
+    Output take() { return task_->take_outcome(); }
 
    private:
-    detail::SpawnedTask<T>& task_;
+    detail::SpawnedTask<T>* task_;
     Waiter waiter_;
   };
 
-  // Completes when the task has ended. The result can be taken once.
-  Wait wait() { return Wait(*task_); }
+  // Completes when the task has ended, never if there is none. The result can be taken once: a loop
+  // that waits for a task among other things drops the handle then.
+  Wait wait() { return Wait(task_); }
   // Asks the task to end at its next wait; wait() then tells when it has.
   void abort() { task_->abort(); }
   // Lets the task run until it ends by itself or the runtime stops.

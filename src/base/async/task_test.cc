@@ -71,6 +71,9 @@ ASYNC_TEST(Task, PassesResultsAndFailuresToWhoeverWaits) {
   aborted.abort();
   auto outcome = co_await aborted.wait();
   EXPECT_TRUE(!outcome && outcome.error().aborted);
+
+  TaskHandle<> none;
+  EXPECT_FALSE(co_await timeout(1s, none.wait()));
 }
 
 TEST(Task, BlockOnThrowsWhatTheTaskThrows) {
