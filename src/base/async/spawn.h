@@ -130,6 +130,9 @@ TaskHandle<T> spawn_on(Executor& executor, std::string name, Task<T> task,
   spawned->start();
   return TaskHandle<T>(spawned);
 }
+// Compiled once, as nearly every source file starts such tasks.
+TaskHandle<> spawn_on(Executor& executor, std::string name, Task<> task,
+                      std::shared_ptr<TaskListener> listener = nullptr);
 }  // namespace detail
 
 // Starts a task that may run on any thread of the runtime.
