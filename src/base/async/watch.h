@@ -132,7 +132,7 @@ class WatchSender {
   explicit WatchSender(T initial)
       : shared_(std::make_shared<detail::Watched<T>>(std::move(initial))) {}
   WatchSender(WatchSender&&) noexcept = default;
-  WatchSender& operator=(WatchSender&& other) noexcept {
+  WatchSender& operator=(WatchSender other) noexcept {
     std::swap(shared_, other.shared_);
     return *this;
   }
