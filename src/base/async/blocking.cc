@@ -23,7 +23,7 @@ bool BlockingJob::poll(Waiter& waiter, Context& context) noexcept {
 
 void BlockingJob::run() noexcept {
   if (abandoned_.load(std::memory_order_relaxed)) return;
-  auto of_thread = std::exchange(inherited_values(), inherited_);
+  auto of_thread = std::exchange(inherited_values(), std::move(inherited_));
   try {
     call();
   } catch (...) {

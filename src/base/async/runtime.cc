@@ -157,6 +157,7 @@ Runtime::Local::Local(Parts& parts) : executor(parts.test_clock ? parts.io : io,
 }
 
 Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
+  if (detail::Chain::current()) throw std::logic_error("block_on would hold up the calling task");
   {
     std::lock_guard lock(parts_.mutex);
     if (!parts_.unused_locals.empty()) {

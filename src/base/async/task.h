@@ -32,8 +32,7 @@ class Task;
 
 namespace detail {
 
-// Awaits a future that is held in the frame, or one that the caller keeps.
-template <class F>
+template <Future F>
 struct AwaitFuture {
   F future;
   Chain& chain;
@@ -77,10 +76,11 @@ struct PromiseBase : Link {
   }
   template <class F>
     requires Future<std::remove_reference_t<F>>
-  AwaitFuture<F> await_transform(F&& future,
-                                 std::source_location place = std::source_location::current()) {
+  auto await_transform(F&& future, std::source_location place = std::source_location::current()) {
+    using Held = std::conditional_t<std::is_lvalue_reference_v<F>,
+                                    BorrowedFuture<std::remove_reference_t<F>>, F>;
     waits_at = place;
-    return {std::forward<F>(future), *chain};
+    return AwaitFuture<Held>{Held(std::forward<F>(future)), *chain};
   }
 };
 
@@ -108,7 +108,7 @@ class [[nodiscard]] Task {
   using promise_type = detail::Promise<T>;
 
   Task(Task&& other) noexcept : frame_(std::exchange(other.frame_, {})) {}
-  Task& operator=(Task&& other) noexcept {
+  Task& operator=(Task other) noexcept {
     std::swap(frame_, other.frame_);
     return *this;
   }
@@ -164,19 +164,6 @@ class PinnedTask {
  private:
   detail::Chain chain_;  // outlives the frames
   Task<T> task_;
-};
-
-// A future that its owner keeps, polled in place.
-template <Future F>
-class BorrowedFuture {
- public:
-  using Output = typename F::Output;
-  explicit BorrowedFuture(F& future) : future_(future) {}
-  bool poll(Context& context) noexcept { return future_.poll(context); }
-  Output take() { return future_.take(); }
-
- private:
-  F& future_;
 };
 
 // One that may be absent, and then never completes.

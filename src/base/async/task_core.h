@@ -53,8 +53,8 @@ class TaskCore {
 
   // Destroys the task's coroutines now, or, when it is running, as soon as it next waits.
   void abort() noexcept;
-  // The same, and returns when they are gone: nothing they refer to is used afterwards. A task that
-  // aborts itself goes on to its next wait.
+  // The same, and returns when they are gone: nothing they refer to is used afterwards. Returns at
+  // once when this thread is running or destroying them.
   void abort_and_wait() noexcept;
 
   bool ended() const noexcept { return state_.load(std::memory_order_acquire) & ended_bit; }
@@ -92,6 +92,8 @@ class TaskCore {
     forgotten_bit = 16,
   };
 
+  class OnThisThread;
+  bool is_on_this_thread() const noexcept;
   bool claim(std::uint32_t required) noexcept;
   void unclaim(bool returned) noexcept;
 
@@ -103,6 +105,7 @@ class TaskCore {
   std::shared_ptr<TaskRegistry> registry_;
   std::mutex mutex_;
   WaitList waiting_for_end_{mutex_};
+  TaskCore* outer_ = nullptr;  // the task below this one on the stack of its thread
 
   friend class TaskRegistry;
   TaskCore* previous_ = nullptr;
@@ -124,8 +127,5 @@ class TaskRegistry {
   TaskCore* first_ = nullptr;
   TaskCore* last_ = nullptr;
 };
-
-// The task that this thread is running, if any.
-TaskCore* current_task();
 
 }  // namespace async::detail
