@@ -4,7 +4,7 @@
 //
 // The function runs on a pool of its own. It cannot be interrupted: when the waiting task is
 // aborted, a function that has begun runs to its end, so it captures values, never references to
-// what the task owns.
+// what the task owns. It cannot start tasks.
 
 #pragma once
 

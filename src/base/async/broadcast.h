@@ -23,7 +23,7 @@ struct BroadcastGap {
 namespace detail {
 template <class T>
 struct Broadcast {
-  explicit Broadcast(std::size_t limit) : capacity(limit) {}
+  explicit Broadcast(std::size_t limit) : capacity(limit) { assert(limit > 0); }
   const std::size_t capacity;
   std::mutex mutex;
   std::deque<T> recent;

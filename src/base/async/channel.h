@@ -272,6 +272,7 @@ struct UnboundedChannel {
 // A channel that holds up to `capacity` values.
 template <class T>
 Channel<T> channel(std::size_t capacity) {
+  assert(capacity > 0);
   auto shared = std::make_shared<detail::Channel<T>>(capacity);
   return {Sender<T>(shared), Receiver<T>(shared)};
 }

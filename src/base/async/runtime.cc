@@ -1,5 +1,6 @@
 #include "async/runtime.h"
 
+#include <algorithm>
 #include <boost/asio/defer.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
@@ -99,7 +100,8 @@ Runtime::Parts::Parts(Options options) : shared(io, !options.test_clock) {
     test_clock.emplace();
     return;
   }
-  unsigned count = options.threads ? options.threads : std::thread::hardware_concurrency();
+  unsigned cores = std::max(1u, std::thread::hardware_concurrency());  // 0: unknown
+  unsigned count = options.threads ? options.threads : cores;
   for (unsigned i = 0; i < count; ++i) {
     threads.emplace_back([this] {
       runtime_of_thread = this;

@@ -144,6 +144,8 @@ inline Task<void> detail::Promise<void>::get_return_object() { return Task<void>
 //
 //   PinnedTask connecting(connect(host));
 //   while (...) co_await select(on(connecting, ...), on(commands.receive(), ...));
+//
+// It completes once, and must not be asked again.
 template <class T>
 class PinnedTask {
  public:
