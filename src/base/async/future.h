@@ -6,8 +6,8 @@
 // task that was aborted) has taken nothing from anybody: its destructor withdraws the Waiter.
 //
 // Futures may be moved until they are polled for the first time, never after. From then on they
-// belong to the task that polled them: while it lives, no other may poll or drop them. They may
-// outlive it.
+// belong to the task that polled them: no other may poll them, nor drop them while it lives. They
+// may outlive it. They complete once, and are not polled again when the outcome has been taken.
 
 #pragma once
 

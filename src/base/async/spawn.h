@@ -62,7 +62,7 @@ class SpawnedTask final : public TaskCore {
     }
     task_.reset();
   }
-  void drop_result() noexcept override { outcome_.reset(); }
+  void destroy_result() noexcept override { outcome_.reset(); }
 
   std::optional<PinnedTask<T>> task_;
   std::optional<Outcome> outcome_;

@@ -145,7 +145,8 @@ inline Task<void> detail::Promise<void>::get_return_object() { return Task<void>
 //   PinnedTask connecting(connect(host));
 //   while (...) co_await select(on(connecting, ...), on(commands.receive(), ...));
 //
-// It completes once, and must not be asked again.
+// Between the selects it stands still, with the locks that it holds: a handler that waits for one
+// of them waits for ever.
 template <class T>
 class PinnedTask {
  public:

@@ -27,6 +27,8 @@ class TaskCore::OnThisThread {
   TaskCore& task_;
 };
 
+Executor* current_executor() { return innermost_task ? &innermost_task->executor() : nullptr; }
+
 bool TaskCore::is_on_this_thread() const noexcept {
   auto* task = innermost_task;
   while (task && task != this) task = task->outer_;
@@ -123,6 +125,11 @@ void TaskCore::abort_and_wait() noexcept {
 
 void TaskCore::forget_result() noexcept {
   if (state_.fetch_or(forgotten_bit, std::memory_order_acq_rel) & ended_bit) drop_result();
+}
+
+void TaskCore::drop_result() noexcept {
+  OnThisThread here(*this);
+  destroy_result();
 }
 
 bool TaskCore::wait_for_end(Waiter& waiter, Context& context) noexcept {

@@ -81,7 +81,7 @@ class TaskCore {
   virtual bool poll(Context& context) noexcept = 0;
   // Keeps the outcome, or that there is none, and destroys the coroutines.
   virtual void finish(bool returned) noexcept = 0;
-  virtual void drop_result() noexcept = 0;
+  virtual void destroy_result() noexcept = 0;
 
  private:
   enum Bits : std::uint32_t {
@@ -94,6 +94,7 @@ class TaskCore {
 
   class OnThisThread;
   bool is_on_this_thread() const noexcept;
+  void drop_result() noexcept;
   bool claim(std::uint32_t required) noexcept;
   void unclaim(bool returned) noexcept;
 
@@ -127,5 +128,8 @@ class TaskRegistry {
   TaskCore* first_ = nullptr;
   TaskCore* last_ = nullptr;
 };
+
+// The executor of the task that this thread runs or destroys, or null.
+Executor* current_executor();
 
 }  // namespace async::detail

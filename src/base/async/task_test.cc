@@ -133,6 +133,26 @@ class SelfOwned {
   TaskHandle<> task_;
 };
 
+Task<void> hold(std::shared_ptr<void>) { co_await sleep(1h); }
+
+// What a task holds may start others as it goes, also when a plain thread destroys it.
+TEST(Task, MayStartOthersAsItIsDestroyed) {
+  std::string destroyed;
+  {
+    Runtime runtime({.threads = 2});
+    std::shared_ptr<void> starts(nullptr, [&](void*) {
+      spawn("cleanup", hold(std::make_shared<Trace>(&destroyed, 'c'))).detach();
+    });
+    auto start = [](Task<void> task) static -> Task<TaskHandle<>> {
+      co_return spawn("holder", std::move(task));
+    };
+    auto holder = runtime.block_on(start(hold(std::move(starts))));
+    holder = {};
+    EXPECT_EQ(destroyed, "");
+  }
+  EXPECT_EQ(destroyed, "c");
+}
+
 TEST(Task, MayOwnItself) {
   std::weak_ptr<SelfOwned> aborted;
   {
