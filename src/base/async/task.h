@@ -43,7 +43,7 @@ template <class T, class E>
 inline constexpr bool may_fail<std::expected<T, E>> = true;
 
 // Awaits a future that is held in the frame, or one that the caller keeps.
-template <class F>
+template <Future F>
 struct AwaitFuture {
   F future;
   Chain& chain;
@@ -99,10 +99,11 @@ struct PromiseBase : Link {
   void await_transform(Task<T>&) = delete;  // a task runs once: co_await std::move(task)
   template <class F>
     requires Future<std::remove_reference_t<F>>
-  AwaitFuture<F> await_transform(F&& future,
-                                 std::source_location place = std::source_location::current()) {
+  auto await_transform(F&& future, std::source_location place = std::source_location::current()) {
+    using Held = std::conditional_t<std::is_lvalue_reference_v<F>,
+                                    BorrowedFuture<std::remove_reference_t<F>>, F>;
     waits_at = place;
-    return {std::forward<F>(future), *chain};
+    return AwaitFuture<Held>{Held(std::forward<F>(future)), *chain};
   }
 };
 
@@ -130,7 +131,7 @@ class [[nodiscard]] Task {
   using promise_type = detail::Promise<T>;
 
   Task(Task&& other) noexcept : frame_(std::exchange(other.frame_, {})) {}
-  Task& operator=(Task&& other) noexcept {
+  Task& operator=(Task other) noexcept {
     std::swap(frame_, other.frame_);
     return *this;
   }
@@ -166,6 +167,9 @@ inline Task<void> detail::Promise<void>::get_return_object() { return Task<void>
 //
 //   PinnedTask connecting(connect(host));
 //   while (...) co_await select(on(connecting, ...), on(commands.receive(), ...));
+//
+// Between the selects it stands still, with the locks that it holds: a handler that waits for one
+// of them waits for ever.
 template <class T>
 class PinnedTask {
  public:
@@ -186,19 +190,6 @@ class PinnedTask {
  private:
   detail::Chain chain_;  // outlives the frames
   Task<T> task_;
-};
-
-// A future that its owner keeps, polled in place.
-template <Future F>
-class BorrowedFuture {
- public:
-  using Output = typename F::Output;
-  explicit BorrowedFuture(F& future) : future_(future) {}
-  bool poll(Context& context) noexcept { return future_.poll(context); }
-  Output take() { return future_.take(); }
-
- private:
-  F& future_;
 };
 
 // One that may be absent, and then never completes.

@@ -32,7 +32,7 @@ class EndedTasks final : public TaskListener {
 
 }  // namespace detail
 
-// Used by one task at a time.
+// Used by one task at a time. Tasks that have ended stay in the set until next() reports them.
 template <class T = void>
 class TaskSet {
  public:
@@ -59,6 +59,10 @@ class TaskSet {
    public:
     using Output = Ended;
     explicit Next(TaskSet& set) : set_(set) {}
+    Next(Next&&) noexcept = default;
+    ~Next() {
+      if (ended_) set_.ended_->on_task_ended(*ended_);  // for the next one
+    }
     bool poll(Context& context) noexcept {
       if (waiter_.waiting()) return false;
       do {
@@ -68,8 +72,9 @@ class TaskSet {
       return true;
     }
     Ended take() {
-      auto task = std::move(set_.tasks_.extract(*ended_).mapped());
-      return {*ended_, task.name(), task.wait().take()};
+      auto id = *std::exchange(ended_, std::nullopt);
+      auto task = std::move(set_.tasks_.extract(id).mapped());
+      return {id, task.name(), task.wait().take()};
     }
 
    private:
