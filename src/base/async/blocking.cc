@@ -1,6 +1,7 @@
 #include "async/blocking.h"
 
 #include <chrono>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -23,7 +24,7 @@ bool BlockingJob::poll(Waiter& waiter, Context& context) noexcept {
 
 void BlockingJob::run() noexcept {
   if (abandoned_.load(std::memory_order_relaxed)) return;
-  auto of_thread = std::exchange(inherited_values(), inherited_);
+  auto of_thread = std::exchange(inherited_values(), std::move(inherited_));
   try {
     call();
   } catch (...) {
@@ -42,8 +43,12 @@ void BlockingPool::submit(std::shared_ptr<BlockingJob> job) {
     changed_.notify_one();
     return;
   }
-  ++threads_;
-  std::thread([this] { work(); }).detach();
+  try {
+    std::thread([this] { work(); }).detach();
+    ++threads_;
+  } catch (const std::system_error&) {
+    if (threads_ == 0) throw;  // else one of them will come to it
+  }
 }
 
 void BlockingPool::work() {

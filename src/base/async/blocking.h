@@ -4,7 +4,7 @@
 //
 // The function runs on a pool of its own. It cannot be interrupted: when the waiting task is
 // aborted, a function that has begun runs to its end, so it captures values, never references to
-// what the task owns.
+// what the task owns. It cannot start tasks.
 
 #pragma once
 
@@ -36,7 +36,7 @@ class BlockingJob : public std::enable_shared_from_this<BlockingJob> {
   std::exception_ptr thrown_;
 
  private:
-  const InheritedValue::List inherited_ = inherited_values();
+  InheritedValue::List inherited_ = inherited_values();
   std::mutex mutex_;
   WaitList waiting_{mutex_};
   bool started_ = false;
@@ -64,10 +64,11 @@ class [[nodiscard]] Blocking {
   struct Job final : detail::BlockingJob {
     explicit Job(F held) : function(std::move(held)) {}
     void call() override {
+      F called = std::move(function);  // what it captured goes before the task is told
       if constexpr (std::is_void_v<Output>) {
-        function();
+        called();
       } else {
-        result.emplace(function());
+        result.emplace(called());
       }
     }
     Output take() {

@@ -8,6 +8,7 @@
 #include <deque>
 #include <expected>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "async/future.h"
@@ -22,7 +23,7 @@ struct BroadcastGap {
 namespace detail {
 template <class T>
 struct Broadcast {
-  explicit Broadcast(std::size_t limit) : capacity(limit) {}
+  explicit Broadcast(std::size_t limit) : capacity(limit) { assert(limit > 0); }
   const std::size_t capacity;
   std::mutex mutex;
   std::deque<T> recent;
@@ -90,8 +91,12 @@ class BroadcastSender {
   }
 
   void send(T value) const {
+    std::optional<T> oldest;  // destroyed without the lock
     std::lock_guard lock(shared_->mutex);
-    if (shared_->recent.size() == shared_->capacity) shared_->recent.pop_front();
+    if (shared_->recent.size() == shared_->capacity) {
+      oldest.emplace(std::move(shared_->recent.front()));
+      shared_->recent.pop_front();
+    }
     shared_->recent.push_back(std::move(value));
     ++shared_->sent;
     shared_->receiving.wake_all();

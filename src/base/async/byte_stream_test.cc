@@ -27,7 +27,7 @@ std::string numbers(int count) {
 
 Task<> write_in_pieces(std::unique_ptr<ByteStream> stream, std::string text) {
   for (std::size_t at = 0, size = 1; at < text.size(); at += size, size = at * 7 % 1000 + 1) {
-    co_await stream->write_all(std::string_view(text).substr(at, size));
+    EXPECT_TRUE(co_await stream->write_all(std::string_view(text).substr(at, size)));
     co_await sleep(1us);
   }
 }

@@ -9,6 +9,7 @@ struct CancellationToken::Node {
   bool cancelled = false;
   WaitList waiting{mutex};
   std::vector<std::weak_ptr<Node>> children;
+  std::shared_ptr<Node> parent;  // kept, as only it can reach this one
 
   static void cancel(Node& node) {
     std::vector<std::weak_ptr<Node>> children;
@@ -46,6 +47,7 @@ CancellationToken CancellationToken::child() const {
     std::erase_if(children, [](const auto& old) { return old.expired(); });
   }
   children.push_back(child.node_);
+  child.node_->parent = node_;
   return child;
 }
 

@@ -2,6 +2,8 @@
 
 #include <string_view>
 
+#include "async/task_core.h"
+
 namespace async {
 
 namespace detail {
@@ -28,21 +30,41 @@ Chain* Chain::current() { return running_chain; }
 Chain::Chain() : inherited(inherited_values()) {}
 
 Chain::~Chain() {
-  if (!outer_) return;
-  Chain** place = &outer_->first_inner_;
-  while (*place != this) place = &(*place)->next_sibling_;
-  *place = next_sibling_;
+  move_into(nullptr);
+  // A task that somebody keeps outlives the chains in which it was polled.
+  for (auto* inner = first_inner_; inner; inner = inner->next_sibling_) inner->outer_ = nullptr;
+}
+
+void Chain::move_into(Chain* outer) noexcept {
+  if (outer == outer_) return;
+  if (outer_) {
+    *place_ = next_sibling_;
+    if (next_sibling_) next_sibling_->place_ = place_;
+  }
+  outer_ = outer;
+  if (outer_) {
+    place_ = &outer_->first_inner_;
+    next_sibling_ = std::exchange(*place_, this);
+    if (next_sibling_) next_sibling_->place_ = &next_sibling_;
+  }
 }
 
 void Chain::begin(Link& outermost) {
   outermost.chain = this;
   innermost_ = &outermost;
-  if ((outer_ = running_chain)) next_sibling_ = std::exchange(outer_->first_inner_, this);
+}
+
+bool Chain::exhausted() noexcept {
+  if (--outcomes_left_ > 0) return false;
+  context_->task().wake();
+  return true;
 }
 
 bool Chain::run(Context& context) noexcept {
   context_ = &context;
+  outcomes_left_ = 128;
   Chain* outer = std::exchange(running_chain, this);
+  move_into(outer);
   const InheritedValue* known = outer ? outer->inherited.get() : nullptr;
   resume(inherited.get(), known);
   if (!future_ || poll_(future_, context)) {

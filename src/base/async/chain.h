@@ -40,7 +40,7 @@ class Chain {
   // The running coroutine awaits a future: asks it at once, and if need be before each later run.
   template <Future F>
   bool poll(F& future) noexcept {
-    return !context_->exhausted() && future.poll(*context_);
+    return !exhausted() && future.poll(*context_);
   }
   template <Future F>
   void wait_for(F& future) noexcept {
@@ -59,15 +59,23 @@ class Chain {
   static Chain* current();
 
  private:
+  // A task that never has to wait would keep its thread for ever. After some hundred outcomes in
+  // one run, a chain makes it queue up behind the others. Each chain counts its own: a select must
+  // not take an arm that is ready for one that waits.
+  bool exhausted() noexcept;
+  void move_into(Chain* outer) noexcept;
+
   Context* context_ = nullptr;  // while it runs
-  Link* innermost_ = nullptr;   // null before the start and after the end
-  void* future_ = nullptr;      // what the innermost waits for; null when it can go on
+  int outcomes_left_ = 0;
+  Link* innermost_ = nullptr;  // null before the start and after the end
+  void* future_ = nullptr;     // what the innermost waits for; null when it can go on
   bool (*poll_)(void*, Context&) noexcept = nullptr;
 
-  // The chains that run inside a wait of this one.
+  // The chains that were last run inside a wait of this one.
+  Chain* first_inner_ = nullptr;
   Chain* outer_ = nullptr;
   Chain* next_sibling_ = nullptr;
-  Chain* first_inner_ = nullptr;
+  Chain** place_ = nullptr;  // what points to this one, when there is an outer chain
 };
 
 }  // namespace async::detail

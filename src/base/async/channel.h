@@ -66,6 +66,7 @@ struct Channel {
     slots.close();
     std::lock_guard lock(mutex);
     closed = true;
+    receiving.wake_all();
     awaiting_close.wake_all();
   }
 };
@@ -127,6 +128,12 @@ class [[nodiscard]] Slot {
  public:
   Slot(std::shared_ptr<detail::Channel<T>> channel, Semaphore::Permit permit)
       : channel_(std::move(channel)), permit_(std::move(permit)) {}
+  Slot(Slot&&) noexcept = default;
+  Slot& operator=(Slot other) noexcept {
+    std::swap(channel_, other.channel_);
+    std::swap(permit_, other.permit_);
+    return *this;
+  }
 
   bool send(T value) && {
     if (!channel_->push(std::move(value))) return false;
@@ -206,7 +213,7 @@ class Receiver {
  public:
   explicit Receiver(std::shared_ptr<detail::Channel<T>> channel) : channel_(std::move(channel)) {}
   Receiver(Receiver&&) noexcept = default;
-  Receiver& operator=(Receiver&& other) noexcept {
+  Receiver& operator=(Receiver other) noexcept {
     std::swap(channel_, other.channel_);
     return *this;
   }
@@ -265,6 +272,7 @@ struct UnboundedChannel {
 // A channel that holds up to `capacity` values.
 template <class T>
 Channel<T> channel(std::size_t capacity) {
+  assert(capacity > 0);
   auto shared = std::make_shared<detail::Channel<T>>(capacity);
   return {Sender<T>(shared), Receiver<T>(shared)};
 }

@@ -76,6 +76,20 @@ ASYNC_TEST(Channel, EndsWithEitherSide) {
   EXPECT_EQ(co_await receiver.receive(), std::nullopt);
 }
 
+ASYNC_TEST(Channel, TellsWhoeverWaitsWhenTheReceiverClosesOrIsReplaced) {
+  auto [sender, receiver] = channel<int>(1);
+  auto receiving = receiver.receive();
+  EXPECT_FALSE(co_await timeout(1s, receiving));
+  receiver.close();
+  EXPECT_TRUE(co_await timeout(1s, receiving));
+
+  auto old = channel<int>(1);
+  auto next = channel<int>(1);
+  old.receiver = std::move(next.receiver);
+  EXPECT_TRUE(old.sender.is_closed());
+  EXPECT_FALSE(next.sender.is_closed());
+}
+
 ASYNC_TEST(Oneshot, TellsEachSideWhenTheOtherHasGone) {
   auto answered = oneshot<int>();
   EXPECT_TRUE(answered.sender.send(5));
@@ -138,6 +152,18 @@ ASYNC_TEST(Broadcast, TellsASlowReceiverWhatItMissed) {
   EXPECT_EQ((co_await slow.receive()).error().missed, 0u);
 }
 
+// What is too old for a broadcast may use it as it goes.
+ASYNC_TEST(Broadcast, DestroysOldValuesWithoutItsLock) {
+  struct Subscriber {
+    BroadcastSender<std::shared_ptr<Subscriber>>* channel;
+    ~Subscriber() { (void)channel->subscribe(); }
+  };
+  BroadcastSender<std::shared_ptr<Subscriber>> sender(1);
+  sender.send(std::make_shared<Subscriber>(&sender));
+  sender.send(nullptr);
+  co_return;
+}
+
 // A signal or permit that reaches a waiter which is dropped before it runs belongs to the next.
 ASYNC_TEST(Notify, PassesOnWhatALostWaiterWasGiven) {
   Notify notify;
@@ -190,6 +216,19 @@ ASYNC_TEST(Semaphore, ServesInOrderAndEndsWaitsWhenClosed) {
   EXPECT_EQ(order, "abc-");
 }
 
+ASYNC_TEST(Locks, LetReadersInWhenAWriterGivesUp) {
+  RwLock<int> value(7);
+  auto first = co_await value.read();
+  auto write = [](RwLock<int>* shared) static -> Task<bool> {
+    co_return (co_await timeout(2s, shared->write())).has_value();
+  };
+  auto writer = spawn("writer", write(&value));
+  co_await sleep(1s);
+  EXPECT_FALSE(co_await timeout(500ms, value.read()));
+  EXPECT_TRUE(co_await timeout(5s, value.read()));
+  EXPECT_EQ(co_await writer.wait(), false);
+}
+
 ASYNC_TEST_ON_THREADS(Locks, KeepWritersAloneAcrossWaits) {
   RwLock<std::pair<int, int>> value(0, 0);
   Mutex<int> odd;
@@ -214,7 +253,7 @@ ASYNC_TEST_ON_THREADS(Locks, KeepWritersAloneAcrossWaits) {
   }
   TaskSet<> set;
   for (auto& task : tasks) set.spawn("worker", std::move(task));
-  while (co_await set.next()) continue;
+  while (!set.empty()) co_await set.next();
   EXPECT_EQ(*co_await odd.lock(), 0);
   EXPECT_EQ((co_await value.read())->second, 800);
 }
@@ -234,6 +273,14 @@ ASYNC_TEST(CancellationToken, ReachesItsChildrenButNotItsParent) {
   EXPECT_TRUE(parent.child().is_cancelled());
 }
 
+ASYNC_TEST(CancellationToken, ReachesGrandchildrenWhoseParentHasGone) {
+  CancellationToken first;
+  auto third = first.child().child();
+  first.cancel();
+  EXPECT_TRUE(third.is_cancelled());
+  co_return;
+}
+
 Task<int> end_after(Duration delay, int value) {
   co_await sleep(delay);
   if (value < 0) throw std::runtime_error("negative");
@@ -249,16 +296,21 @@ ASYNC_TEST(TaskSet, ReportsEachTaskOnce) {
   set.remove(removed);
 
   auto bad = co_await set.next();
-  CO_ASSERT(bad && !bad->outcome);
-  EXPECT_EQ(bad->name + ": " + bad->outcome.error().text, "bad: negative");
-  auto slow = co_await set.next();
-  EXPECT_TRUE(slow && slow->outcome == 2);
-  EXPECT_FALSE(co_await set.next());
+  CO_ASSERT(!bad.outcome);
+  EXPECT_EQ(bad.name + ": " + bad.outcome.error().text, "bad: negative");
+  EXPECT_EQ((co_await set.next()).outcome, 2);
+  EXPECT_FALSE(co_await timeout(1s, set.next()));
+
+  // A report that was on its way when the wait was dropped comes again.
+  set.spawn("kept", end_after(1s, 3));
+  EXPECT_FALSE(co_await timeout(2s, join(set.next(), sleep(1h))));
+  auto kept = co_await timeout(1s, set.next());
+  EXPECT_TRUE(kept && kept->outcome == 3);
 
   set.spawn("endless", end_after(1h, 0));
   set.abort_all();
   auto aborted = co_await set.next();
-  EXPECT_TRUE(aborted && aborted->outcome.error().aborted);
+  EXPECT_TRUE(aborted.outcome.error().aborted);
 }
 
 ASYNC_TEST(TaskMap, ReplacesTheTaskOfAKey) {
@@ -268,10 +320,10 @@ ASYNC_TEST(TaskMap, ReplacesTheTaskOfAKey) {
   map.spawn(2, "other", end_after(3s, 30));
   EXPECT_EQ(map.size(), 2u);
   auto first = co_await map.next();
-  EXPECT_TRUE(first && first->key == 1 && first->outcome == 20);
+  EXPECT_TRUE(first.key == 1 && first.outcome == 20);
   EXPECT_FALSE(map.contains(1));
   map.remove(2);
-  EXPECT_FALSE(co_await map.next());
+  EXPECT_TRUE(map.empty());
 }
 
 }  // namespace

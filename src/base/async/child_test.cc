@@ -23,7 +23,7 @@ ASYNC_TEST_ON_THREADS(Child, ReadsAndWritesWithoutRunningFull) {
   auto child = Child::start(shell("tee /dev/stderr; echo $GREETING"));
   CO_ASSERT(child);
   std::string text(1'000'000, 'x');
-  auto write = [](PipeWriter input, std::string_view all) static -> Task<> {
+  auto write = [](PipeWriter input, std::string all) static -> Task<> {
     EXPECT_TRUE(co_await input.write_all(all));
     EXPECT_TRUE(co_await input.shutdown());
   };
@@ -39,7 +39,7 @@ ASYNC_TEST_ON_THREADS(Child, TellsHowItEnded) {
   auto child = Child::start(shell("read line; exit 3"));
   CO_ASSERT(child);
   EXPECT_FALSE(co_await timeout(50ms, child->wait()));
-  co_await child->input.write_all("go on\n");
+  EXPECT_TRUE(co_await child->input.write_all("go on\n"));
   for (int i = 0; i < 2; ++i) {
     auto status = co_await child->wait();
     EXPECT_EQ(status->raw, 0x300);
@@ -47,6 +47,10 @@ ASYNC_TEST_ON_THREADS(Child, TellsHowItEnded) {
   }
   EXPECT_TRUE(child->signal(SIGKILL));  // too late
   EXPECT_EQ((co_await child->wait())->code(), 3);
+
+  child = Child::start({.program = "/bin/sh", .arguments = {"-c", "echo lost"}});
+  CO_ASSERT(child);
+  EXPECT_EQ(co_await child->output.read_to_end(100), "");  // there is no pipe
 
   child = Child::start(shell("read line"));
   CO_ASSERT(child);

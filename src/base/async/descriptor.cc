@@ -67,18 +67,10 @@ std::error_code Descriptor::Readiness::watch(int descriptor, Side& side) {
   return {};
 }
 
-// Tasks are woken without the lock, since the last reference to one may go with it, and with that
-// anything that the task left behind.
 void Descriptor::Readiness::on_event(Side& side) {
-  std::unique_lock lock(mutex);
+  std::lock_guard lock(mutex);
   side.watched.store(false, std::memory_order_relaxed);
-  while (!side.watched.load(std::memory_order_relaxed) && !side.waiting.empty()) {
-    auto task = side.waiting.pop();
-    lock.unlock();
-    task.wake();
-    task = {};
-    lock.lock();
-  }
+  side.waiting.wake_all();
 }
 
 Descriptor::Descriptor(platform::Descriptor opened)

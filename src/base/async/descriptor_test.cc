@@ -29,7 +29,7 @@ ASYNC_TEST(Descriptor, LeavesSharedOnesBlocking) {
   PipeWriter writer(Descriptor::shared(pipe->writer.get()));
   std::string text(200'000, 'x');
   pipe->writer = {};
-  auto write = [](PipeWriter to, std::string_view all) static -> Task<> {
+  auto write = [](PipeWriter to, std::string all) static -> Task<> {
     co_await sleep(1s);
     EXPECT_TRUE(co_await to.write_all(all));
     EXPECT_TRUE(co_await to.shutdown());
@@ -45,7 +45,9 @@ TEST(Descriptor, MayBeWaitedForWhenTheRuntimeEnds) {
   auto pair = UnixStream::pair();
   Runtime runtime({.threads = 2});
   runtime.block_on([](UnixStream one, UnixStream other) static -> Task<> {
-    auto read = [](UnixStream from) static -> Task<> { co_await from.read_to_end(1); };
+    auto read = [](UnixStream from) static -> Task<> {
+      std::ignore = co_await from.read_to_end(1);
+    };
     spawn("reader", read(std::move(one))).detach();
     spawn("reader", read(std::move(other))).detach();
     co_await sleep(10ms);

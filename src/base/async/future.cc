@@ -10,21 +10,13 @@ TaskRef::TaskRef(TaskCore* task) noexcept : task_(task) {
   if (task_) task_->acquire();
 }
 
-TaskRef::~TaskRef() {
-  if (task_) task_->release();
-}
+void TaskRef::release() noexcept { task_->release(); }
 
 void TaskRef::wake() const noexcept {
   if (task_) task_->wake();
 }
 
 }  // namespace detail
-
-bool Context::exhausted() {
-  if (--outcomes_left_ > 0) return false;
-  task_.wake();
-  return true;
-}
 
 void Waiter::leave() noexcept {
   WaitList* list = list_.load(std::memory_order_acquire);
@@ -36,6 +28,7 @@ void Waiter::leave() noexcept {
 
 void WaitList::add(Waiter& waiter, Context& context) {
   waiter.task_ = &context.task();
+  context.keep_task(waiter.kept_task_);
   waiter.previous_ = last_;
   waiter.next_ = nullptr;
   (last_ ? last_->next_ : first_) = &waiter;

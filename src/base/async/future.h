@@ -5,7 +5,9 @@
 // is handed over before the task runs, a future that is dropped half way (a select arm that lost, a
 // task that was aborted) has taken nothing from anybody: its destructor withdraws the Waiter.
 //
-// Futures may be moved until they are polled for the first time, never after.
+// Futures may be moved until they are polled for the first time, never after. From then on they
+// belong to the task that polled them: no other may poll them, nor drop them while it lives. They
+// may outlive it. They complete once, and are not polled again when the outcome has been taken.
 
 #pragma once
 
@@ -34,13 +36,15 @@ class TaskRef {
     std::swap(task_, other.task_);
     return *this;
   }
-  ~TaskRef();
+  ~TaskRef() {
+    if (task_) release();
+  }
 
   void wake() const noexcept;
   TaskCore* get() const { return task_; }
-  explicit operator bool() const { return task_ != nullptr; }
 
  private:
+  void release() noexcept;
   TaskCore* task_ = nullptr;
 };
 }  // namespace detail
@@ -48,18 +52,20 @@ class TaskRef {
 // One run of a task, handed down to every future that it polls.
 class Context {
  public:
-  explicit Context(detail::TaskCore& task) : task_(task) {}
+  explicit Context(detail::TaskCore& task, bool is_borrowed = false)
+      : task_(task), is_borrowed_(is_borrowed) {}
   Context(const Context&) = delete;
 
   detail::TaskCore& task() const { return task_; }
-
-  // A task that never has to wait would keep its thread for ever. After some hundred outcomes in
-  // one run it is made to queue up behind the others.
-  bool exhausted();
+  // For whoever remembers the task. Only futures that are borrowed may outlive it; the others save
+  // the counting.
+  void keep_task(detail::TaskRef& kept) const {
+    if (is_borrowed_) kept = detail::TaskRef(&task_);
+  }
 
  private:
   detail::TaskCore& task_;
-  int outcomes_left_ = 128;
+  const bool is_borrowed_;
 };
 
 template <class F>
@@ -67,6 +73,22 @@ concept Future = requires(F future, Context& context) {
   typename F::Output;
   { future.poll(context) } noexcept -> std::same_as<bool>;
   { future.take() } -> std::same_as<typename F::Output>;
+};
+
+// A future that its owner keeps, polled in place.
+template <Future F>
+class BorrowedFuture {
+ public:
+  using Output = typename F::Output;
+  explicit BorrowedFuture(F& future) : future_(future) {}
+  bool poll(Context& context) noexcept {
+    Context borrowed(context.task(), true);
+    return future_.poll(borrowed);
+  }
+  Output take() { return future_.take(); }
+
+ private:
+  F& future_;
 };
 
 class WaitList;
@@ -88,6 +110,7 @@ class Waiter {
   Waiter* previous_ = nullptr;
   Waiter* next_ = nullptr;
   detail::TaskCore* task_ = nullptr;
+  detail::TaskRef kept_task_;
 };
 
 // The tasks that wait for one thing, first come first. Guarded by its owner's mutex, which every

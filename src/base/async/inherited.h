@@ -2,8 +2,8 @@
 //
 //   inline const async::Inherited<RequestId> request_id;
 //
-//   auto scope = request_id.set(id);   // for the rest of the block, in everything it calls and
-//   spawns if (const RequestId* id = request_id.get()) ...
+//   auto scope = request_id.set(id);   // for the rest of the block, and for the tasks it starts
+//   if (const RequestId* id = request_id.get()) ...
 //
 // Works on plain threads too, where a value lasts as long as its scope.
 

@@ -31,7 +31,7 @@ class OneshotSender {
  public:
   explicit OneshotSender(std::shared_ptr<detail::Oneshot<T>> shared) : shared_(std::move(shared)) {}
   OneshotSender(OneshotSender&&) noexcept = default;
-  OneshotSender& operator=(OneshotSender&& other) noexcept {
+  OneshotSender& operator=(OneshotSender other) noexcept {
     std::swap(shared_, other.shared_);
     return *this;
   }
@@ -86,13 +86,15 @@ class OneshotReceiver {
   explicit OneshotReceiver(std::shared_ptr<detail::Oneshot<T>> shared)
       : shared_(std::move(shared)) {}
   OneshotReceiver(OneshotReceiver&&) noexcept = default;
-  OneshotReceiver& operator=(OneshotReceiver&& other) noexcept {
+  OneshotReceiver& operator=(OneshotReceiver other) noexcept {
     std::swap(shared_, other.shared_);
     return *this;
   }
   ~OneshotReceiver() {
     if (!shared_) return;
+    std::optional<T> unread;  // destroyed without the lock
     std::lock_guard lock(shared_->mutex);
+    unread.swap(shared_->value);
     shared_->receiver_gone = true;
     shared_->awaiting_close.wake_all();
   }

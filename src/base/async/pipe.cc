@@ -10,6 +10,7 @@ namespace async {
 std::optional<platform::Result<std::size_t>> PipeReader::poll_source(std::span<std::uint8_t> buffer,
                                                                      Waiter& waiter,
                                                                      Context& context) noexcept {
+  if (descriptor_.get() < 0) return 0;
   auto call = [&] { return ::read(descriptor_.get(), buffer.data(), buffer.size()); };
   return descriptor_.poll_io(Direction::read, call, waiter, context);
 }

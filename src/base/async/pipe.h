@@ -9,7 +9,7 @@ namespace async {
 
 class PipeReader final : public ByteReader {
  public:
-  PipeReader() = default;  // of nothing
+  PipeReader() = default;  // at its end
   explicit PipeReader(Descriptor pipe) : descriptor_(std::move(pipe)) {}
 
  private:

@@ -1,5 +1,6 @@
 #include "async/runtime.h"
 
+#include <algorithm>
 #include <boost/asio/defer.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
@@ -25,7 +26,8 @@ thread_local bool next_is_chosen = false;
 // Runs tasks as handlers of an io_context, which either many threads run or just one.
 class IoExecutor final : public detail::Executor {
  public:
-  IoExecutor(asio::io_context& io, bool has_threads) : io_(io), has_threads_(has_threads) {}
+  IoExecutor(Runtime::Parts& owner, asio::io_context& io, bool has_threads)
+      : runtime(owner), io_(io), has_threads_(has_threads) {}
 
   // One thread runs its tasks in the order in which they were woken. Of several threads, each keeps
   // the first task that a handler wakes and runs it when the handler has ended, so that a question
@@ -50,14 +52,13 @@ class IoExecutor final : public detail::Executor {
   // The thread that alone may touch the tasks; none: any thread may.
   void set_owner(std::thread::id owner) { owner_.store(owner, std::memory_order_relaxed); }
 
+  Runtime::Parts& runtime;
+
  private:
   asio::io_context& io_;
   const bool has_threads_;
   std::atomic<std::thread::id> owner_ = {};
 };
-
-thread_local Runtime::Parts* runtime_of_thread = nullptr;
-thread_local detail::Executor* local_executor_of_thread = nullptr;
 
 }  // namespace
 
@@ -69,8 +70,6 @@ struct Runtime::Local {
   asio::io_context io{1};
   asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
   IoExecutor executor;
-  Parts* outer_runtime = nullptr;
-  detail::Executor* outer_executor = nullptr;
 };
 
 // Destroyed from the last to the first: when the reactor goes, nothing is left that uses it.
@@ -92,19 +91,17 @@ struct Runtime::Parts {
   void run_on_test_clock(const detail::TaskCore& main);
 };
 
-Runtime::Parts::Parts(Options options) : shared(io, !options.test_clock) {
+Runtime::Parts::Parts(Options options) : shared(*this, io, !options.test_clock) {
   shared.registry = std::make_shared<detail::TaskRegistry>();
   shared.timers = &timers;
   if (options.test_clock) {
     test_clock.emplace();
     return;
   }
-  unsigned count = options.threads ? options.threads : std::thread::hardware_concurrency();
+  unsigned cores = std::max(1u, std::thread::hardware_concurrency());  // 0: unknown
+  unsigned count = options.threads ? options.threads : cores;
   for (unsigned i = 0; i < count; ++i) {
-    threads.emplace_back([this] {
-      runtime_of_thread = this;
-      io.run();
-    });
+    threads.emplace_back([this] { io.run(); });
   }
 }
 
@@ -138,9 +135,7 @@ Runtime::~Runtime() {
   parts_->io.stop();
   for (auto& thread : parts_->threads) thread.join();
   parts_->blocking.reset();
-  auto* outer = std::exchange(runtime_of_thread, parts_.get());
   parts_->shared.registry->abort_all();
-  runtime_of_thread = outer;
 }
 
 std::string Runtime::dump_tasks() { return parts_->shared.registry->describe(); }
@@ -151,12 +146,13 @@ void Runtime::set_wall_time(timing::WallTime time) {
 }
 
 // With the test clock the thread runs the shared tasks too, and there is one io_context for all.
-Runtime::Local::Local(Parts& parts) : executor(parts.test_clock ? parts.io : io, false) {
+Runtime::Local::Local(Parts& parts) : executor(parts, parts.test_clock ? parts.io : io, false) {
   executor.registry = std::make_shared<detail::TaskRegistry>();
   executor.timers = &parts.timers;
 }
 
 Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
+  if (detail::current_executor()) throw std::logic_error("block_on would hold up the calling task");
   {
     std::lock_guard lock(parts_.mutex);
     if (!parts_.unused_locals.empty()) {
@@ -167,15 +163,11 @@ Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
   if (!local_) local_ = std::make_unique<Local>(parts_);
   local_->executor.set_owner(std::this_thread::get_id());
   if (parts_.test_clock) parts_.shared.set_owner(std::this_thread::get_id());
-  local_->outer_runtime = std::exchange(runtime_of_thread, &parts_);
-  local_->outer_executor = std::exchange(local_executor_of_thread, &local_->executor);
 }
 
 Runtime::LocalThread::~LocalThread() {
   local_->executor.registry->abort_all();
   parts_.shared.set_owner({});
-  local_executor_of_thread = local_->outer_executor;
-  runtime_of_thread = local_->outer_runtime;
   std::lock_guard lock(parts_.mutex);
   parts_.unused_locals.push_back(std::move(local_));
 }
@@ -189,16 +181,24 @@ void Runtime::LocalThread::run_until_ended(const detail::TaskCore& task) {
 
 namespace detail {
 
-Runtime::Parts& current_runtime() {
-  if (!runtime_of_thread) throw std::logic_error("this thread belongs to no runtime");
-  return *runtime_of_thread;
+namespace {
+
+IoExecutor& executor_of_task() {
+  auto* executor = current_executor();
+  if (!executor) throw std::logic_error("only tasks can do this, and this thread runs none");
+  return static_cast<IoExecutor&>(*executor);
 }
+
+Runtime::Parts& current_runtime() { return executor_of_task().runtime; }
+
+}  // namespace
 
 Executor& shared_executor() { return current_runtime().shared; }
 
 Executor& local_executor() {
-  if (!local_executor_of_thread) throw std::logic_error("this thread runs no local tasks");
-  return *local_executor_of_thread;
+  auto& executor = executor_of_task();
+  if (&executor == &executor.runtime.shared) throw std::logic_error("this is no local task");
+  return executor;
 }
 
 BlockingPool& blocking_pool() { return *current_runtime().blocking; }

@@ -5,7 +5,8 @@
 //
 // In tests, Runtime({.test_clock = true}) runs everything on the calling thread and keeps a clock
 // of its own, which jumps to the next timer as soon as every task waits. Blocking work holds the
-// clock; bytes that another process may still send do not.
+// clock; bytes that another process or thread may still send do not. It is the clock of the whole
+// process, so no other runtime may run beside it.
 //
 // Nothing that waits through a runtime may outlive it, and no other thread may wake its tasks while
 // it is being destroyed.
@@ -35,7 +36,7 @@ class Runtime {
   Runtime(const Runtime&) = delete;
 
   // Runs `task` on this thread, and with it the tasks that it spawns locally; those are aborted
-  // when it has returned. What it throws is thrown on as std::runtime_error.
+  // when it has returned. What it throws is thrown on as std::runtime_error. No task may call it.
   template <class T>
   T block_on(Task<T> task) {
     LocalThread local(*this);
@@ -46,7 +47,8 @@ class Runtime {
     if constexpr (!std::is_void_v<T>) return std::move(*outcome);
   }
 
-  // Every task that has not ended, with the places where it waits. From any thread.
+  // Every task that has not ended, but for those of block_on, with the places where it waits. From
+  // any thread.
   std::string dump_tasks();
 
   // With the test clock: sets the calendar's time, as its user or a time server would.

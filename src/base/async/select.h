@@ -7,13 +7,18 @@
 //
 // Arms are asked in the order in which they stand, so an earlier one that is ready always wins;
 // select_fair begins at a random one. The arms that lose are dropped before the winner's handler
-// runs, and have taken nothing: what they would have received is still there. An arm whose future
-// is an empty optional never wins.
+// runs, and have taken nothing: what they would have received is still there.
+//
+// An arm whose future is an empty optional never wins. An input that has ended, such as a channel
+// without senders, always does: stop the loop then, or leave the arm out.
+//
+//   on(stopping_ ? std::nullopt : std::optional(commands_.receive()), ...)
 //
 // A handler returns a value, nothing, or a Task that is then awaited; its result is select's.
 
 #pragma once
 
+#include <concepts>
 #include <exception>
 #include <optional>
 #include <tuple>
@@ -46,6 +51,11 @@ template <class H>
 struct HandlerResult<H, void> {
   using Type = std::invoke_result_t<H>;
 };
+
+// Whether a handler takes what the future completes with.
+template <class H, class F>
+concept Handles = std::invocable<H, typename F::Output> ||
+                  (std::is_void_v<typename F::Output> && std::invocable<H>);
 
 template <Future F, class H>
 struct Arm {
@@ -139,6 +149,7 @@ auto make_select(First first, Others... others) {
 }  // namespace detail
 
 template <class F, class H>
+  requires detail::Handles<H, decltype(as_future(std::declval<F>()))>
 auto on(F&& future, H handler) {
   using Pinned = decltype(as_future(std::forward<F>(future)));
   return detail::Arm<Pinned, H>{as_future(std::forward<F>(future)), std::move(handler)};

@@ -72,6 +72,42 @@ ASYNC_TEST(Select, LeavesOutAbsentArmsAndGoesOnWithBorrowedOnes) {
   EXPECT_EQ(ticks, 3);
 }
 
+// The task that is kept had been polled inside one that has gone, by a spawned task that has gone.
+ASYNC_TEST(PinnedTask, OutlivesWhatPolledIt) {
+  Notify notify;
+  PinnedTask<void> kept([](Notify* signal) static -> Task<> {
+    co_await join(signal->notified(), sleep(1h));
+  }(&notify));
+  auto poll = [](PinnedTask<void>* borrowed) static -> Task<> { co_await *borrowed; };
+  auto poll_inside = [](Task<> inner) static -> Task<> {
+    std::ignore = co_await timeout(1s, std::move(inner));
+    co_await sleep(1h);
+  };
+  auto task = spawn("polls", poll_inside(poll(&kept)));
+  co_await sleep(2s);
+  task = {};
+  notify.notify_one();
+  co_await sleep(2h);
+}
+
+// More of them than one run of a task may see.
+ASYNC_TEST(PollOnce, FindsEveryTaskThatIsReady) {
+  auto ready = []() static -> Task<int> {
+    co_await sleep(0s);
+    co_return 1;
+  };
+  int found = 0;
+  for (int i = 0; i < 1000; ++i) found += (co_await poll_once(ready())).value_or(0);
+  EXPECT_EQ(found, 1000);
+
+  int lost = 0;
+  for (int i = 0; i < 1000; ++i) {
+    co_await select(on(ready(), [](int) {}), on(sleep(0s), [&] { ++lost; }));
+    if (!co_await timeout(0s, ready())) ++lost;
+  }
+  EXPECT_EQ(lost, 0);
+}
+
 ASYNC_TEST(Join, RunsEverythingAtTheSameTime) {
   Instant start = now();
   auto [one, two, nothing] = co_await join(later(3s, 1), later(5s, 2), sleep(4s));

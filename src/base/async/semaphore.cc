@@ -67,9 +67,15 @@ Semaphore::Acquire::Output Semaphore::Acquire::take() {
 }
 
 Semaphore::Acquire::~Acquire() {
+  bool waited = waiting();
   leave();
-  // Permits that came too late go on to the next in line.
-  if (state_ == State::granted) semaphore_.add(wanted_);
+  // Permits that came too late go on to the next in line. Those behind a wait that was given up may
+  // want less, and have it now.
+  if (state_ == State::granted) {
+    semaphore_.add(wanted_);
+  } else if (waited) {
+    semaphore_.add(0);
+  }
 }
 
 }  // namespace async

@@ -23,7 +23,7 @@ class Semaphore {
     Permit(Semaphore& semaphore, std::size_t count) : semaphore_(&semaphore), count_(count) {}
     Permit(Permit&& other) noexcept
         : semaphore_(std::exchange(other.semaphore_, nullptr)), count_(other.count_) {}
-    Permit& operator=(Permit&& other) noexcept {
+    Permit& operator=(Permit other) noexcept {
       std::swap(semaphore_, other.semaphore_);
       std::swap(count_, other.count_);
       return *this;

@@ -19,7 +19,7 @@ std::span<std::uint8_t> bytes_of(int& number) {
 Task<> echo(TcpStream stream) {
   std::uint8_t buffer[100];
   while (auto size = (co_await stream.read(buffer)).value_or(0)) {
-    co_await stream.write_all(std::span(buffer, size));
+    EXPECT_TRUE(co_await stream.write_all(std::span(buffer, size)));
   }
 }
 
@@ -38,9 +38,9 @@ Task<bool> client(ip::SocketAddress server, int number) {
   auto stream = co_await TcpStream::connect(server);
   if (!stream) co_return false;
   std::string text(20'000, static_cast<char>('a' + number % 26));
-  auto send = [](TcpStream* to, std::string_view all) static -> Task<> {
-    co_await to->write_all(all);
-    co_await to->shutdown();
+  auto send = [](TcpStream* to, std::string all) static -> Task<> {
+    EXPECT_TRUE(co_await to->write_all(all));
+    EXPECT_TRUE(co_await to->shutdown());
   };
   auto [sent, received] = co_await join(send(&*stream, text), stream->read_to_end(text.size()));
   co_return received == text;
@@ -88,7 +88,7 @@ ASYNC_TEST(UnixSocket, WaitsForRoomAndListensAtAPath) {
     auto first = co_await UnixStream::connect(path);
     auto accept = [](UnixListener* from) static -> Task<platform::Result<UnixStream>> {
       co_await sleep(1s);
-      co_await from->accept();
+      std::ignore = co_await from->accept();
       co_return co_await from->accept();
     };
     auto [second, accepted] = co_await join(UnixStream::connect(path), accept(&*listener));
@@ -111,7 +111,7 @@ Task<> count_on(UdpSocket socket) {
                                               [&](auto datagram) { received = *datagram; }));
     if (!received) continue;
     ++number;
-    co_await socket.send_to(bytes_of(number), received->sender);
+    EXPECT_TRUE(co_await socket.send_to(bytes_of(number), received->sender));
   }
 }
 

@@ -5,7 +5,14 @@
 //
 // A handle owns its task. Dropping the handle aborts the task and returns when the task's frames
 // are gone, so a task may use the object that holds its handle, if the handle is the last member.
-// Drop no handle while holding a lock that the task may want.
+// Only a task that drops its own handle goes on, to its next wait.
+//
+// Dropping a handle may wait for the task, and may destroy its frames on this thread; so may
+// abort() do the latter. Hold no lock then that the task may want, and let no two tasks drop each
+// other's handles.
+//
+// A task that works for long without waiting holds up the first task that it woke, as that is meant
+// to run next on the same thread. Such work belongs in blocking().
 
 #pragma once
 
@@ -27,6 +34,10 @@ struct TaskFailure {
 };
 
 namespace detail {
+
+// Whoever only waits for a task to end need not look at how it did.
+template <class T>
+inline constexpr bool may_fail<std::expected<T, TaskFailure>> = false;
 
 std::string describe_exception(const std::exception_ptr& thrown);
 
@@ -55,7 +66,7 @@ class SpawnedTask final : public TaskCore {
     }
     task_.reset();
   }
-  void drop_result() noexcept override { outcome_.reset(); }
+  void destroy_result() noexcept override { outcome_.reset(); }
 
   std::optional<PinnedTask<T>> task_;
   std::optional<Outcome> outcome_;
@@ -86,18 +97,19 @@ class [[nodiscard]] TaskHandle {
   class [[nodiscard]] Wait {
    public:
     using Output = typename detail::SpawnedTask<T>::Outcome;
-    explicit Wait(detail::SpawnedTask<T>& task) : task_(task) {}
-    bool poll(Context& context) noexcept { return task_.wait_for_end(waiter_, context); }
-    Output take() { return task_.take_outcome(); }
+    explicit Wait(detail::SpawnedTask<T>* task) : task_(task) {}
+    bool poll(Context& context) noexcept { return task_ && task_->wait_for_end(waiter_, context); }
+    Output take() { return task_->take_outcome(); }
 
    private:
-    detail::SpawnedTask<T>& task_;
+    detail::SpawnedTask<T>* task_;
     Waiter waiter_;
   };
 
-  // Completes when the task has ended. The result can be taken once.
-  Wait wait() { return Wait(*task_); }
-  // Asks the task to end at its next wait; wait() then tells when it has.
+  // Completes when the task has ended, never if there is none. The result can be taken once: a loop
+  // that waits for a task among other things drops the handle then.
+  Wait wait() { return Wait(task_); }
+  // Ends the task at its next wait, or at once if it waits; wait() tells when it has ended.
   void abort() { task_->abort(); }
   // Lets the task run until it ends by itself or the runtime stops.
   void detach() && {
@@ -125,6 +137,9 @@ TaskHandle<T> spawn_on(Executor& executor, std::string name, Task<T> task,
   spawned->start();
   return TaskHandle<T>(spawned);
 }
+// Compiled once, as nearly every source file starts such tasks.
+TaskHandle<> spawn_on(Executor& executor, std::string name, Task<> task,
+                      std::shared_ptr<TaskListener> listener = nullptr);
 }  // namespace detail
 
 // Starts a task that may run on any thread of the runtime.
@@ -134,6 +149,7 @@ TaskHandle<T> spawn(std::string name, Task<T> task) {
 }
 
 // Starts a task that stays on this thread. Only for tasks that Runtime::block_on runs, and theirs.
+// Its handle stays here too: dropped elsewhere, it waits until this thread is free.
 template <class T>
 TaskHandle<T> spawn_local(std::string name, Task<T> task) {
   return detail::spawn_on(detail::local_executor(), std::move(name), std::move(task));

@@ -11,11 +11,14 @@
 //
 // Parameters are taken by value, since a reference may be gone after the first wait, and so may the
 // captures of a lambda. The compiler refuses references (but for a first parameter, which may be
-// the object of a member function) and lambdas that are not declared static.
+// the object of a member function), string views, and lambdas that are not declared static. A
+// callback that starts a task is a plain lambda that calls a coroutine: [this] { return refresh();
+// }
 
 #pragma once
 
 #include <coroutine>
+#include <expected>
 #include <optional>
 #include <source_location>
 #include <string_view>
@@ -32,8 +35,15 @@ class Task;
 
 namespace detail {
 
+// An outcome that may be a failure is not dropped unseen: the compiler warns. Where it does not
+// matter, write std::ignore = co_await ...
+template <class T>
+inline constexpr bool may_fail = false;
+template <class T, class E>
+inline constexpr bool may_fail<std::expected<T, E>> = true;
+
 // Awaits a future that is held in the frame, or one that the caller keeps.
-template <class F>
+template <Future F>
 struct AwaitFuture {
   F future;
   Chain& chain;
@@ -41,6 +51,11 @@ struct AwaitFuture {
   bool await_ready() noexcept { return chain.poll(future); }
   void await_suspend(std::coroutine_handle<>) noexcept { chain.wait_for(future); }
   decltype(auto) await_resume() { return future.take(); }
+  [[nodiscard]] auto await_resume()
+    requires may_fail<typename std::remove_reference_t<F>::Output>
+  {
+    return future.take();
+  }
 };
 
 template <class T>
@@ -53,6 +68,11 @@ struct AwaitTask {
     return caller.chain->enter(task.link(), caller);
   }
   T await_resume() { return std::move(task).result(); }
+  [[nodiscard]] T await_resume()
+    requires may_fail<T>
+  {
+    return std::move(task).result();
+  }
 };
 
 struct FinalAwait {
@@ -75,12 +95,15 @@ struct PromiseBase : Link {
     waits_at = place;
     return {std::move(task), *this};
   }
+  template <class T>
+  void await_transform(Task<T>&) = delete;  // a task runs once: co_await std::move(task)
   template <class F>
     requires Future<std::remove_reference_t<F>>
-  AwaitFuture<F> await_transform(F&& future,
-                                 std::source_location place = std::source_location::current()) {
+  auto await_transform(F&& future, std::source_location place = std::source_location::current()) {
+    using Held = std::conditional_t<std::is_lvalue_reference_v<F>,
+                                    BorrowedFuture<std::remove_reference_t<F>>, F>;
     waits_at = place;
-    return {std::forward<F>(future), *chain};
+    return AwaitFuture<Held>{Held(std::forward<F>(future)), *chain};
   }
 };
 
@@ -108,7 +131,7 @@ class [[nodiscard]] Task {
   using promise_type = detail::Promise<T>;
 
   Task(Task&& other) noexcept : frame_(std::exchange(other.frame_, {})) {}
-  Task& operator=(Task&& other) noexcept {
+  Task& operator=(Task other) noexcept {
     std::swap(frame_, other.frame_);
     return *this;
   }
@@ -144,6 +167,9 @@ inline Task<void> detail::Promise<void>::get_return_object() { return Task<void>
 //
 //   PinnedTask connecting(connect(host));
 //   while (...) co_await select(on(connecting, ...), on(commands.receive(), ...));
+//
+// Between the selects it stands still, with the locks that it holds: a handler that waits for one
+// of them waits for ever.
 template <class T>
 class PinnedTask {
  public:
@@ -164,19 +190,6 @@ class PinnedTask {
  private:
   detail::Chain chain_;  // outlives the frames
   Task<T> task_;
-};
-
-// A future that its owner keeps, polled in place.
-template <Future F>
-class BorrowedFuture {
- public:
-  using Output = typename F::Output;
-  explicit BorrowedFuture(F& future) : future_(future) {}
-  bool poll(Context& context) noexcept { return future_.poll(context); }
-  Output take() { return future_.take(); }
-
- private:
-  F& future_;
 };
 
 // One that may be absent, and then never completes.
@@ -233,7 +246,8 @@ consteval bool may_come_first() {
 }
 template <class... Parameters>
 consteval bool outlive_first_wait() {
-  return (!std::is_reference_v<Parameters> && ...);
+  return ((!std::is_reference_v<Parameters> && !std::is_same_v<Parameters, std::string_view>) &&
+          ...);
 }
 
 }  // namespace detail
@@ -245,12 +259,14 @@ struct std::coroutine_traits<async::Task<T>> {
 };
 template <class T, class First, class... Others>
 struct std::coroutine_traits<async::Task<T>, First, Others...> {
+  using promise_type = async::detail::Promise<T>;
   static_assert(
-      !std::is_reference_v<First> || async::detail::may_come_first<First>(),
-      "a coroutine's reference parameter, and the captures of a lambda, may be gone after "
-      "its first wait; pass values, and declare a lambda static: [](int n) static -> Task<>");
+      async::detail::outlive_first_wait<First>() || async::detail::may_come_first<First>(),
+      "what a coroutine's reference or string_view parameter refers to, and the captures of a "
+      "lambda, may be gone after its first wait; pass values, and declare a lambda static: "
+      "[](int n) static -> Task<>");
   static_assert(
       async::detail::outlive_first_wait<Others...>(),
-      "a coroutine's reference parameter may be gone after its first wait; pass the value");
-  using promise_type = async::detail::Promise<T>;
+      "what a coroutine's reference or string_view parameter refers to may be gone after its "
+      "first wait; pass the value");
 };

@@ -9,12 +9,31 @@ namespace async::detail {
 namespace {
 
 std::atomic<std::uint64_t> next_task_id = 1;
-thread_local TaskCore* running_task = nullptr;
+thread_local TaskCore* innermost_task = nullptr;
 
 }  // namespace
 
-// Out of line, so that no coroutine keeps the address of one thread's variable over a wait.
-TaskCore* current_task() { return running_task; }
+// While this thread runs or destroys a task's coroutines. These may drop handles, and thereby
+// destroy the coroutines of other tasks.
+class TaskCore::OnThisThread {
+ public:
+  explicit OnThisThread(TaskCore& task) : task_(task) {
+    task.outer_ = std::exchange(innermost_task, &task);
+  }
+  OnThisThread(const OnThisThread&) = delete;
+  ~OnThisThread() { innermost_task = task_.outer_; }
+
+ private:
+  TaskCore& task_;
+};
+
+Executor* current_executor() { return innermost_task ? &innermost_task->executor() : nullptr; }
+
+bool TaskCore::is_on_this_thread() const noexcept {
+  auto* task = innermost_task;
+  while (task && task != this) task = task->outer_;
+  return task != nullptr;
+}
 
 TaskCore::TaskCore(std::string name, Executor& executor)
     : id_(next_task_id.fetch_add(1, std::memory_order_relaxed)),
@@ -58,7 +77,10 @@ void TaskCore::unclaim(bool returned) noexcept {
     }
   }
 
-  finish(returned);
+  {
+    OnThisThread here(*this);
+    finish(returned);
+  }
   registry_->remove(*this);
   {
     std::lock_guard lock(mutex_);
@@ -75,10 +97,9 @@ void TaskCore::run() noexcept {
   if (!claim(woken_bit)) return;
   bool returned = false;
   if (!(state_.load(std::memory_order_relaxed) & aborted_bit)) {
-    auto* outer = std::exchange(running_task, this);
+    OnThisThread here(*this);
     Context context(*this);
     returned = poll(context);
-    running_task = outer;
   }
   unclaim(returned);
 }
@@ -95,7 +116,7 @@ void TaskCore::abort() noexcept {
 void TaskCore::abort_and_wait() noexcept {
   if (ended()) return;
   abort();
-  if (current_task() == this) return;
+  if (is_on_this_thread()) return;
   for (auto state = state_.load(std::memory_order_acquire); !(state & ended_bit);
        state = state_.load(std::memory_order_acquire)) {
     state_.wait(state, std::memory_order_acquire);
@@ -104,6 +125,11 @@ void TaskCore::abort_and_wait() noexcept {
 
 void TaskCore::forget_result() noexcept {
   if (state_.fetch_or(forgotten_bit, std::memory_order_acq_rel) & ended_bit) drop_result();
+}
+
+void TaskCore::drop_result() noexcept {
+  OnThisThread here(*this);
+  destroy_result();
 }
 
 bool TaskCore::wait_for_end(Waiter& waiter, Context& context) noexcept {
@@ -117,7 +143,8 @@ bool TaskCore::wait_for_end(Waiter& waiter, Context& context) noexcept {
 
 std::string TaskCore::describe() {
   std::string text = "task " + std::to_string(id_) + " \"" + name_ + "\"";
-  if (claim(0)) {
+  // The tasks of another thread are left alone: it may be about to destroy them.
+  if (executor_.is_here() && claim(0)) {
     text += ": waiting\n";
     chain().describe(text, 1);
     unclaim(false);

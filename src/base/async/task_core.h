@@ -53,8 +53,8 @@ class TaskCore {
 
   // Destroys the task's coroutines now, or, when it is running, as soon as it next waits.
   void abort() noexcept;
-  // The same, and returns when they are gone: nothing they refer to is used afterwards. A task that
-  // aborts itself goes on to its next wait.
+  // The same, and returns when they are gone: nothing they refer to is used afterwards. Returns at
+  // once when this thread is running or destroying them.
   void abort_and_wait() noexcept;
 
   bool ended() const noexcept { return state_.load(std::memory_order_acquire) & ended_bit; }
@@ -81,7 +81,7 @@ class TaskCore {
   virtual bool poll(Context& context) noexcept = 0;
   // Keeps the outcome, or that there is none, and destroys the coroutines.
   virtual void finish(bool returned) noexcept = 0;
-  virtual void drop_result() noexcept = 0;
+  virtual void destroy_result() noexcept = 0;
 
  private:
   enum Bits : std::uint32_t {
@@ -92,6 +92,9 @@ class TaskCore {
     forgotten_bit = 16,
   };
 
+  class OnThisThread;
+  bool is_on_this_thread() const noexcept;
+  void drop_result() noexcept;
   bool claim(std::uint32_t required) noexcept;
   void unclaim(bool returned) noexcept;
 
@@ -103,6 +106,7 @@ class TaskCore {
   std::shared_ptr<TaskRegistry> registry_;
   std::mutex mutex_;
   WaitList waiting_for_end_{mutex_};
+  TaskCore* outer_ = nullptr;  // the task below this one on the stack of its thread
 
   friend class TaskRegistry;
   TaskCore* previous_ = nullptr;
@@ -125,7 +129,7 @@ class TaskRegistry {
   TaskCore* last_ = nullptr;
 };
 
-// The task that this thread is running, if any.
-TaskCore* current_task();
+// The executor of the task that this thread runs or destroys, or null.
+Executor* current_executor();
 
 }  // namespace async::detail

@@ -32,7 +32,7 @@ class EndedTasks final : public TaskListener {
 
 }  // namespace detail
 
-// Used by one task at a time.
+// Used by one task at a time. Tasks that have ended stay in the set until next() reports them.
 template <class T = void>
 class TaskSet {
  public:
@@ -57,25 +57,24 @@ class TaskSet {
 
   class [[nodiscard]] Next {
    public:
-    using Output = std::optional<Ended>;
+    using Output = Ended;
     explicit Next(TaskSet& set) : set_(set) {}
+    Next(Next&&) noexcept = default;
+    ~Next() {
+      if (ended_) set_.ended_->on_task_ended(*ended_);  // for the next one
+    }
     bool poll(Context& context) noexcept {
       if (waiter_.waiting()) return false;
-      while (!set_.tasks_.empty()) {
-        auto id = set_.ended_->pop();
-        if (!id) {
-          if (set_.ended_->wait(waiter_, context)) return false;
-        } else if (set_.tasks_.contains(*id)) {
-          ended_ = id;
-          return true;
-        }
-      }
+      do {
+        ended_ = set_.ended_->pop();
+        if (!ended_ && set_.ended_->wait(waiter_, context)) return false;
+      } while (!ended_ || !set_.tasks_.contains(*ended_));
       return true;
     }
-    Output take() {
-      if (!ended_) return std::nullopt;
-      auto task = std::move(set_.tasks_.extract(*ended_).mapped());
-      return Ended{*ended_, task.name(), task.wait().take()};
+    Ended take() {
+      auto id = *std::exchange(ended_, std::nullopt);
+      auto task = std::move(set_.tasks_.extract(id).mapped());
+      return {id, task.name(), task.wait().take()};
     }
 
    private:
@@ -84,7 +83,8 @@ class TaskSet {
     Waiter waiter_;
   };
 
-  // Completes with the next task that has ended, or empty when the set is.
+  // Completes with the next task that has ended; never while the set is empty. Tasks that have
+  // ended stay in the set until they are taken here.
   Next next() { return Next(*this); }
 
   // Aborted tasks are still reported by next().
@@ -125,16 +125,15 @@ class TaskMap {
 
   class [[nodiscard]] Next {
    public:
-    using Output = std::optional<Ended>;
+    using Output = Ended;
     explicit Next(TaskMap& map) : map_(map), next_(map.set_) {}
     bool poll(Context& context) noexcept { return next_.poll(context); }
-    Output take() {
+    Ended take() {
       auto ended = next_.take();
-      if (!ended) return std::nullopt;
       for (auto entry = map_.keys_.begin();; ++entry) {
-        if (entry->second != ended->id) continue;
+        if (entry->second != ended.id) continue;
         auto key = std::move(map_.keys_.extract(entry).key());
-        return Ended{std::move(key), std::move(ended->outcome)};
+        return {std::move(key), std::move(ended.outcome)};
       }
     }
 
@@ -143,7 +142,7 @@ class TaskMap {
     typename TaskSet<T>::Next next_;
   };
 
-  // Completes with the next task that has ended, or empty when the map is.
+  // As of a TaskSet.
   Next next() { return Next(*this); }
 
   void abort_all() { set_.abort_all(); }

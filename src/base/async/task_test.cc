@@ -71,6 +71,9 @@ ASYNC_TEST(Task, PassesResultsAndFailuresToWhoeverWaits) {
   aborted.abort();
   auto outcome = co_await aborted.wait();
   EXPECT_TRUE(!outcome && outcome.error().aborted);
+
+  TaskHandle<> none;
+  EXPECT_FALSE(co_await timeout(1s, none.wait()));
 }
 
 TEST(Task, BlockOnThrowsWhatTheTaskThrows) {
@@ -114,6 +117,57 @@ ASYNC_TEST_ON_THREADS(Task, DroppingAHandleWaitsForTheFramesToGo) {
     owner.reset();
   }
   EXPECT_GT(running, 0);
+}
+
+// Its last owner may be the task itself; the handle then goes with the frames of its own task.
+class SelfOwned {
+ public:
+  static std::weak_ptr<SelfOwned> start(Duration lifetime) {
+    auto owner = std::make_shared<SelfOwned>();
+    owner->task_ = spawn("self", work(owner, lifetime));
+    return owner;
+  }
+
+ private:
+  static Task<void> work(std::shared_ptr<SelfOwned>, Duration lifetime) {
+    co_await sleep(lifetime);
+  }
+
+  TaskHandle<> task_;
+};
+
+Task<void> hold(std::shared_ptr<void>) { co_await sleep(1h); }
+
+// What a task holds may start others as it goes, also when a plain thread destroys it.
+TEST(Task, MayStartOthersAsItIsDestroyed) {
+  std::string destroyed;
+  {
+    Runtime runtime({.threads = 2});
+    std::shared_ptr<void> starts(nullptr, [&](void*) {
+      spawn("cleanup", hold(std::make_shared<Trace>(&destroyed, 'c'))).detach();
+    });
+    auto start = [](Task<void> task) static -> Task<TaskHandle<>> {
+      co_return spawn("holder", std::move(task));
+    };
+    auto holder = runtime.block_on(start(hold(std::move(starts))));
+    holder = {};
+    EXPECT_EQ(destroyed, "");
+  }
+  EXPECT_EQ(destroyed, "c");
+}
+
+TEST(Task, MayOwnItself) {
+  std::weak_ptr<SelfOwned> aborted;
+  {
+    Runtime runtime({.threads = 2});
+    runtime.block_on([](std::weak_ptr<SelfOwned>* endless) static -> Task<void> {
+      *endless = SelfOwned::start(1h);
+      auto ending = SelfOwned::start(1ms);
+      while (!ending.expired()) co_await sleep(1ms);
+    }(&aborted));
+    EXPECT_FALSE(aborted.expired());
+  }
+  EXPECT_TRUE(aborted.expired());
 }
 
 // A result that nobody takes goes with the handle, or at once when there is none any more.
@@ -210,6 +264,18 @@ ASYNC_TEST_ON_THREADS(Blocking, DoesNotHoldUpTasksAndStarvesNobody) {
 
   auto failing = [] { throw std::runtime_error("disk full"); };
   EXPECT_THROW(co_await blocking(failing), std::runtime_error);
+}
+
+// Such as a file that the next function opens again.
+ASYNC_TEST_ON_THREADS(Blocking, HasLetGoOfItsCapturesWhenItCompletes) {
+  std::atomic<bool> closed = false;
+  auto close = [&](void*) {
+    std::this_thread::sleep_for(5ms);
+    closed = true;
+  };
+  std::shared_ptr<void> file(nullptr, close);
+  co_await blocking([file = std::move(file)] {});
+  EXPECT_TRUE(closed);
 }
 
 Task<void> wait_in_vain(Notify* notify) { co_await notify->notified(); }

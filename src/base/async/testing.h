@@ -6,8 +6,9 @@
 //     EXPECT_TRUE(heart.ended());
 //   }
 //
-// ASYNC_TEST_ON_THREADS runs the body with the real clock and eight threads. GoogleTest's ASSERT_
-// macros return, which a task cannot; CO_ASSERT ends one.
+// ASYNC_TEST_ON_THREADS runs the body with the real clock and eight threads: for tests that wait
+// for other processes, which the test clock does not. GoogleTest's ASSERT_ macros return, which a
+// task cannot; CO_ASSERT ends one.
 
 #pragma once
 

@@ -35,10 +35,15 @@ timing::WallTime wall_now() {
   return std::chrono::system_clock::now();
 }
 
-Instant after(Duration duration) {
-  Instant start = now();
+namespace {
+
+Instant later(Instant start, Duration duration) {
   return duration > never - start ? never : start + duration;
 }
+
+}  // namespace
+
+Instant after(Duration duration) { return later(now(), duration); }
 
 Interval::Interval(Instant first, Duration period, MissedTicks missed)
     : next_(first), period_(period), missed_(missed) {
@@ -50,11 +55,11 @@ Instant Interval::advance() {
   Instant late = now();
   // A timer may come a few milliseconds late by itself; that is no missed tick.
   if (missed_ == MissedTicks::burst || late - due <= std::chrono::milliseconds(5)) {
-    next_ = due + period_;
+    next_ = later(due, period_);
   } else if (missed_ == MissedTicks::delay) {
-    next_ = late + period_;
+    next_ = later(late, period_);
   } else {
-    next_ = late + period_ - (late - due) % period_;
+    next_ = later(late, period_ - (late - due) % period_);
   }
   return due;
 }
@@ -67,6 +72,7 @@ bool Timer::passed(Instant deadline, Context& context) noexcept {
   if (deadline == never) return false;
   deadline_ = deadline;
   task_ = &context.task();
+  context.keep_task(kept_task_);
   timers_ = context.task().executor().timers;
   timers_->set(*this);
   return false;

@@ -48,6 +48,7 @@ class Timer {
   friend class Timers;
   Timers* timers_ = nullptr;  // set for good by the first wait
   TaskCore* task_ = nullptr;
+  TaskRef kept_task_;
   Instant deadline_ = {};
   std::atomic<std::size_t> place_ = 0;  // in the heap, counted from 1; 0 when not set
 };

@@ -81,6 +81,12 @@ ASYNC_TEST(Interval, KeepsItsRhythmWhenAWaitIsDropped) {
   EXPECT_EQ(co_await interval.tick(), start + 10s);
 }
 
+ASYNC_TEST(Interval, MayBeTooLongToEnd) {
+  Interval once(Duration::max());
+  co_await once.tick();
+  EXPECT_FALSE(co_await timeout(1h, once.tick()));
+}
+
 ASYNC_TEST_ON_THREADS(Timers, FireInOrderWhileOthersAreDropped) {
   auto sleeper = [](int seed) static -> Task<int> {
     int late = 0;

@@ -2,8 +2,7 @@
 //
 //   auto [sender, receiver] = watch(settings);
 //   sender.send(changed);
-//   while (co_await receiver.changed()) apply(receiver.latest());   // ends when the sender has
-//   gone
+//   while (co_await receiver.changed()) apply(receiver.latest());   // ends with the sender
 //
 // Large values travel as std::shared_ptr<const T>.
 
@@ -88,13 +87,13 @@ class WatchReceiver {
       if (waiter_.waiting()) return false;
       auto& shared = *receiver_.shared_;
       std::lock_guard lock(shared.mutex);
-      receiver_.seen_ = shared.version;
       if (wanted_(std::as_const(shared.value))) {
         found_ = shared.value;
       } else if (!shared.sender_gone) {
         shared.following.add(waiter_, context);
         return false;
       }
+      receiver_.seen_ = shared.version;
       return true;
     }
     Output take() { return std::move(found_); }
@@ -114,7 +113,7 @@ class WatchReceiver {
     return shared_->version != seen_;
   }
   // Completes with the first value, the current one included, of which `wanted` is true; empty when
-  // the sender has gone without sending one.
+  // the sender has gone without sending one. `wanted` is called under the channel's lock.
   template <class Predicate>
   WaitFor<Predicate> wait_for(Predicate wanted) {
     return WaitFor<Predicate>(*this, std::move(wanted));
@@ -132,7 +131,7 @@ class WatchSender {
   explicit WatchSender(T initial)
       : shared_(std::make_shared<detail::Watched<T>>(std::move(initial))) {}
   WatchSender(WatchSender&&) noexcept = default;
-  WatchSender& operator=(WatchSender&& other) noexcept {
+  WatchSender& operator=(WatchSender other) noexcept {
     std::swap(shared_, other.shared_);
     return *this;
   }
