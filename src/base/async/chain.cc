@@ -56,11 +56,14 @@ void Chain::begin(Link& outermost) {
 
 bool Chain::exhausted() noexcept {
   if (--outcomes_left_ > 0) return false;
-  context_->task().wake();
+  task_->wake();
   return true;
 }
 
 bool Chain::run(Context& context) noexcept {
+  // What it waits for would go on waking the first task.
+  assert(!task_ || task_ == &context.task());
+  task_ = &context.task();
   context_ = &context;
   outcomes_left_ = 128;
   Chain* outer = std::exchange(running_chain, this);

@@ -66,6 +66,7 @@ class Chain {
   void move_into(Chain* outer) noexcept;
 
   Context* context_ = nullptr;  // while it runs
+  TaskCore* task_ = nullptr;    // since the first run
   int outcomes_left_ = 0;
   Link* innermost_ = nullptr;  // null before the start and after the end
   void* future_ = nullptr;     // what the innermost waits for; null when it can go on
