@@ -83,7 +83,8 @@ struct Runtime::Parts {
   std::optional<detail::TestClock> test_clock;
   IoExecutor shared;
   std::mutex mutex;
-  std::vector<std::unique_ptr<Local>> unused_locals;  // guarded by mutex
+  std::vector<std::unique_ptr<Local>> unused_locals;              // guarded by mutex
+  std::vector<std::shared_ptr<detail::TaskRegistry>> registries;  // of all executors; the same
   std::optional<detail::BlockingPool> blocking{std::in_place};
   std::vector<std::thread> threads;
 
@@ -92,7 +93,7 @@ struct Runtime::Parts {
 };
 
 Runtime::Parts::Parts(Options options) : shared(*this, io, !options.test_clock) {
-  shared.registry = std::make_shared<detail::TaskRegistry>();
+  shared.registry = registries.emplace_back(std::make_shared<detail::TaskRegistry>());
   shared.timers = &timers;
   if (options.test_clock) {
     test_clock.emplace();
@@ -138,7 +139,14 @@ Runtime::~Runtime() {
   parts_->shared.registry->abort_all();
 }
 
-std::string Runtime::dump_tasks() { return parts_->shared.registry->describe(); }
+std::string Runtime::dump_tasks() {
+  std::unique_lock lock(parts_->mutex);
+  auto registries = parts_->registries;
+  lock.unlock();
+  std::string text;
+  for (const auto& registry : registries) text += registry->describe();
+  return text;
+}
 
 void Runtime::set_wall_time(timing::WallTime time) {
   if (!parts_->test_clock) throw std::logic_error("only a test clock can be set");
@@ -147,7 +155,8 @@ void Runtime::set_wall_time(timing::WallTime time) {
 
 // With the test clock the thread runs the shared tasks too, and there is one io_context for all.
 Runtime::Local::Local(Parts& parts) : executor(parts, parts.test_clock ? parts.io : io, false) {
-  executor.registry = std::make_shared<detail::TaskRegistry>();
+  std::lock_guard lock(parts.mutex);
+  executor.registry = parts.registries.emplace_back(std::make_shared<detail::TaskRegistry>());
   executor.timers = &parts.timers;
 }
 

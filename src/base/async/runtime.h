@@ -47,8 +47,7 @@ class Runtime {
     if constexpr (!std::is_void_v<T>) return std::move(*outcome);
   }
 
-  // Every task that has not ended, but for those of block_on, with the places where it waits. From
-  // any thread.
+  // Every task that has not ended, with the places where it waits. From any thread.
   std::string dump_tasks();
 
   // With the test clock: sets the calendar's time, as its user or a time server would.

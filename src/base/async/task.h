@@ -12,8 +12,7 @@
 // Parameters are taken by value, since a reference may be gone after the first wait, and so may the
 // captures of a lambda. The compiler refuses references (but for a first parameter, which may be
 // the object of a member function), string views, and lambdas that are not declared static. A
-// callback that starts a task is a plain lambda that calls a coroutine: [this] { return refresh();
-// }
+// callback that starts a task is a plain lambda that calls a coroutine, as in select.h.
 
 #pragma once
 

@@ -73,6 +73,7 @@ void TaskCore::unclaim(bool returned) noexcept {
     if (state_.compare_exchange_weak(state, next, std::memory_order_acq_rel,
                                      std::memory_order_acquire)) {
       if (next & woken_bit) executor_.post(TaskRef(this));
+      if (aborted) state_.notify_all();
       return;
     }
   }
@@ -119,7 +120,11 @@ void TaskCore::abort_and_wait() noexcept {
   if (is_on_this_thread()) return;
   for (auto state = state_.load(std::memory_order_acquire); !(state & ended_bit);
        state = state_.load(std::memory_order_acquire)) {
-    state_.wait(state, std::memory_order_acquire);
+    if (!(state & claimed_bit) && executor_.is_here()) {
+      abort();  // a dump on another thread was in the way
+    } else {
+      state_.wait(state, std::memory_order_acquire);
+    }
   }
 }
 
@@ -143,8 +148,7 @@ bool TaskCore::wait_for_end(Waiter& waiter, Context& context) noexcept {
 
 std::string TaskCore::describe() {
   std::string text = "task " + std::to_string(id_) + " \"" + name_ + "\"";
-  // The tasks of another thread are left alone: it may be about to destroy them.
-  if (executor_.is_here() && claim(0)) {
+  if (claim(0)) {
     text += ": waiting\n";
     chain().describe(text, 1);
     unclaim(false);

@@ -32,7 +32,7 @@ class EndedTasks final : public TaskListener {
 
 }  // namespace detail
 
-// Used by one task at a time. Tasks that have ended stay in the set until next() reports them.
+// Used by one task at a time.
 template <class T = void>
 class TaskSet {
  public:

@@ -315,6 +315,25 @@ TEST(Runtime, DumpsWhileTasksRun) {
   runtime.block_on(body(&runtime, busy));
 }
 
+// As a watchdog does, while the main thread starts tasks of its own and drops them.
+TEST(Runtime, DumpsTheTasksOfAnotherThread) {
+  Runtime runtime({.threads = 1});
+  std::atomic<int> seen = 0;
+  std::jthread watchdog([&](const std::stop_token& stop) {
+    while (!stop.stop_requested()) {
+      seen += runtime.dump_tasks().contains("wait_in_vain(Notify *) at task_test.cc");
+    }
+  });
+  auto body = [](std::atomic<int>* count) static -> Task<void> {
+    Notify never;
+    while (*count < 100) {
+      auto waiting = spawn_local("local", wait_in_vain(&never));
+      co_await sleep(20us);
+    }
+  };
+  runtime.block_on(body(&seen));
+}
+
 // Detached tasks that are left when the runtime goes are destroyed with it.
 TEST(Runtime, AbortsWhatIsLeft) {
   std::string destroyed;
