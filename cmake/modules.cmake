@@ -9,7 +9,7 @@
 #   *.cc           the module, except the ones below
 #   *_linux.cc     (also *_macos.cc) only on that system; allowed in the platform layer alone
 #   *_test.cc      a CTest test each, all linked into one program <module>_tests
-#   *_bench.cc     part of the program `benchmarks` (release build)
+#   *_bench.cc     part of the program `benchmarks`
 #   *_fuzz.cc      a fuzzer each: ./test fuzz <module>_<name>_fuzz
 
 # A module may use its own layer and those before it.
@@ -200,7 +200,7 @@ endfunction()
 function(add_benchmarks)
   get_property(sources GLOBAL PROPERTY bench_sources)
   get_property(modules GLOBAL PROPERTY bench_modules)
-  if(sources AND FLAVOUR STREQUAL "release")
+  if(sources)
     find_package(benchmark REQUIRED)
     add_executable(benchmarks ${sources})
     target_link_libraries(benchmarks PRIVATE ${modules} benchmark::benchmark_main)

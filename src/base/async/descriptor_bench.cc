@@ -20,15 +20,15 @@ namespace asio = boost::asio;
 Task<> echo(UnixStream stream) {
   std::uint8_t byte;
   while ((co_await stream.read({&byte, 1})).value_or(0)) {
-    co_await stream.write_all(std::span(&byte, 1));
+    std::ignore = co_await stream.write_all(std::span(&byte, 1));
   }
 }
 
 Task<> ask(UnixStream stream, benchmark::State* state) {
   std::uint8_t byte = 0;
   for (auto _ : *state) {
-    co_await stream.write_all(std::span(&byte, 1));
-    co_await stream.read({&byte, 1});
+    std::ignore = co_await stream.write_all(std::span(&byte, 1));
+    std::ignore = co_await stream.read({&byte, 1});
   }
 }
 
