@@ -77,16 +77,21 @@ struct Arm {
 
 std::size_t random_below(std::size_t limit);
 
-template <bool fair, class Result, class... Arms>
+template <bool fair, class First, class... Others>
 class [[nodiscard]] Select {
+  using Result = typename First::Result;
+  static_assert((std::is_same_v<Result, typename Others::Result> && ...),
+                "all handlers of a select must have the same result");
+
  public:
   using Output = Result;
 
-  explicit Select(Arms... arms) : arms_(std::move(arms)...) {}
+  explicit Select(First&& first, Others&&... others)
+      : arms_(std::move(first), std::move(others)...) {}
 
   bool poll(Context& context) noexcept {
     if (handling_) return handling_->poll(context);
-    constexpr std::size_t count = sizeof...(Arms);
+    constexpr std::size_t count = 1 + sizeof...(Others);
     std::size_t first = fair ? random_below(count) : 0;
     for (std::size_t i = 0; i < count; ++i) {
       if (poll_arm((first + i) % count, context)) return !handling_ || handling_->poll(context);
@@ -106,7 +111,7 @@ class [[nodiscard]] Select {
     return ((wanted == index && poll_arm(std::get<index>(arms_), context)) || ...);
   }
   bool poll_arm(std::size_t wanted, Context& context) noexcept {
-    return poll_arm(wanted, context, std::index_sequence_for<Arms...>());
+    return poll_arm(wanted, context, std::index_sequence_for<First, Others...>());
   }
 
   template <class A>
@@ -132,19 +137,11 @@ class [[nodiscard]] Select {
     if (static_cast<void*>(&other) != static_cast<void*>(&arm)) other.future.reset();
   }
 
-  std::tuple<Arms...> arms_;
+  std::tuple<First, Others...> arms_;
   std::optional<PinnedTask<Result>> handling_;
   std::optional<std::conditional_t<std::is_void_v<Result>, std::monostate, Result>> result_;
   std::exception_ptr thrown_;
 };
-
-template <bool fair, class First, class... Others>
-auto make_select(First first, Others... others) {
-  using Result = typename First::Result;
-  static_assert((std::is_same_v<Result, typename Others::Result> && ...),
-                "all handlers of a select must have the same result");
-  return Select<fair, Result, First, Others...>(std::move(first), std::move(others)...);
-}
 
 }  // namespace detail
 
@@ -156,13 +153,13 @@ auto on(F&& future, H handler) {
 }
 
 template <class... Arms>
-auto select(Arms... arms) {
-  return detail::make_select<false>(std::move(arms)...);
+detail::Select<false, Arms...> select(Arms&&... arms) {
+  return detail::Select<false, Arms...>(std::move(arms)...);
 }
 
 template <class... Arms>
-auto select_fair(Arms... arms) {
-  return detail::make_select<true>(std::move(arms)...);
+detail::Select<true, Arms...> select_fair(Arms&&... arms) {
+  return detail::Select<true, Arms...>(std::move(arms)...);
 }
 
 }  // namespace async
