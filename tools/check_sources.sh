@@ -22,6 +22,17 @@ refuse "Only src/platform may ask which operating system it is built for:" "$(
   sources 'src/*.cc' 'src/*.h' | grep -v '^src/platform/' |
     xargs -r grep -nE '__APPLE__|__linux__|_WIN32|TARGET_OS_')"
 
+refuse "Only src/platform has source files for one operating system:" "$(
+  sources 'src/*_linux.cc' 'src/*_macos.cc' | grep -v '^src/platform/')"
+
+# What is not declared escapes the check of the layers.
+refuse "Includes of modules that the folder's CMakeLists.txt does not name:" "$(
+  awk -F '[ ()"/]+' '
+    { split(FILENAME, path, "/"); module = path[3] }
+    FILENAME ~ /CMakeLists/ { for (i = 1; i <= NF; ++i) named[module, $i]; next }
+    /^#include "/ && $2 != module && !((module, $2) in named) { print FILENAME ": " $0 }
+  ' $(sources 'src/*/*/CMakeLists.txt') $(sources 'src/*.cc' 'src/*.h'))"
+
 refuse "Too slow to compile for a header; include it in a source file:" "$(
   sources 'src/*.h' | xargs -r grep -nE '#include <(boost/asio|toml)')"
 

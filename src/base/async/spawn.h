@@ -89,8 +89,7 @@ class [[nodiscard]] TaskHandle {
     return *this;
   }
   ~TaskHandle() {
-    if (!task_) return;
-    task_->abort_and_wait();
+    if (task_) task_->abort_and_wait();
     std::move(*this).detach();
   }
 
@@ -110,12 +109,14 @@ class [[nodiscard]] TaskHandle {
   // that waits for a task among other things drops the handle then.
   Wait wait() { return Wait(task_); }
   // Ends the task at its next wait, or at once if it waits; wait() tells when it has ended.
-  void abort() { task_->abort(); }
+  void abort() {
+    if (task_) task_->abort();
+  }
   // Lets the task run until it ends by itself or the runtime stops.
   void detach() && {
-    auto* task = std::exchange(task_, nullptr);
-    task->forget_result();
-    task->release();
+    if (!task_) return;
+    task_->forget_result();
+    std::exchange(task_, nullptr)->release();
   }
 
   bool ended() const { return task_->ended(); }

@@ -1,7 +1,6 @@
 #include "uuid/identifier.h"
 
-#include <openssl/rand.h>
-
+#include "platform/random.h"
 #include "text/number.h"
 
 namespace uuid {
@@ -41,7 +40,7 @@ std::string_view to_text(SyntaxError) { return "invalid UUID syntax"; }
 
 Uuid Uuid::random() {
   Uuid uuid;
-  RAND_bytes(uuid.bytes.data(), uuid.bytes.size());  // ends the process rather than fail
+  platform::fill_random(uuid.bytes);
   uuid.bytes[6] = static_cast<std::uint8_t>((uuid.bytes[6] & 0x0f) | 0x40);
   uuid.bytes[8] = static_cast<std::uint8_t>((uuid.bytes[8] & 0x3f) | 0x80);
   return uuid;
