@@ -101,6 +101,7 @@ class FormOf final : public Leaf<T> {
   using Other = std::remove_cvref_t<std::invoke_result_t<decltype(to), const T&>>;
   using Typed<T>::get;
   bool read(Reader& reader, const json::Node& node, void* value) const override {
+    Hidden hidden(reader, requires { T::is_secret; });
     Other form{};
     return type_of<Other>().read(reader, node, &form) &&
            accept(reader, node, get(value), from(std::move(form)));
@@ -140,7 +141,9 @@ const Type& written_as() {
   return Constant<FormOf<T, to, from>>::get();
 }
 
+// A type may have a text for people and yet be written in another form.
 template <WrittenAsText T>
+  requires(!WrittenAsForm<T>)
 struct TypeOf<T> : Constant<TextOf<T>> {};
 
 template <SecretText T>
