@@ -84,6 +84,8 @@ DESCRIBE_RECORD(NetworkPolicySettings) {
   record.field("enable_doh_mss_clamp", enable_doh_mss_clamp).omit_unset();
   record.field("multicast", multicast).lenient().omit_unset();
   record.field("always_on_qlog_max_mb", always_on_qlog_max_mb);
+  record.field("external_emergency_signal_settings", external_emergency_signal_settings)
+      .flattened();
   record.field("dns_policy", dns_policy).key("dns");
   record.field("network_health_thresholds", network_health_thresholds);
   record.field("dynamic_timeout_overrides", dynamic_timeout_overrides).omit_unset();

@@ -71,6 +71,7 @@ struct NetworkPolicySettings {
   std::optional<bool> enable_doh_mss_clamp;
   std::optional<MulticastSetting> multicast;
   std::optional<std::uint32_t> always_on_qlog_max_mb;
+  std::optional<ExternalEmergencyDisconnectConfiguration> external_emergency_signal_settings;
   std::optional<DnsPolicy> dns_policy;
   std::optional<NetworkHealthThresholds> network_health_thresholds;
   std::optional<TimeoutOverrides> dynamic_timeout_overrides;

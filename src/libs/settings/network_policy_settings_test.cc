@@ -101,8 +101,9 @@ TEST(NetworkPolicySettings, KeepsTheTargetVersionToItself) {
 // ---- As a layer ----
 
 TEST(NetworkPolicyLayer, CarriesSettingsByTheirName) {
-  OptionalGlobalConfiguration layer = NetworkPolicySettings{
-      .proxy_port = 5, .vayl_tunnel_protocol = VaylTunnelProtocol::Wireguard}.widen({});
+  OptionalGlobalConfiguration layer =
+      NetworkPolicySettings{.proxy_port = 5, .vayl_tunnel_protocol = VaylTunnelProtocol::Wireguard}
+          .widen({});
   EXPECT_THAT(layer.fields(),
               testing::UnorderedElementsAre(FieldName::ProxyPort, FieldName::VaylTunnelProtocol));
   EXPECT_EQ(layer.proxy_port, 5);
