@@ -87,6 +87,7 @@ const UnionVariant* Union::find(std::string_view tag) const {
 // ---- Reading ----
 
 bool Union::read(Reader& reader, const json::Node& node, void* value) const {
+  Hidden hidden(reader, is_secret_);
   if (!has_untagged_) return read_named(reader, node, value);
   if (!reader.is_whole(node)) return false;
   Held held(reader, node);
