@@ -18,6 +18,9 @@ TEST(Config, IsANameOrATaggedObject) {
             R"({"type":"pre_login","post_login_delay":30})");
   EXPECT_EQ(rewritten<Config>(R"({"type":"pre_login","post_login_delay":null})"),
             R"({"type":"pre_login"})");
+  EXPECT_EQ(rewritten<Config>(R"(["pre_login",30])"),
+            R"({"type":"pre_login","post_login_delay":30})");
+  EXPECT_EQ(rewritten<Config>(R"(["pre_login"])"), R"({"type":"pre_login"})");
   for (std::string_view text :
        {R"({"type":"pre_login","post_login_delay":-1})", R"({"type":"other"})", "{}", "5"}) {
     EXPECT_TRUE(rewritten<Config>(text).starts_with(
