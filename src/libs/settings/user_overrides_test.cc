@@ -91,7 +91,7 @@ TEST(UserOverrides, AreNotReadFromWhatIsWrong) {
            Case{R"({"override_qz_api":"::1","override_api_endpoint":"::1"})",
                 "duplicate field `override_api_endpoint`"},
            Case{R"({"override_vayl_endpoint":)" + too_many + "}",
-                "invalid type: sequence, expected a string; in the older form: "
+                "invalid type: sequence, expected socket address; in the older form: "
                 "invalid length 56, expected at most 54 bytes"},
            Case{R"({"gateway_id":5})",
                 "invalid type: integer `5`, expected a string; in the older form: "
