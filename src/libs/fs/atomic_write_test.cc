@@ -86,7 +86,9 @@ TEST_F(AtomicWriteTest, AKilledWriterLeavesAWholeFile) {
         if (!atomic_write_with(target_, versions[i % 2])) ::_exit(1);
       }
     }
-    std::this_thread::sleep_for(std::chrono::microseconds(2000 + 731 * round));
+    while (names().size() == 1) {  // until there is a temporary file
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(300 * round));
     ::kill(writer, SIGKILL);
     int status = 0;
     ASSERT_EQ(::waitpid(writer, &status, 0), writer);

@@ -125,6 +125,14 @@ TEST(Path, HasTwoHalves) {
   }
 }
 
+TEST(Path, IsTheSameByItsComponents) {
+  EXPECT_TRUE(same_path("/a/b", "//a/./b/"));
+  EXPECT_TRUE(same_path("/", "//."));
+  EXPECT_FALSE(same_path("/a/b", "a/b"));
+  EXPECT_FALSE(same_path("/a/b", "/a/b/c"));
+  EXPECT_FALSE(same_path("/a/b", "/a/B"));
+}
+
 ASYNC_TEST_ON_THREADS(AsyncFile, AnswersAsTheBlockingFunctionsDo) {
   platform::TemporaryRoot root;
   std::string directory = platform::resolve("/x");

@@ -1,4 +1,4 @@
-// The two halves of a path, as text: nothing is looked up.
+// Paths as texts: nothing is looked up.
 
 #pragma once
 
@@ -12,5 +12,8 @@ namespace fs {
 std::optional<std::string> parent_directory(std::string_view path);
 // The last component; nothing when that is none or "..".
 std::optional<std::string> file_name(std::string_view path);
+
+// Whether both name the same components: further slashes and "." make no difference.
+bool same_path(std::string_view a, std::string_view b);
 
 }  // namespace fs
