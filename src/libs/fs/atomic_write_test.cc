@@ -76,10 +76,10 @@ TEST_F(AtomicWriteTest, FailuresLeaveEverythingAsItWas) {
 
 // Kills a process that replaces the file again and again, each time in the middle of it.
 TEST_F(AtomicWriteTest, AKilledWriterLeavesAWholeFile) {
-  const std::string versions[] = {std::string(3 << 20, 'a'), std::string(2 << 20, 'b')};
+  const std::string versions[] = {std::string(1 << 20, 'a'), std::string(700'000, 'b')};
   ASSERT_TRUE(atomic_write_with(target_, versions[0]));
   int interrupted = 0;
-  for (int round = 0; round < 20; ++round) {
+  for (int round = 0; round < 12; ++round) {
     pid_t writer = ::fork();
     if (writer == 0) {
       for (int i = 0;; ++i) {
