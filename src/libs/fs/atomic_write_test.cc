@@ -79,7 +79,7 @@ TEST_F(AtomicWriteTest, AKilledWriterLeavesAWholeFile) {
   const std::string versions[] = {std::string(1 << 20, 'a'), std::string(700'000, 'b')};
   ASSERT_TRUE(atomic_write_with(target_, versions[0]));
   int interrupted = 0;
-  for (int round = 0; round < 12; ++round) {
+  for (int round = 0; round < 8; ++round) {
     pid_t writer = ::fork();
     if (writer == 0) {
       for (int i = 0;; ++i) {

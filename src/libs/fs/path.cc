@@ -23,17 +23,6 @@ Halves split(std::string_view path) {
   return {without_slashes_at_end(path.substr(0, name)), path.substr(name)};
 }
 
-// The next component that says something; empty at the end of the path.
-std::string_view take_component(std::string_view& path) {
-  std::string_view component;
-  do {
-    path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
-    component = path.substr(0, path.find('/'));
-    path.remove_prefix(component.size());
-  } while (component == ".");
-  return component;
-}
-
 }  // namespace
 
 std::optional<std::string> parent_directory(std::string_view path) {
@@ -48,14 +37,18 @@ std::optional<std::string> file_name(std::string_view path) {
   return std::string(name);
 }
 
+std::vector<std::string> components(std::string_view path) {
+  std::vector<std::string> found;
+  while (!path.empty()) {
+    std::string_view component = path.substr(0, path.find('/'));
+    path.remove_prefix(std::min(component.size() + 1, path.size()));
+    if (!component.empty() && component != ".") found.emplace_back(component);
+  }
+  return found;
+}
+
 bool same_path(std::string_view a, std::string_view b) {
-  if (a.starts_with('/') != b.starts_with('/')) return false;
-  std::string_view component;
-  do {
-    component = take_component(a);
-    if (component != take_component(b)) return false;
-  } while (!component.empty());
-  return true;
+  return a.starts_with('/') == b.starts_with('/') && components(a) == components(b);
 }
 
 }  // namespace fs

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace fs {
 
@@ -13,7 +14,9 @@ std::optional<std::string> parent_directory(std::string_view path);
 // The last component; nothing when that is none or "..".
 std::optional<std::string> file_name(std::string_view path);
 
-// Whether both name the same components: further slashes and "." make no difference.
+// What stands between the slashes, without "." and empty ones.
+std::vector<std::string> components(std::string_view path);
+// Whether both have the same components, and both or neither begin at the root.
 bool same_path(std::string_view a, std::string_view b);
 
 }  // namespace fs
