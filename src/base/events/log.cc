@@ -17,7 +17,7 @@ void EventDraft::format(std::string_view message, std::initializer_list<Value> a
   for (const Value& argument : arguments) {
     auto place = message.find("{}");
     text += message.substr(0, place);
-    text += argument.to_text();
+    argument.append_to(text);
     message.remove_prefix(place + 2);
   }
   text += message;

@@ -48,4 +48,8 @@ std::shared_ptr<Subscriber> install(std::shared_ptr<Subscriber> subscriber) {
 
 void refresh() { detail::unwanted.fetch_add(one_refresh, std::memory_order_release); }
 
+void flush() {
+  if (auto* subscriber = detail::subscriber()) subscriber->flush();
+}
+
 }  // namespace events

@@ -74,6 +74,9 @@ class Subscriber {
   virtual void on_enter(const OpenSpan& /*span*/) {}
   virtual void on_exit(const OpenSpan& /*span*/) {}
   virtual void on_close(const OpenSpan& /*span*/) {}
+
+  // Waits, for a second at most, until what was logged so far is written.
+  virtual void flush() {}
 };
 
 // Makes `subscriber`, or none, the one of this process and returns the one before. Since another
@@ -82,6 +85,9 @@ std::shared_ptr<Subscriber> install(std::shared_ptr<Subscriber> subscriber);
 
 // Has every call site ask for the subscriber's interest anew. To be called after a filter changed.
 void refresh();
+
+// For a process that is about to end without returning from main().
+void flush();
 
 namespace detail {
 Subscriber* subscriber();

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 #include <iterator>
 
@@ -11,9 +12,11 @@ namespace events {
 
 namespace {
 
-void append_spans(std::string& line, const OpenSpan& span) {
-  if (auto* outer = span.parent()) append_spans(line, *outer);
+void append_spans(std::string& line, const OpenSpan& span, const Style& style) {
+  if (auto* outer = span.parent()) append_spans(line, *outer, style);
+  line += style.span;
   line += span.site.span_name;
+  line += style.end;
   if (!span.fields.empty()) {
     line += '{';
     append_fields(line, span.fields);
@@ -22,15 +25,19 @@ void append_spans(std::string& line, const OpenSpan& span) {
   line += ':';
 }
 
+bool is_control(char c) { return static_cast<unsigned char>(c) < ' '; }
+
 void append_escaped(std::string& line, std::string_view text) {
-  for (char c : text) {
-    if (static_cast<unsigned char>(c) >= ' ') {
-      line += c;
-    } else if (c == '\n') {
+  while (true) {
+    auto control = std::ranges::find_if(text, is_control);
+    line.append(text.begin(), control);
+    if (control == text.end()) return;
+    if (*control == '\n') {
       line += "\\n";
     } else {
-      fmt::format_to(std::back_inserter(line), "\\x{:02x}", c);
+      fmt::format_to(std::back_inserter(line), "\\x{:02x}", *control);
     }
+    text = {control + 1, text.end()};
   }
 }
 
@@ -44,18 +51,20 @@ void append_fields(std::string& line, const Fields& fields) {
     if (auto* text = field.value.as_text()) {
       append_escaped(line, *text);
     } else {
-      line += field.value.to_text();
+      field.value.append_to(line);
     }
     separator = " ";
   }
 }
 
-void append_line(std::string& line, const Event& event) {
+void append_line(std::string& line, const Event& event, const Style& style) {
   if (event.span) {
-    append_spans(line, *event.span);
+    append_spans(line, *event.span, style);
     line += ' ';
   }
+  line += style.target;
   line += event.site.target();
+  line += style.end;
   line += ": ";
   line += event.message;
   if (!event.message.empty() && !event.fields.empty()) line += ' ';

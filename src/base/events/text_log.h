@@ -9,9 +9,16 @@
 
 namespace events {
 
+// Escape sequences that a terminal shows as styles; none for files.
+struct Style {
+  std::string_view span;
+  std::string_view target;
+  std::string_view end;
+};
+
 // What follows the level in a line: the spans from the outermost, the target, the message and the
 // fields, as in "run_checks{id=7}:connect: network::dial: Connected attempt=2".
-void append_line(std::string& line, const Event& event);
+void append_line(std::string& line, const Event& event, const Style& style = {});
 
 // Fields as name=value, separated by spaces. Control characters in texts are escaped.
 void append_fields(std::string& line, const Fields& fields);

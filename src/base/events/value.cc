@@ -2,13 +2,30 @@
 
 #include <fmt/format.h>
 
+#include <iterator>
+
 #include "text/quote.h"
 #include "timing/duration.h"
 
 namespace events {
 
 std::string Value::to_text() const {
-  return visit([](auto value) { return fmt::format("{}", value); });
+  std::string text;
+  append_to(text);
+  return text;
+}
+
+void Value::append_to(std::string& text) const {
+  visit([&](auto value) {
+    if constexpr (std::same_as<decltype(value), std::string_view>) {
+      text += value;
+    } else if constexpr (std::integral<decltype(value)> && !std::same_as<decltype(value), bool>) {
+      fmt::format_int digits(value);
+      text.append(digits.data(), digits.size());
+    } else {
+      fmt::format_to(std::back_inserter(text), "{}", value);
+    }
+  });
 }
 
 namespace detail {

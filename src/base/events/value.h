@@ -44,6 +44,7 @@ class Value {
   const std::string_view* as_text() const { return kind_ == Kind::text ? &text_ : nullptr; }
 
   std::string to_text() const;
+  void append_to(std::string& text) const;
 
  private:
   enum class Kind : std::uint8_t { truth, integer, natural, real, text } kind_;
