@@ -69,8 +69,9 @@ class BinaryReader {
   }
 
  private:
-  static constexpr std::size_t room_at_least = 4 << 20;
-  static constexpr std::size_t room_for_byte = 32;
+  // A reference takes at least a byte in the file and 40 as a value; the rest is for shared texts.
+  static constexpr std::size_t room_for_byte = 64;
+  static constexpr std::size_t room_at_least = 64 << 10;
 
   static std::unexpected<Error> fail(const char* message) {
     return std::unexpected(Error{.message = message});
