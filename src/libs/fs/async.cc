@@ -32,8 +32,8 @@ Task<File> create_file_nofollow(std::string path) {
 Task<File> open_append_nofollow(std::string path) {
   return run([path = std::move(path)] { return fs::open_append_nofollow(path); });
 }
-Task<std::vector<std::uint8_t>> read_nofollow(std::string path) {
-  return run([path = std::move(path)] { return fs::read_nofollow(path); });
+Task<std::vector<std::uint8_t>> read_nofollow(std::string path, std::size_t most) {
+  return run([path = std::move(path), most] { return fs::read_nofollow(path, most); });
 }
 Task<std::string> read_to_string_nofollow(std::string path) {
   return run([path = std::move(path)] { return fs::read_to_string_nofollow(path); });

@@ -20,7 +20,7 @@ using Task = async::Task<Result<T>>;
 Task<File> open_nofollow(std::string path);
 Task<File> create_file_nofollow(std::string path);
 Task<File> open_append_nofollow(std::string path);
-Task<std::vector<std::uint8_t>> read_nofollow(std::string path);
+Task<std::vector<std::uint8_t>> read_nofollow(std::string path, std::size_t most = unlimited);
 Task<std::string> read_to_string_nofollow(std::string path);
 Task<std::uint64_t> copy_nofollow(std::string from, std::string to);
 

@@ -37,12 +37,12 @@ Result<std::size_t> File::read(std::span<std::uint8_t> buffer) {
   return static_cast<std::size_t>(size);
 }
 
-Result<std::vector<std::uint8_t>> File::read_to_end() try {
+Result<std::vector<std::uint8_t>> File::read_to_end(std::size_t most) try {
   std::vector<std::uint8_t> bytes;
   // Only a hint: the file may grow meanwhile, and those that the system makes up have no size.
   struct stat status = {};
   if (::fstat(descriptor(), &status) == 0) {
-    bytes.reserve(static_cast<std::size_t>(status.st_size) + 1);
+    bytes.reserve(std::min(static_cast<std::size_t>(status.st_size), most) + 1);
   }
   while (true) {
     std::size_t size = bytes.size();
@@ -50,6 +50,7 @@ Result<std::vector<std::uint8_t>> File::read_to_end() try {
     bytes.resize(bytes.capacity());
     std::size_t more = TRY(read(std::span(bytes).subspan(size)));
     bytes.resize(size + more);
+    if (bytes.size() > most) return std::unexpected(make_error_code(std::errc::file_too_large));
     if (more == 0) return bytes;
   }
 } catch (const std::bad_alloc&) {
@@ -69,7 +70,9 @@ Result<> File::write_all(std::span<const std::uint8_t> bytes) {
 
 Result<> File::write_all(std::string_view bytes) { return write_all(bytes_of(bytes)); }
 
-Result<File> open_nofollow(const std::string& path) { return open_file(path, O_RDONLY); }
+Result<File> open_nofollow(const std::string& path) {
+  return open_file(path, O_RDONLY | O_NONBLOCK);
+}
 
 Result<File> create_file_nofollow(const std::string& path) {
   return open_file(path, O_WRONLY | O_CREAT | O_TRUNC);
@@ -79,8 +82,8 @@ Result<File> open_append_nofollow(const std::string& path) {
   return open_file(path, O_WRONLY | O_APPEND | O_CREAT);
 }
 
-Result<std::vector<std::uint8_t>> read_nofollow(const std::string& path) {
-  return TRY(open_nofollow(path)).read_to_end();
+Result<std::vector<std::uint8_t>> read_nofollow(const std::string& path, std::size_t most) {
+  return TRY(open_nofollow(path)).read_to_end(most);
 }
 
 Result<std::string> read_to_string_nofollow(const std::string& path) {

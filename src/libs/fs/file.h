@@ -19,13 +19,16 @@
 
 namespace fs {
 
+inline constexpr std::size_t unlimited = std::size_t{1} << 62;
+
 // An open file; dropping it closes it.
 class File {
  public:
   explicit File(platform::Descriptor opened) : descriptor_(std::move(opened)) {}
 
   Result<std::size_t> read(std::span<std::uint8_t> buffer);  // 0 at the end of the file
-  Result<std::vector<std::uint8_t>> read_to_end();
+  // Fails with file_too_large when there are more than `most` bytes.
+  Result<std::vector<std::uint8_t>> read_to_end(std::size_t most = unlimited);
   Result<> write_all(std::span<const std::uint8_t> bytes);
   Result<> write_all(std::string_view bytes);
 
@@ -35,11 +38,12 @@ class File {
   platform::Descriptor descriptor_;
 };
 
-Result<File> open_nofollow(const std::string& path);
+Result<File> open_nofollow(const std::string& path);         // never waits for the writer of a pipe
 Result<File> create_file_nofollow(const std::string& path);  // empties one that exists
 Result<File> open_append_nofollow(const std::string& path);  // creates one that is missing
 
-Result<std::vector<std::uint8_t>> read_nofollow(const std::string& path);
+Result<std::vector<std::uint8_t>> read_nofollow(const std::string& path,
+                                                std::size_t most = unlimited);
 // Fails with IoKind::invalid_data when the file is not UTF-8.
 Result<std::string> read_to_string_nofollow(const std::string& path);
 

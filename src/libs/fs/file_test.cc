@@ -69,6 +69,18 @@ TEST_F(FileTest, ReadsWhatHasNoSizeAndWhatIsNoText) {
   EXPECT_EQ(read_nofollow(directory_ + "/none").error().kind(), IoKind::not_found);
 }
 
+TEST_F(FileTest, ReadsNoMoreThanAskedForAndWaitsForNobody) {
+  write(file_, "12345");
+  EXPECT_EQ(read_nofollow(file_, 5)->size(), 5u);
+  EXPECT_EQ(read_nofollow(file_, 4).error().code(), EFBIG);
+  ASSERT_EQ(::truncate(file_.c_str(), off_t{1} << 40), 0);  // a terabyte without content
+  EXPECT_EQ(read_nofollow(file_, 4).error().code(), EFBIG);
+
+  std::string pipe = directory_ + "/pipe";
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_THAT(*read_nofollow(pipe), IsEmpty());
+}
+
 TEST_F(FileTest, MakesDirectories) {
   std::string deep = directory_ + "/c/d/";
   EXPECT_EQ(create_dir_all_safe(deep), deep);

@@ -19,12 +19,12 @@ FileWatcher::FileWatcher(std::string directory, std::string name, platform::Dire
       watch_(std::move(watch)),
       readable_(async::Descriptor::shared(watch_.descriptor())) {}
 
-error::Result<FileWatcher> FileWatcher::start(const std::string& path) {
+error::Result<FileWatcher> FileWatcher::start(const std::string& path, MissingDirectory missing) {
   auto name = file_name(path);
   if (!name) return std::unexpected("path has no file name");
   auto directory = parent_directory(path);
   if (!directory) return std::unexpected("path has no parent directory");
-  TRY(create_dir_all_safe(*directory));
+  if (missing == MissingDirectory::make) TRY(create_dir_all_safe(*directory));
   auto watch = TRY(platform::DirectoryWatch::start(*directory));
   LOG_DEBUG("Watching file for create, modify, and remove events").with("path", path);
   return FileWatcher(std::move(*directory), std::move(*name), std::move(watch));

@@ -17,10 +17,13 @@
 
 namespace fs {
 
-// The letter case of the file's name does not matter. Its directory is made if it is missing.
+// The letter case of the file's name does not matter.
 class FileWatcher {
  public:
-  static error::Result<FileWatcher> start(const std::string& path);
+  enum class MissingDirectory { make, await };
+
+  static error::Result<FileWatcher> start(const std::string& path,
+                                          MissingDirectory missing = MissingDirectory::make);
 
   // Completes when something has happened since the last call completed, or since the start: once,
   // however much it was.

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <map>
+#include <optional>
+
+#include "managed_policy/local_policy_settings.h"
+#include "settings/consumer_overrides.h"
+#include "settings/field_name.h"
+#include "settings/network_defaults.h"
+#include "settings/network_policy_settings.h"
+#include "settings/optional_global_configuration.h"
+#include "settings/settings_source.h"
+#include "settings/user_overrides.h"
+#include "settings_manager/final_overrides.h"
+#include "settings_manager/layer_update.h"
+
+namespace settings_manager {
+
+// The layers of the settings, the weakest first, and what they come to. One task owns them.
+struct ConfigHolder {
+  settings::OptionalGlobalConfiguration defaults;
+  settings::NetworkDefaults api_defaults;
+  settings::NetworkPolicySettings registration_defaults;  // at most a gateway_id
+  settings::UserOverrides user_overrides;
+  settings::NetworkPolicySettings network_policy;
+  settings::ConsumerOverrides consumer_overrides;
+  managed_policy::LocalPolicySettings local_policy;
+  FinalOverrides final_overrides;
+
+  // As of the last refresh().
+  settings::OptionalGlobalConfiguration merged;
+  std::map<settings::FieldName, settings::SettingsSource> source_map;
+
+  void refresh();
+
+  // A policy that lets the device leave its organisation cannot tie it to that, and its gateway_id
+  // is then only a default, which the user may change.
+  void set_network_layer(std::optional<settings::NetworkPolicySettings> policy);
+
+  // What an update came to, and whose files have to be written, which is due even if nothing has
+  // changed: the last write may have failed.
+  struct Change {
+    MutateResult result = MutateResult::Applied;
+    bool user_overrides = false;
+    bool consumer_overrides = false;
+    bool final_overrides = false;
+  };
+  Change apply(LayerUpdate update);
+};
+
+}  // namespace settings_manager

@@ -1,0 +1,189 @@
+#include "settings_manager/layer_manager.h"
+
+#include <algorithm>
+
+#include "async/select.h"
+#include "events/log.h"
+#include "events/span.h"
+#include "fs/path.h"
+#include "managed_policy/policy_file.h"
+#include "paths/paths.h"
+#include "settings/built_in_defaults.h"
+#include "settings/global_configuration.h"
+#include "settings_manager/layer_file.h"
+
+namespace settings_manager {
+namespace {
+
+constexpr std::size_t waiting_updates = 8;
+
+std::shared_ptr<const settings::GlobalConfiguration> effective(const ConfigHolder& layers) {
+  return std::make_shared<settings::GlobalConfiguration>(
+      settings::GlobalConfiguration::from(layers.merged));
+}
+
+// Wakes the subscribers only if there is something new. Answers whether there was.
+template <class T>
+bool publish_change(async::WatchSender<T>& sender, T value, auto is_equal) {
+  bool is_new = false;
+  sender.modify([&](T& current) {
+    is_new = !is_equal(current, value);
+    if (is_new) std::swap(current, value);
+    return is_new;
+  });
+  return is_new;
+}
+
+async::Task<managed_policy::LocalPolicySettings> load_local_policy(
+    std::string path, std::optional<settings::Config> name) {
+  auto policy = co_await read_local_policy(std::move(path), std::move(name));
+  if (!policy) LOG_WARN("Unable to read local policy file").with("e", policy.error());
+  co_return policy ? std::move(*policy).value_or(managed_policy::LocalPolicySettings())
+                   : managed_policy::LocalPolicySettings();
+}
+
+}  // namespace
+
+// ---- Construction ----
+
+async::Task<std::unique_ptr<LayerManager>> LayerManager::load(std::optional<MdmConfig> selected) {
+  // The policy files are watched before they are read, so that no change is missed.
+  auto watch = [](const std::string& path) {
+    LOG_DEBUG("Starting local policy file watch").with("parent_path", fs::parent_directory(path));
+    return fs::FileWatcher::start(path, fs::FileWatcher::MissingDirectory::await);
+  };
+  auto preferences = watch(paths::mdm_path());
+  auto override = watch(paths::mdm_path_override());
+  if (!preferences) {
+    LOG_ERROR("Failed to create local policy watcher")
+        .with("err", preferences.error())
+        .with("mdm_path", paths::mdm_path());
+  }
+  if (!override) {
+    LOG_ERROR("Failed to create local policy watcher")
+        .with("err", override.error())
+        .with("mdm_override_path", paths::mdm_path_override());
+  }
+
+  ConfigHolder layers;
+  layers.defaults = settings::built_in_defaults();
+  layers.user_overrides =
+      co_await settings_manager::load<settings::UserOverrides>(user_overrides_file);
+  layers.consumer_overrides =
+      co_await settings_manager::load<settings::ConsumerOverrides>(consumer_overrides_file);
+  std::string policy_file = managed_policy::get_mdm_path();
+  layers.local_policy = co_await load_local_policy(
+      policy_file, selected ? std::optional(selected->first) : std::nullopt);
+  layers.final_overrides = co_await settings_manager::load<FinalOverrides>(final_overrides_file);
+  layers.refresh();
+
+  MdmConfigs offered = co_await read_mdm_configs(policy_file);
+
+  std::unique_ptr<LayerManager> manager(
+      new LayerManager(std::move(layers), std::move(offered), std::move(selected),
+                       async::channel<LayerUpdateTransaction>(waiting_updates)));
+  if (preferences) manager->follow(paths::mdm_path(), *std::move(preferences));
+  if (override) manager->follow(paths::mdm_path_override(), *std::move(override));
+  co_return manager;
+}
+
+LayerManager::LayerManager(ConfigHolder layers, MdmConfigs offered,
+                           std::optional<MdmConfig> selected,
+                           async::Channel<LayerUpdateTransaction> updates)
+    : layers_(std::move(layers)),
+      configuration_(effective(layers_)),
+      sources_(layers_.source_map),
+      current_config_(std::move(selected)),
+      admin_override_until_(std::optional<async::Instant>()),
+      mdm_configs_(std::make_shared<async::WatchSender<MdmConfigs>>(std::move(offered))),
+      sender_(std::move(updates.sender)),
+      updates_(std::move(updates.receiver)),
+      policies_(async::channel<LayerUpdateTransaction>(waiting_updates)) {}
+
+void LayerManager::follow(std::string path, fs::FileWatcher file) {
+  watchers_.emplace_back(std::move(path), std::move(file),
+                         MdmWatcher::Surroundings{.layers = policies_.sender,
+                                                  .mdm_configs = mdm_configs_,
+                                                  .current_config = current_config_.subscribe(),
+                                                  .configuration = subscribe()});
+}
+
+std::vector<std::shared_ptr<async::Notify>> LayerManager::refresh_mdm() const {
+  std::vector<std::shared_ptr<async::Notify>> notifiers;
+  for (const MdmWatcher& watcher : watchers_) notifiers.push_back(watcher.refresh());
+  return notifiers;
+}
+
+// ---- Changes ----
+
+async::Task<> LayerManager::run() {
+  SPAN_DEBUG(span, "run");
+  while (auto transaction = co_await next()) {
+    LOG_DEBUG("LayerManager update: {}", debug_text(transaction->update));
+    auto change = layers_.apply(std::move(transaction->update));
+    if (change.user_overrides) co_await store(user_overrides_file, layers_.user_overrides);
+    if (change.consumer_overrides) {
+      co_await store(consumer_overrides_file, layers_.consumer_overrides);
+    }
+    if (change.final_overrides) co_await store(final_overrides_file, layers_.final_overrides);
+
+    layers_.final_overrides.check_timers();
+    merge();
+    publish();
+    if (transaction->reply) transaction->reply->send(change.result);
+  }
+}
+
+// None when nobody is left who could send any.
+async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next() {
+  if (std::exchange(is_mode_override_over_, false)) {
+    co_return LayerUpdateTransaction{update::OperationModeOverride{}};
+  }
+  auto as_it_is = [](std::optional<LayerUpdateTransaction> transaction) { return transaction; };
+  co_return co_await async::select(
+      on(updates_.receive(), as_it_is), on(policies_.receiver.receive(), as_it_is),
+      on(async::sleep_until(layers_.final_overrides.next_end()), [this] {
+        return std::optional(LayerUpdateTransaction{layers_.final_overrides.expired()});
+      }));
+}
+
+void LayerManager::merge() {
+  using std::chrono::seconds;
+  constexpr auto longest = std::chrono::floor<seconds>(std::chrono::nanoseconds::max());
+
+  auto before = layers_.merged.auto_connect;
+  layers_.refresh();
+  auto now = layers_.merged.auto_connect;
+  if (now == before) return;
+
+  std::optional<std::chrono::nanoseconds> duration;
+  if (now && layers_.merged.switch_locked != true) {
+    duration = seconds(std::min<std::uint64_t>(*now, longest.count()));
+  }
+  layers_.final_overrides.adjust_pause_for_auto_connect_change(duration);
+  layers_.refresh();
+}
+
+void LayerManager::publish() {
+  auto configuration = effective(layers_);
+  current_config_.send(
+      configuration->config_name && configuration->organization
+          ? std::optional(MdmConfig(*configuration->config_name, *configuration->organization))
+          : std::nullopt);
+
+  // Before the configuration: whoever is woken by that finds the sources that belong to it.
+  publish_change(sources_, layers_.source_map, std::equal_to());
+
+  bool allows_mode_override = configuration->allow_mode_switch == true;
+  bool is_new = publish_change(configuration_, std::move(configuration),
+                               [](const auto& a, const auto& b) { return *a == *b; });
+  if (is_new && layers_.final_overrides.operation_mode) {
+    is_mode_override_over_ = !allows_mode_override;
+  }
+
+  const settings::EndTime& end = layers_.final_overrides.admin_override_until;
+  publish_change(admin_override_until_, end.is_none() ? std::nullopt : std::optional(end.instant()),
+                 std::equal_to());
+}
+
+}  // namespace settings_manager

@@ -1,0 +1,67 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+
+#include "async/channel.h"
+#include "async/time.h"
+#include "async/watch.h"
+#include "settings_manager/config_holder.h"
+#include "settings_manager/layer_update.h"
+#include "settings_manager/local_policy.h"
+#include "settings_manager/mdm_watcher.h"
+
+namespace settings_manager {
+
+// Owns the layers of the settings. Its task, run(), makes all changes, one after the other: it
+// changes a layer, writes the layer's file, merges, publishes what has changed and then answers.
+//
+// It runs as long as somebody holds a sender, and makes the changes that were sent before the last
+// one went. What is its own, the timers of the overrides and the watchers of the managed policy,
+// does not keep it running.
+class LayerManager {
+ public:
+  using Configuration = std::shared_ptr<const settings::GlobalConfiguration>;
+  using Sources = std::map<settings::FieldName, settings::SettingsSource>;
+
+  // Reads the layers' files. `selected` is the managed configuration to begin with.
+  static async::Task<std::unique_ptr<LayerManager>> load(std::optional<MdmConfig> selected);
+
+  async::Sender<LayerUpdateTransaction> take_sender() { return *std::exchange(sender_, {}); }
+  async::WatchReceiver<Configuration> subscribe() const { return configuration_.subscribe(); }
+  async::WatchReceiver<Sources> sources() const { return sources_.subscribe(); }
+  async::WatchReceiver<MdmConfigs> mdm_configs() const { return mdm_configs_->subscribe(); }
+  async::WatchReceiver<std::optional<async::Instant>> subscribe_to_admin_override_until() const {
+    return admin_override_until_.subscribe();
+  }
+  // Those of the watchers that could be started.
+  std::vector<std::shared_ptr<async::Notify>> refresh_mdm() const;
+
+  async::Task<> run();
+
+ private:
+  LayerManager(ConfigHolder layers, MdmConfigs offered, std::optional<MdmConfig> selected,
+               async::Channel<LayerUpdateTransaction> updates);
+
+  void follow(std::string path, fs::FileWatcher file);
+  async::Task<std::optional<LayerUpdateTransaction>> next();
+  void merge();
+  void publish();
+
+  ConfigHolder layers_;
+  bool is_mode_override_over_ = false;
+
+  async::WatchSender<Configuration> configuration_;
+  async::WatchSender<Sources> sources_;
+  async::WatchSender<std::optional<MdmConfig>> current_config_;
+  async::WatchSender<std::optional<async::Instant>> admin_override_until_;
+  std::shared_ptr<async::WatchSender<MdmConfigs>> mdm_configs_;
+
+  std::optional<async::Sender<LayerUpdateTransaction>> sender_;  // until it is taken
+  async::Receiver<LayerUpdateTransaction> updates_;
+  async::Channel<LayerUpdateTransaction> policies_;  // from the watchers
+  std::vector<MdmWatcher> watchers_;
+};
+
+}  // namespace settings_manager

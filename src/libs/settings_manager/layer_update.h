@@ -1,0 +1,89 @@
+// What the task that owns the settings is sent.
+
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <variant>
+
+#include "async/channel.h"
+#include "async/oneshot.h"
+#include "async/task.h"
+#include "managed_policy/local_policy_settings.h"
+#include "settings/emergency_disconnect.h"
+#include "settings/end_time.h"
+#include "settings/local_network.h"
+#include "settings/network_defaults.h"
+#include "settings/network_policy_settings.h"
+#include "settings/operation_mode.h"
+#include "settings_manager/mutator.h"
+
+namespace settings_manager {
+
+namespace update {
+
+// Forgets the network policy, the user's preferences, the consumer settings and all overrides.
+struct Reset {};
+struct ResetFinalOverrides {};
+struct LocalPolicy {
+  std::optional<managed_policy::LocalPolicySettings> value;
+};
+struct NetworkPolicy {
+  std::optional<settings::NetworkPolicySettings> value;
+};
+struct UserOverrides {
+  UserMutator mutator;
+};
+struct ConsumerOverrides {
+  ConsumerMutator mutator;
+};
+// Older versions kept the operation mode among the preferences: the consumer settings get it,
+// unless they have one.
+struct BuildConsumerOverrides {};
+struct NetworkDefaults {
+  settings::NetworkDefaults value;
+};
+// The administrator override, for so long from now; without a duration it ends.
+struct SuppressPolicy {
+  std::optional<std::chrono::nanoseconds> value;
+};
+struct Pause {
+  settings::EndTime value;
+};
+struct OperationModeOverride {
+  std::optional<settings::OperationMode> value;
+};
+struct LanAccessOverride {
+  settings::LanAllowType value;
+};
+struct EmergencyDisconnect {
+  settings::EmergencyDisconnectUpdate value;
+};
+struct DohMssClampOverride {
+  std::optional<bool> value;
+};
+
+}  // namespace update
+
+// The names of the alternatives stand in layer_update.cc, in the same order.
+using LayerUpdate =
+    std::variant<update::Reset, update::ResetFinalOverrides, update::LocalPolicy,
+                 update::NetworkPolicy, update::UserOverrides, update::ConsumerOverrides,
+                 update::BuildConsumerOverrides, update::NetworkDefaults, update::SuppressPolicy,
+                 update::Pause, update::OperationModeOverride, update::LanAccessOverride,
+                 update::EmergencyDisconnect, update::DohMssClampOverride>;
+
+// For logs, without secrets: Pause(Indefinitely), UserOverrides(<mutator>).
+std::string debug_text(const LayerUpdate& update);
+
+struct LayerUpdateTransaction {
+  LayerUpdate update;
+  std::optional<async::OneshotSender<MutateResult>> reply = {};
+};
+
+// Completes when everybody can see what the update has changed.
+async::Task<Answer> send_layer_and_block_on_update(async::Sender<LayerUpdateTransaction> layers,
+                                                   LayerUpdate update);
+
+}  // namespace settings_manager

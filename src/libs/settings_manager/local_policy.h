@@ -1,0 +1,37 @@
+// Reading the managed policy file for its layer.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "async/task.h"
+#include "error/error.h"
+#include "managed_policy/local_policy_settings.h"
+
+namespace settings_manager {
+
+// A configuration that the managed policy file offers.
+using MdmConfig = std::pair<settings::Config, settings::Organization>;
+using MdmConfigs = std::vector<MdmConfig>;
+
+// Larger policy files are refused: everybody's settings wait for the reader.
+inline constexpr std::size_t largest_policy_file = 16 << 20;
+
+// The local policy of the configuration with this name, or of the first. None when there is no
+// file.
+async::Task<error::Result<std::optional<managed_policy::LocalPolicySettings>>> read_local_policy(
+    std::string path, std::optional<settings::Config> name);
+
+// The configurations of the file; none when it cannot be read.
+async::Task<MdmConfigs> read_mdm_configs(std::string path);
+
+// Blocks as long as it takes to parse the file. Logs its failure.
+error::Result<managed_policy::LocalPolicySettings> parse_local_policy(
+    std::span<const std::uint8_t> file, const std::optional<settings::Config>& name);
+
+}  // namespace settings_manager

@@ -1,0 +1,185 @@
+#include "settings_manager/mdm_watcher.h"
+
+#include <algorithm>
+
+#include "async/blocking.h"
+#include "async/select.h"
+#include "async/time.h"
+#include "events/log.h"
+#include "fs/async.h"
+#include "managed_policy/policy_file.h"
+#include "paths/paths.h"
+#include "record/describe.h"
+#include "settings/global_configuration.h"
+
+namespace settings_manager {
+namespace {
+
+using async::Instant;
+using managed_policy::LocalPolicySettings;
+using std::chrono::seconds;
+
+struct MdmFileDebounce {
+  seconds changed = {};      // a file that was changed must be quiet for so long
+  seconds unavailable = {};  // one that cannot be read keeps its effect for so long
+  RECORD(MdmFileDebounce);
+
+  static MdmFileDebounce from(const settings::GlobalConfiguration& configuration) {
+    auto within = [](std::uint64_t value, std::uint64_t least, std::uint64_t most) {
+      return seconds(std::clamp(value, least, most));
+    };
+    return {within(configuration.mdm_file_debounce_secs.value_or(10), 1, 60),
+            within(configuration.mdm_file_unavailable_debounce_secs.value_or(20), 0, 300)};
+  }
+};
+
+DESCRIBE_RECORD(MdmFileDebounce) {
+  record.field("changed", changed);
+  record.field("unavailable", unavailable);
+}
+
+enum class UnavailablePolicy : std::uint8_t { Retain, Clear };
+ENUMERATION(UnavailablePolicy);
+
+DESCRIBE_ENUMERATION(UnavailablePolicy) {
+  enumeration.value<UnavailablePolicy::Retain>("Retain");
+  enumeration.value<UnavailablePolicy::Clear>("Clear");
+}
+
+// Publishes what the file offers. Answers the configuration that is in use, if there is a choice
+// and it is still offered.
+std::optional<settings::Config> check_for_mdm_configs(const MdmWatcher::Surroundings& surroundings,
+                                                      const MdmConfigs& configs) {
+  LOG_INFO("enumerated mdm configs: {}", record::to_debug(configs));
+  surroundings.mdm_configs->send(configs);
+  if (configs.size() < 2) return std::nullopt;
+  auto current = surroundings.current_config.value();
+  if (!current || std::ranges::find(configs, *current) == configs.end()) return std::nullopt;
+  return current->first;
+}
+
+// The layer that the file asks for; none when the file is unavailable and may come back.
+std::optional<update::LocalPolicy> load(const fs::Result<std::vector<std::uint8_t>>& file,
+                                        UnavailablePolicy on_unavailable,
+                                        const MdmWatcher::Surroundings& surroundings) {
+  error::Result<MdmConfigs> configs =
+      file ? LocalPolicySettings::enumerate_mdm_configs(*file) : std::unexpected(file.error());
+  if (!configs) {
+    LOG_WARN("Local policy file is unavailable")
+        .with("error", configs.error())
+        .with("on_unavailable", on_unavailable);
+    if (on_unavailable == UnavailablePolicy::Retain) return std::nullopt;
+    check_for_mdm_configs(surroundings, {});
+    return update::LocalPolicy{};
+  }
+  auto policy = parse_local_policy(*file, check_for_mdm_configs(surroundings, *configs));
+  if (policy) return update::LocalPolicy{*std::move(policy)};
+  LOG_WARN("Unable to refresh local policy from file").with("error", policy.error());
+  return update::LocalPolicy{};
+}
+
+class Follower {
+ public:
+  Follower(std::string path, fs::FileWatcher file, std::shared_ptr<async::Notify> refresh,
+           MdmWatcher::Surroundings surroundings)
+      : path_(std::move(path)),
+        file_(std::move(file)),
+        refresh_(std::move(refresh)),
+        surroundings_(std::move(surroundings)) {}
+
+  async::Task<> run() {
+    while (!stopped_) {
+      update_debounce();
+      co_await async::select(
+          on(refresh_->notified(), [this] { return reload(UnavailablePolicy::Clear); }),
+          on(surroundings_.configuration.changed(), [this](bool open) { stopped_ = !open; }),
+          on(file_.next_event(), [this] { changed_at_ = async::now(); }),
+          on(async::sleep_until(deadline()), [this] { return on_deadline(); }));
+    }
+  }
+
+ private:
+  void update_debounce() {
+    auto configuration = surroundings_.configuration.value();
+    auto debounce = MdmFileDebounce::from(*configuration);
+    if (debounce_ == debounce) return;
+    debounce_ = debounce;
+    LOG_INFO("MDM file debounce")
+        .with("path", path_)
+        .with("configured",
+              record::to_debug(std::pair(configuration->mdm_file_debounce_secs,
+                                         configuration->mdm_file_unavailable_debounce_secs)))
+        .with("debounce", debounce);
+  }
+
+  Instant deadline() const {
+    if (changed_at_) return *changed_at_ + debounce_->changed;
+    if (unavailable_since_) return *unavailable_since_ + debounce_->unavailable;
+    return async::never;
+  }
+
+  // When the file became unavailable, if it turns out to be.
+  Instant possibly_unavailable_since() const {
+    return unavailable_since_.value_or(changed_at_.value_or(async::now()));
+  }
+
+  async::Task<> on_deadline() {
+    bool is_over = async::now() - possibly_unavailable_since() >= debounce_->unavailable;
+    return reload(is_over ? UnavailablePolicy::Clear : UnavailablePolicy::Retain);
+  }
+
+  async::Task<> reload(UnavailablePolicy on_unavailable) {
+    Instant since = possibly_unavailable_since();
+    changed_at_.reset();
+    LOG_DEBUG("mdm_path updated").with("mdm_path", path_);
+
+    std::string path = path_;
+    if (managed_policy::mdm_override_file_exists()) {
+      if (path_ == paths::mdm_path()) {
+        LOG_DEBUG("Original MDM file changed while override file active, skipping change action");
+        unavailable_since_.reset();
+        co_return;
+      }
+    } else if (path_ == paths::mdm_path_override()) {
+      path = paths::mdm_path();
+      LOG_DEBUG("mdm_path override file was removed, using original mdm file path")
+          .with("mdm_path_process", path);
+    }
+
+    auto file = co_await fs::async_::read_nofollow(std::move(path), largest_policy_file);
+    auto update = co_await async::blocking(
+        [file = std::move(file), on_unavailable, surroundings = surroundings_] {
+          return load(file, on_unavailable, surroundings);
+        });
+    if (!update) {
+      unavailable_since_ = since;
+      co_return;
+    }
+    unavailable_since_.reset();
+    if (!co_await send_layer_and_block_on_update(surroundings_.layers, *std::move(update))) {
+      LOG_ERROR("Config updater terminated prematurely");
+      stopped_ = true;
+    }
+  }
+
+  std::string path_;
+  fs::FileWatcher file_;
+  std::shared_ptr<async::Notify> refresh_;
+  MdmWatcher::Surroundings surroundings_;
+
+  std::optional<MdmFileDebounce> debounce_;
+  std::optional<Instant> changed_at_;         // the file's last event that was not acted upon
+  std::optional<Instant> unavailable_since_;  // while it cannot be read and keeps its effect
+  bool stopped_ = false;
+};
+
+async::Task<> follow(Follower follower) { co_await follower.run(); }
+
+}  // namespace
+
+MdmWatcher::MdmWatcher(std::string path, fs::FileWatcher file, Surroundings surroundings)
+    : task_(async::spawn(
+          "managed policy watcher",
+          follow(Follower(std::move(path), std::move(file), refresh_, std::move(surroundings))))) {}
+
+}  // namespace settings_manager
