@@ -82,6 +82,8 @@ class Subscriber {
 // Makes `subscriber`, or none, the one of this process and returns the one before. Since another
 // thread may be calling that one, none is ever destroyed.
 std::shared_ptr<Subscriber> install(std::shared_ptr<Subscriber> subscriber);
+// The same for a program's own log, which takes nobody's place: false if there is one.
+bool install_first(std::shared_ptr<Subscriber> subscriber);
 
 // Has every call site ask for the subscriber's interest anew. To be called after a filter changed.
 void refresh();

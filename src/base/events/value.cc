@@ -2,28 +2,27 @@
 
 #include <fmt/format.h>
 
-#include <iterator>
-
+#include "text/buffer.h"
 #include "text/quote.h"
 #include "timing/duration.h"
 
 namespace events {
 
 std::string Value::to_text() const {
-  std::string text;
+  text::Buffer text;
   append_to(text);
-  return text;
+  return std::string(text.view());
 }
 
-void Value::append_to(std::string& text) const {
+void Value::append_to(text::Buffer& text) const {
   visit([&](auto value) {
     if constexpr (std::same_as<decltype(value), std::string_view>) {
       text += value;
     } else if constexpr (std::integral<decltype(value)> && !std::same_as<decltype(value), bool>) {
       fmt::format_int digits(value);
-      text.append(digits.data(), digits.size());
+      text += std::string_view(digits.data(), digits.size());
     } else {
-      fmt::format_to(std::back_inserter(text), "{}", value);
+      text += fmt::format("{}", value);
     }
   });
 }

@@ -10,7 +10,9 @@ using namespace std::chrono_literals;
 
 namespace {
 constexpr std::size_t block_size = 64 * 1024;
-}
+constexpr std::size_t most_spare = 64;  // while lines keep coming
+constexpr std::size_t few_spare = 2;
+}  // namespace
 
 std::shared_ptr<BackgroundWriter> BackgroundWriter::start(std::unique_ptr<LineOutput> output) {
   std::shared_ptr<BackgroundWriter> writer(new BackgroundWriter(std::move(output)));
@@ -23,7 +25,12 @@ void BackgroundWriter::write(std::string_view head, std::string_view tail) {
   if (closed_ || queued_ - done_ >= capacity) return;
   auto size = head.size() + tail.size();
   if (blocks_.empty() || blocks_.back().text.size() + size > block_size) {
-    blocks_.push_back(std::exchange(spare_, {}));
+    if (spare_.empty()) {
+      blocks_.emplace_back();
+    } else {
+      blocks_.push_back(std::move(spare_.back()));
+      spare_.pop_back();
+    }
     blocks_.back().text.reserve(std::max(block_size, size));
   }
   Lines& block = blocks_.back();
@@ -41,6 +48,7 @@ void BackgroundWriter::run() {
   std::unique_lock lock(mutex_);
   while (true) {
     idle_ = blocks_.empty();
+    if (idle_) spare_.resize(std::min(spare_.size(), few_spare));
     changed_.wait(lock, [this] { return !blocks_.empty() || closed_; });
     if (blocks_.empty()) return;
     for (Lines& block : std::exchange(blocks_, {})) {
@@ -48,15 +56,15 @@ void BackgroundWriter::run() {
       output_->write(block);
       lock.lock();
       done_ += block.ends.size();
-      if (block.text.capacity() <= 2 * block_size) {
+      if (spare_.size() < most_spare && block.text.capacity() <= 2 * block_size) {
         block.text.clear();
         block.ends.clear();
-        spare_ = std::move(block);
+        spare_.push_back(std::move(block));
       }
     }
     written_.notify_all();
     // Lines that follow soon are written together, and whoever logs them has nobody to wake.
-    changed_.wait_for(lock, 1ms, [this] { return flushing_ > 0 || closed_; });
+    changed_.wait_for(lock, 1ms, [this] { return closed_ || (flushing_ > 0 && !blocks_.empty()); });
   }
 }
 

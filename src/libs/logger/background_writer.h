@@ -22,8 +22,8 @@ class BackgroundWriter {
   static std::shared_ptr<BackgroundWriter> start(std::unique_ptr<LineOutput> output);
   BackgroundWriter(const BackgroundWriter&) = delete;
 
-  // Queues the two parts as one line, which ends with a line feed. It is lost when the queue is full
-  // or closed.
+  // Queues the two parts as one line, which ends with a line feed. It is lost when the queue is
+  // full or closed.
   void write(std::string_view head, std::string_view tail = {});
 
   // Waits, for a second at most, until the lines queued so far are written.
@@ -41,12 +41,12 @@ class BackgroundWriter {
   std::mutex mutex_;
   std::condition_variable changed_;  // for the thread
   std::condition_variable written_;  // for those who flush
-  std::vector<Lines> blocks_;  // the queue
-  Lines spare_;                // an empty block, for its memory
-  std::size_t queued_ = 0;     // lines since the start
-  std::size_t done_ = 0;       // of them written
-  int flushing_ = 0;           // threads that wait for it
-  bool idle_ = false;          // the thread must be woken
+  std::vector<Lines> blocks_;        // the queue
+  std::vector<Lines> spare_;         // empty blocks, for their memory
+  std::size_t queued_ = 0;           // lines since the start
+  std::size_t done_ = 0;             // of them written
+  int flushing_ = 0;                 // threads that wait for it
+  bool idle_ = false;                // the thread must be woken
   bool closed_ = false;
 };
 

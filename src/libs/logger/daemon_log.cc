@@ -78,7 +78,9 @@ bool DaemonLog::is_for_main_log(events::Level level, std::uint32_t topics) const
 }
 
 void DaemonLog::on_open(const events::OpenSpan& span) { sinks_.dynamic->write_span("new", span); }
-void DaemonLog::on_enter(const events::OpenSpan& span) { sinks_.dynamic->write_span("enter", span); }
+void DaemonLog::on_enter(const events::OpenSpan& span) {
+  sinks_.dynamic->write_span("enter", span);
+}
 void DaemonLog::on_exit(const events::OpenSpan& span) { sinks_.dynamic->write_span("exit", span); }
 
 void DaemonLog::on_close(const events::OpenSpan& span) {

@@ -16,8 +16,8 @@ using LevelFilter = std::optional<events::Level>;
 inline bool admits(LevelFilter filter, events::Level level) { return filter && level >= *filter; }
 
 // One rule for events. Of the rules without a span whose targets an event's target begins with, the
-// one with the longest counts, and of equal ones the last. A rule with a span, or with fields of one, also admits what happens
-// inside such spans.
+// one with the longest counts, and of equal ones the last. A rule with a span, or with fields of
+// one, also admits what happens inside such spans.
 struct Directive {
   struct Field {
     std::string name;

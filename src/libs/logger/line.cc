@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "events/text_log.h"
+#include "events/text_line.h"
 #include "json/writer.h"
 #include "timing/date_time.h"
 #include "timing/duration.h"
@@ -66,9 +66,8 @@ TextLine::TextLine(const events::Event& event, Colour colour) {
   events::Style style;
   if (coloured) style = {.span = "\x1b[1m", .target = dim, .end = plain};
   auto time = time_now();
-  text_.reserve(320);
   text_ += style.target;
-  text_.append(time.data(), time.size());
+  text_ += std::string_view(time.data(), time.size());
   text_ += style.end;
   text_ += ' ';
   time_end_ = text_.size();

@@ -6,23 +6,25 @@
 #include <string_view>
 
 #include "events/subscriber.h"
+#include "text/buffer.h"
 
 namespace logger {
 
 enum class Colour : bool { no, yes };
 
-// "2025-03-07T14:05:09.042Z  INFO connect{id=7}: network::dial: Connected attempt=2" and a line feed.
+// "2025-03-07T14:05:09.042Z  INFO connect{id=7}: network::dial: Connected attempt=2" and a line
+// feed.
 class TextLine {
  public:
   explicit TextLine(const events::Event& event, Colour colour = Colour::no);
 
-  std::string_view text() const { return text_; }
+  std::string_view text() const { return text_.view(); }
   // Without the level there are two parts.
-  std::string_view time() const { return {text_.data(), time_end_}; }
-  std::string_view after_level() const { return std::string_view(text_).substr(level_end_); }
+  std::string_view time() const { return text().substr(0, time_end_); }
+  std::string_view after_level() const { return text().substr(level_end_); }
 
  private:
-  std::string text_;
+  text::Buffer text_;
   std::size_t time_end_;
   std::size_t level_end_;
 };

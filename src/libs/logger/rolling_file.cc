@@ -46,10 +46,8 @@ platform::Result<std::unique_ptr<RollingFile>> RollingFile::open(std::string pat
 }
 
 platform::Result<> RollingFile::open_file() {
-  platform::Descriptor file(
-      ::open(path_.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR | S_IRGRP |
-                                                                         S_IWGRP | S_IROTH |
-                                                                         S_IWOTH));
+  platform::Descriptor file(::open(path_.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC,
+                                   S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP | S_IROTH | S_IWOTH));
   struct stat status;
   if (!file || fstat(file.get(), &status) != 0) return platform::last_error();
   auto size = static_cast<std::uint64_t>(status.st_size);

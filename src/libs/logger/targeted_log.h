@@ -14,8 +14,8 @@ namespace logger {
 // An event belongs to a topic when its target, or that of the innermost span around it, begins with
 // the topic's.
 struct DaemonTargetedLogLayer {
-  LevelFilter main_log_level;                  // what also reaches the main log
-  LevelFilter level = events::Level::debug;    // what reaches the topic's file
+  LevelFilter main_log_level;                // what also reaches the main log
+  LevelFilter level = events::Level::debug;  // what reaches the topic's file
   std::string path;
   std::string_view target;  // a literal
   RollingLimits limits = {};

@@ -34,22 +34,25 @@ async::Task<std::string> within_a_second(StructLogLayer::OsVersion look_up) {
 
 // What logs may be a task, which cannot wait for another: the look-up has its own thread.
 std::string read_os_version(const StructLogLayer::OsVersion& look_up) {
-  return std::async(std::launch::async, [&] {
-           async::Runtime runtime({.threads = 1});
-           return runtime.block_on(within_a_second(look_up));
-         }).get();
+  return std::async(std::launch::async,
+                    [&] {
+                      async::Runtime runtime({.threads = 1});
+                      return runtime.block_on(within_a_second(look_up));
+                    })
+      .get();
 }
 
 }  // namespace
 
 const std::string& StructLogLayer::os_version() {
   std::call_once(os_version_known_, [this] {
+    os_version_ = unknown;
+    if (!look_up_os_version_) return;
     try {
       os_version_ = read_os_version(look_up_os_version_);
     } catch (const std::exception& failure) {
       LOG_ERROR_TO("utilities::device_info", "Failed to retrieve OS version")
           .with("error", failure.what());
-      os_version_ = unknown;
     }
   });
   return os_version_;

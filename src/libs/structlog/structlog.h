@@ -22,7 +22,7 @@ namespace structlog {
 // operating system.
 class StructLogLayer final : public events::Subscriber {
  public:
-  // Asked once, on a thread and a runtime of its own.
+  // Asked once, on a thread and a runtime of its own. Without one the version stays "unknown".
   using OsVersion = std::function<async::Task<std::optional<std::string>>()>;
 
   StructLogLayer(async::Sender<json::Value> uploader, OsVersion os_version)

@@ -27,7 +27,7 @@ class Backtrace {
   std::span<const std::uintptr_t> addresses() const { return {addresses_.data(), size_}; }
 
  private:
-  std::array<std::uintptr_t, 64> addresses_;
+  std::array<std::uintptr_t, 64> addresses_ = {};
   std::size_t size_ = 0;
 };
 

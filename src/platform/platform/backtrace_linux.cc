@@ -61,8 +61,7 @@ std::vector<StackFrame> describe(const Backtrace& backtrace) {
     auto before = frames.size();
     backtrace_pcinfo(symbols(), address, add_frame, [](void*, const char*, int) {}, &frames);
     if (frames.size() == before) frames.push_back({.address = address});
-    if (!frames.back().function.empty()) continue;
-    // Functions without debug information still have names.
+    // The outermost of them has a symbol, whose name is complete.
     backtrace_syminfo(
         symbols(), address,
         [](void* frame, std::uintptr_t, const char* name, std::uintptr_t, std::uintptr_t) {

@@ -12,26 +12,23 @@ using testing::EndsWith;
 using testing::Field;
 using testing::HasSubstr;
 
-auto is_function(const char* name) { return Field(&StackFrame::function, HasSubstr(name)); }
-
 [[gnu::noinline]] Backtrace ask() { return Backtrace::from(__builtin_return_address(0)); }
 
 TEST(Backtrace, BeginsWithTheCaller) {
+  int line = __LINE__ + 1;
   auto frames = describe(ask());
   ASSERT_FALSE(frames.empty());
   EXPECT_THAT(frames[0].function, HasSubstr("BeginsWithTheCaller"));
   EXPECT_THAT(frames[0].file, EndsWith("backtrace_test.cc"));
-  EXPECT_EQ(frames[0].line, 19);
+  EXPECT_EQ(frames[0].line, line);
 }
-
-[[gnu::noinline]] int third(const std::vector<int>& numbers) { return numbers.at(2); }
 
 // Thrown inside the standard library, on another thread, and thrown on since.
 TEST(Backtrace, TellsWhereAnExceptionWasThrown) {
   std::exception_ptr failure;
   std::thread([&] {
     try {
-      third({});
+      std::ignore = std::vector<int>().at(2);
     } catch (...) {
       failure = std::current_exception();
     }
@@ -45,7 +42,8 @@ TEST(Backtrace, TellsWhereAnExceptionWasThrown) {
   } catch (...) {
     auto place = thrown_at(std::current_exception());
     ASSERT_TRUE(place);
-    EXPECT_THAT(describe(*place), Contains(is_function("third")));
+    EXPECT_THAT(describe(*place),
+                Contains(Field(&StackFrame::file, EndsWith("backtrace_test.cc"))));
   }
   EXPECT_FALSE(thrown_at(std::make_exception_ptr(1)));
 }

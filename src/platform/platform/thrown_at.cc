@@ -39,9 +39,9 @@ extern "C" {
 [[noreturn, gnu::visibility("default")]] void __cxa_throw(void* exception, std::type_info* type,
                                                           void (*destroy)(void*)) {
   remember(exception, platform::Backtrace::from(__builtin_return_address(0)));
-  static const auto throw_it =
-      ___interceptor___cxa_throw ? &___interceptor___cxa_throw
-                                 : reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
+  static const auto throw_it = ___interceptor___cxa_throw
+                                   ? &___interceptor___cxa_throw
+                                   : reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
   throw_it(exception, type, destroy);
   __builtin_unreachable();
 }

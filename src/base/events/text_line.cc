@@ -1,18 +1,14 @@
-#include "events/text_log.h"
+#include "events/text_line.h"
 
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <array>
-#include <iterator>
-
-#include "timing/date_time.h"
 
 namespace events {
 
 namespace {
 
-void append_spans(std::string& line, const OpenSpan& span, const Style& style) {
+void append_spans(text::Buffer& line, const OpenSpan& span, const Style& style) {
   if (auto* outer = span.parent()) append_spans(line, *outer, style);
   line += style.span;
   line += span.site.span_name;
@@ -27,15 +23,15 @@ void append_spans(std::string& line, const OpenSpan& span, const Style& style) {
 
 bool is_control(char c) { return static_cast<unsigned char>(c) < ' '; }
 
-void append_escaped(std::string& line, std::string_view text) {
+void append_escaped(text::Buffer& line, std::string_view text) {
   while (true) {
     auto control = std::ranges::find_if(text, is_control);
-    line.append(text.begin(), control);
+    line += std::string_view(text.begin(), control);
     if (control == text.end()) return;
     if (*control == '\n') {
       line += "\\n";
     } else {
-      fmt::format_to(std::back_inserter(line), "\\x{:02x}", *control);
+      line += fmt::format("\\x{:02x}", *control);
     }
     text = {control + 1, text.end()};
   }
@@ -43,7 +39,7 @@ void append_escaped(std::string& line, std::string_view text) {
 
 }  // namespace
 
-void append_fields(std::string& line, const Fields& fields) {
+void append_fields(text::Buffer& line, const Fields& fields) {
   for (const char* separator = ""; const Field& field : fields) {
     line += separator;
     line += field.name;
@@ -57,7 +53,7 @@ void append_fields(std::string& line, const Fields& fields) {
   }
 }
 
-void append_line(std::string& line, const Event& event, const Style& style) {
+void append_line(text::Buffer& line, const Event& event, const Style& style) {
   if (event.span) {
     append_spans(line, *event.span, style);
     line += ' ';
@@ -69,20 +65,6 @@ void append_line(std::string& line, const Event& event, const Style& style) {
   line += event.message;
   if (!event.message.empty() && !event.fields.empty()) line += ' ';
   append_fields(line, event.fields);
-}
-
-Interest TextLog::interest(const CallSite& site) {
-  return site.level >= least_ ? Interest::always : Interest::never;
-}
-
-void TextLog::on_event(const Event& event) {
-  std::array<char, 24> time;
-  timing::write_log_time(async::wall_now(), time);
-  std::string line(time.data(), time.size());
-  fmt::format_to(std::back_inserter(line), " {:>5} ", to_text(event.site.level));
-  append_line(line, event);
-  line += '\n';
-  std::fwrite(line.data(), 1, line.size(), stream_);
 }
 
 }  // namespace events
