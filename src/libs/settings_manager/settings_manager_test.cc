@@ -1,0 +1,226 @@
+#include "settings_manager/settings_manager.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "async/join.h"
+#include "async/testing.h"
+#include "events/capture.h"
+#include "fs/atomic_write.h"
+#include "fs/file.h"
+#include "paths/paths.h"
+#include "platform/temporary_root.h"
+#include "settings/global_configuration.h"
+#include "settings/network_defaults.h"
+#include "settings/network_policy_settings.h"
+#include "settings_manager/mutators.h"
+
+namespace settings_manager {
+namespace {
+
+using namespace std::chrono_literals;
+using settings::FieldName;
+using settings::SettingsSource;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+using enum MutateResult;
+
+struct Files {
+  platform::TemporaryRoot root;
+  std::string user_file = paths::app_settings_path();
+  std::string consumer_file = paths::consumer_specific_settings_path();
+  std::string overrides_file = paths::final_overrides_settings_path();
+
+  Files() { EXPECT_TRUE(paths::create_data_dir()); }
+};
+
+void write(const std::string& path, std::string_view text) {
+  EXPECT_TRUE(fs::atomic_write_with(path, text));
+}
+
+std::string read(const std::string& path) {
+  return fs::read_to_string_nofollow(path).value_or("missing");
+}
+
+SettingsSource source(const VaylSettingsManager& manager, FieldName name) {
+  auto sources = manager.sources().value();
+  auto found = sources.find(name);
+  return found == sources.end() ? SettingsSource::NotSet : found->second;
+}
+
+ASYNC_TEST(SettingsManager, StartsWithoutAnyFile) {
+  Files files;
+  events::Capture log("settings_manager");
+  auto manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager.configuration().value();
+  EXPECT_EQ(configuration->fallback_domains.size(), 14u);
+  EXPECT_EQ(source(manager, FieldName::FallbackDomains), SettingsSource::Default);
+  EXPECT_EQ(source(manager, FieldName::SwitchLocked), SettingsSource::Override);
+  EXPECT_EQ(source(manager, FieldName::Organization), SettingsSource::NotSet);
+  EXPECT_THAT(manager.mdm_configs().value(), testing::IsEmpty());
+  EXPECT_EQ(manager.admin_override_until().value(), std::nullopt);
+  for (auto line : {"User preferences", "Consumer preferences", "Final override settings"}) {
+    EXPECT_THAT(log.lines(),
+                Contains(StartsWith("INFO settings_manager::layer_file: " + std::string(line) +
+                                    " not loaded e=No such file or directory")));
+  }
+  EXPECT_THAT(log.lines(), Not(Contains(HasSubstr("policy file is"))));
+  EXPECT_EQ(read(files.user_file), "missing");
+}
+
+ASYNC_TEST(SettingsManager, LeavesFilesAloneThatItCannotRead) {
+  Files files;
+  write(files.user_file, R"({"gateway_id": "lost", )");
+  write(files.user_file + ".link", R"({"tunnel_protocol": "wireguard"})");
+  std::filesystem::create_symlink(files.user_file + ".link", files.consumer_file);
+  write(files.overrides_file, "[]");
+  auto manager = co_await VaylSettingsManager::start({});
+  EXPECT_EQ(manager.configuration().value()->gateway_id, std::nullopt);
+  EXPECT_EQ(source(manager, FieldName::VaylTunnelProtocol), SettingsSource::NotSet);
+  EXPECT_EQ(read(files.user_file), R"({"gateway_id": "lost", )");
+  EXPECT_EQ(read(files.overrides_file), "[]");
+}
+
+ASYNC_TEST(SettingsManager, TheStrongerLayerWins) {
+  Files files;
+  write(files.user_file, R"({"gateway_id": "user's", "operation_mode": "DnsOverHttps"})");
+  write(files.consumer_file, R"({"operation_mode": "DnsOverTls"})");
+  auto manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager.configuration();
+  EXPECT_EQ(configuration.value()->operation_mode, settings::OperationMode::DnsOverTls);
+  EXPECT_EQ(source(manager, FieldName::OperationMode), SettingsSource::ConsumerOverrides);
+
+  // The gateway of an organisation that may be left is only a default.
+  settings::NetworkPolicySettings policy{.gateway_id = "organisation's",
+                                         .support_url = "https://help.example",
+                                         .auto_connect = 0,
+                                         .organization = settings::Organization{"acme"}};
+  EXPECT_EQ(co_await manager.update_api(policy), Applied);
+  EXPECT_EQ(configuration.value()->gateway_id, "user's");
+  EXPECT_EQ(configuration.value()->organization, std::nullopt);
+  EXPECT_EQ(configuration.value()->auto_connect, std::nullopt);
+  EXPECT_EQ(source(manager, FieldName::SupportUrl), SettingsSource::NetworkPolicy);
+  EXPECT_EQ(co_await manager.update_user_prefs_with(start_anew()), Applied);
+  EXPECT_EQ(configuration.value()->gateway_id, "organisation's");
+  EXPECT_EQ(source(manager, FieldName::GatewayId), SettingsSource::RegistrationDefaults);
+
+  policy.allowed_to_leave = false;
+  EXPECT_EQ(co_await manager.update_api(policy), Applied);
+  EXPECT_EQ(configuration.value()->organization, settings::Organization{"acme"});
+  EXPECT_EQ(source(manager, FieldName::GatewayId), SettingsSource::NetworkPolicy);
+
+  EXPECT_EQ(co_await manager.update_network_defaults({.split_config = settings::SplitConfig()}),
+            Applied);
+  EXPECT_EQ(source(manager, FieldName::SplitConfig), SettingsSource::ApiDefaults);
+}
+
+ASYNC_TEST(SettingsManager, KeepsWhatTheUserSets) {
+  Files files;
+  {
+    auto manager = co_await VaylSettingsManager::start({});
+    EXPECT_EQ(co_await manager.update_user_prefs_with(set_gateway_id("abc")), Applied);
+    EXPECT_EQ(co_await manager.update_user_prefs_with(set_trusted_ssid("home")), Applied);
+    EXPECT_EQ(co_await manager.update_consumer_prefs_with(
+                  set_tunnel_protocol(settings::VaylTunnelProtocol::Wireguard)),
+              Applied);
+    EXPECT_EQ(co_await manager.set_doh_mss_clamp_final_override(false), Applied);
+    EXPECT_FALSE(manager.configuration().value()->enable_doh_mss_clamp);
+  }
+  EXPECT_EQ(read(files.consumer_file), "{\n  \"tunnel_protocol\": \"wireguard\"\n}");
+  EXPECT_EQ(read(files.overrides_file), "{\n  \"emergency_disconnect\": null\n}");
+
+  auto manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager.configuration();
+  EXPECT_EQ(configuration.value()->gateway_id, "abc");
+  EXPECT_EQ(configuration.value()->disable_for_networks, std::set<std::string>{"home"});
+  EXPECT_EQ(configuration.value()->vayl_tunnel_protocol, settings::VaylTunnelProtocol::Wireguard);
+  EXPECT_TRUE(configuration.value()->enable_doh_mss_clamp);
+
+  EXPECT_EQ(co_await manager.reset_settings_from_consumer(settings::Organization{"acme"}), Applied);
+  EXPECT_EQ(read(files.consumer_file), "{}");
+  EXPECT_EQ(configuration.value()->gateway_id, std::nullopt);
+  EXPECT_EQ(configuration.value()->organization, settings::Organization{"acme"});
+  EXPECT_EQ(co_await manager.reset(), Applied);
+  EXPECT_EQ(configuration.value()->organization, std::nullopt);
+}
+
+ASYNC_TEST(SettingsManager, WakesSubscribersOnlyForWhatIsNew) {
+  Files files;
+  auto manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager.configuration();
+  auto sources = manager.sources();
+  EXPECT_EQ(co_await manager.update_user_prefs_with(clear_trusted_ssid("home")), NotFound);
+  EXPECT_FALSE(configuration.has_changed());
+  EXPECT_FALSE(sources.has_changed());
+  EXPECT_THAT(read(files.user_file), HasSubstr("version"));  // written all the same
+
+  // The same value from another layer.
+  EXPECT_EQ(co_await manager.update_user_prefs_with(set_always_on(false)), Applied);
+  EXPECT_FALSE(configuration.has_changed());
+  EXPECT_TRUE(sources.has_changed());
+}
+
+ASYNC_TEST(SettingsManager, GoesOnWhenItCannotWrite) {
+  Files files;
+  auto manager = co_await VaylSettingsManager::start({});
+  std::filesystem::create_directories(files.user_file + "/occupied");
+  events::Capture log("settings_manager");
+  EXPECT_EQ(co_await manager.update_user_prefs_with(set_gateway_id("abc")), Applied);
+  EXPECT_EQ(manager.configuration().value()->gateway_id, "abc");
+  EXPECT_THAT(log.lines(), Contains(HasSubstr("Unable to store local user overrides e=")));
+
+  std::filesystem::remove_all(files.user_file);
+  EXPECT_EQ(co_await manager.update_user_prefs_with(clear_trusted_ssid("home")), NotFound);
+  EXPECT_THAT(read(files.user_file), HasSubstr("abc"));
+}
+
+ASYNC_TEST(SettingsManager, CarriesOldPreferencesOver) {
+  Files files;
+  write(files.user_file, R"({"operation_mode": "DnsOverTls"})");
+  auto manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager.configuration();
+  EXPECT_EQ(co_await manager.upgrade_user_prefs(settings::Organization{"acme"}), Applied);
+  EXPECT_EQ(configuration.value()->organization, settings::Organization{"acme"});
+  EXPECT_EQ(co_await manager.upgrade_user_prefs(settings::Organization{"other"}), Applied);
+  EXPECT_EQ(configuration.value()->organization, settings::Organization{"acme"});
+
+  EXPECT_EQ(co_await manager.build_consumer_overrides(), Applied);
+  EXPECT_EQ(source(manager, FieldName::OperationMode), SettingsSource::ConsumerOverrides);
+  EXPECT_EQ(co_await manager.update_consumer_prefs_with(set_mode(settings::OperationMode::Vayl)),
+            Applied);
+  EXPECT_EQ(co_await manager.build_consumer_overrides(), Applied);
+  EXPECT_EQ(configuration.value()->operation_mode, settings::OperationMode::Vayl);
+}
+
+async::Task<> change(std::optional<VaylSettingsManager>* manager, int* applied) {
+  auto task = (*manager)->update_user_prefs_with(set_disable_wifi(*applied % 2 == 0));
+  if (co_await std::move(task)) ++*applied;
+}
+
+// The configuration actor follows all channels: they end, and say by that that nothing will change.
+ASYNC_TEST(SettingsManager, FinishesWhatWasAskedAndEndsItsChannels) {
+  Files files;
+  std::optional manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager->configuration();
+  auto until = manager->admin_override_until();
+  EXPECT_EQ(co_await manager->set_admin_override_until(1h), Applied);
+
+  int applied = 0;
+  std::vector<async::TaskHandle<>> changes;
+  for (int i = 0; i < 20; ++i)
+    changes.push_back(async::spawn("change", change(&manager, &applied)));
+  co_await async::sleep(0ns);
+  manager.reset();
+  for (auto& each : changes) EXPECT_TRUE(co_await each.wait());
+  EXPECT_EQ(applied, 20);
+  while (co_await configuration.changed()) {
+  }
+  EXPECT_TRUE(co_await until.changed());
+  EXPECT_FALSE(co_await until.changed());  // the timer of the override does not keep it open
+}
+
+}  // namespace
+}  // namespace settings_manager
