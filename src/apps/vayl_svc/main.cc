@@ -10,6 +10,8 @@
 #include "events/log.h"
 #include "logger/logger.h"
 #include "paths/paths.h"
+#include "settings_manager/settings_manager.h"
+#include "vayl_svc/settings_log.h"
 #include "vayl_svc/targeted_log_config.h"
 
 namespace {
@@ -30,7 +32,12 @@ async::Task<int> serve() {
   }
   async::Signals stop{SIGINT, SIGTERM};
   LOG_INFO("Service started");
+  std::optional settings = co_await settings_manager::VaylSettingsManager::start({});
+  auto settings_log = async::spawn(
+      "settings log", vayl_svc::log_settings(settings->configuration(), settings->sources()));
   int signal = co_await stop.next();
+  settings.reset();
+  co_await settings_log.wait();  // ends when all changes are stored
   LOG_INFO("Service stopped").with("signal", signal);
   co_return EXIT_SUCCESS;
 }
