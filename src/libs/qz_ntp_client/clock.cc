@@ -1,11 +1,13 @@
 #include "qz_ntp_client/clock.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstdint>
-#include <random>
 #include <string_view>
 
 #include "events/log.h"
+#include "platform/random.h"
 #include "qz_ntp_client/sntp.h"
 #include "stats/recorder.h"
 
@@ -28,8 +30,10 @@ double seconds(nanoseconds duration) { return std::chrono::duration<double>(dura
 
 // Keeps many devices from asking again at the same moment.
 async::Duration with_jitter(async::Duration delay) {
-  std::random_device random;
-  return delay + delay * (random() % 1000) / 1000;
+  std::array<std::uint8_t, 4> random;
+  platform::fill_random(random);
+  double share = std::bit_cast<std::uint32_t>(random) / 0x1p32;
+  return delay + std::chrono::duration_cast<async::Duration>(delay * share);
 }
 
 std::atomic<const NtpClock*> started = nullptr;

@@ -8,7 +8,6 @@
 #include "async/testing.h"
 #include "async/udp.h"
 #include "events/capture.h"
-#include "ip/sockaddr.h"
 #include "stats/recording.h"
 
 namespace qz_ntp_client {
@@ -36,9 +35,7 @@ class TimeServer {
   TimeServer() {
     constexpr ip::SocketAddress any_port{ip::Address(127, 0, 0, 1)};
     EXPECT_TRUE(socket_.bind(any_port));
-    ip::Sockaddr bound;
-    ::getsockname(socket_.descriptor().get(), bound.get(), &bound.size);
-    address = bound.address()->to_text();
+    address = async::local_address(socket_.descriptor())->to_text();
     serving_ = async::spawn("time server", serve());
   }
 
