@@ -104,6 +104,8 @@ ASYNC_TEST_ON_THREADS(Stream, TellsAnEndFromACut) {
   std::optional<TestServer> server = co_await TestServer::start(&authority, "server");
   auto stream = co_await connect(&*server, tls::ClientConfig(context_that_trusts(authority)));
   CO_ASSERT(stream);
+  EXPECT_TRUE(co_await stream->write_all("a\n"));
+  EXPECT_EQ(co_await read_text(&*stream, 2), "a\n");
   server.reset();
   std::uint8_t byte;
   auto read = co_await stream->read({&byte, 1});

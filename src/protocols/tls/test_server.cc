@@ -12,8 +12,7 @@ void run(const std::string& command) {
     throw std::runtime_error("failed: " + command);
 }
 
-constexpr const char* new_certificate =
-    "openssl req -x509 -nodes -days 2 -newkey ec -pkeyopt ec_paramgen_curve:P-256";
+const std::string new_certificate = "openssl req -x509 -nodes -days 2 -newkey ";
 
 }  // namespace
 
@@ -21,18 +20,17 @@ TestAuthority::TestAuthority() {
   std::string folder = std::filesystem::temp_directory_path() / "authority-XXXXXX";
   if (!mkdtemp(folder.data())) throw std::runtime_error("no temporary folder");
   folder_ = folder;
-  run(std::string(new_certificate) + " -subj /CN=Authority -keyout " + file("ca.key") + " -out " +
-      file("ca.crt"));
+  run(new_certificate + "ec -pkeyopt ec_paramgen_curve:P-256 -subj /CN=Authority -keyout " +
+      file("ca.key") + " -out " + file("ca.crt"));
 }
 
 TestAuthority::~TestAuthority() { std::filesystem::remove_all(folder_); }
 
 void TestAuthority::issue(const std::string& name, const std::string& subject,
-                          const std::string& options) {
-  run(std::string(new_certificate) + " -subj /CN=" + name + " -addext subjectAltName=" + subject +
+                          const std::string& key) {
+  run(new_certificate + key + " -subj /CN=" + name + " -addext subjectAltName=" + subject +
       " -addext basicConstraints=critical,CA:FALSE -CA " + file("ca.crt") + " -CAkey " +
-      file("ca.key") + " -keyout " + file(name + ".key") + " -out " + file(name + ".crt") + " " +
-      options);
+      file("ca.key") + " -keyout " + file(name + ".key") + " -out " + file(name + ".crt"));
 }
 
 async::Task<TestServer> TestServer::start(const TestAuthority* authority, std::string name,

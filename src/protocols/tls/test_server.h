@@ -19,9 +19,9 @@ class TestAuthority {
 
   std::string certificate() const { return file("ca.crt"); }
 
-  // Makes NAME.crt and NAME.key. `subject` is what the certificate is for: "DNS:localhost". Further
-  // options are those of `openssl req`.
-  void issue(const std::string& name, const std::string& subject, const std::string& options = "");
+  // Makes NAME.crt and NAME.key. `subject` is whom the certificate is for: "DNS:localhost".
+  void issue(const std::string& name, const std::string& subject,
+             const std::string& key = "ec -pkeyopt ec_paramgen_curve:P-256");
   std::string file(const std::string& name) const { return folder_ / name; }
 
  private:
