@@ -43,6 +43,8 @@ class Union : public Type {
     content_key_ = content_key;
   }
 
+  void secret() { is_secret_ = true; }  // errors never show what was found in its place
+
   bool read(Reader& reader, const json::Node& node, void* value) const final;
   void write(json::Writer& writer, const void* value) const final;
   void debug(DebugText& text, const void* value) const final;
@@ -86,6 +88,7 @@ class Union : public Type {
   std::vector<UnionVariant> variants_;
   bool has_tagged_ = false;
   bool has_untagged_ = false;
+  bool is_secret_ = false;
 };
 
 // The description of a union, filled by the body of DESCRIBE_UNION. A variant is one of the types
