@@ -17,6 +17,7 @@
 namespace fs {
 namespace {
 
+using namespace std::chrono_literals;
 using error::IoKind;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -86,9 +87,10 @@ TEST_F(AtomicWriteTest, AKilledWriterLeavesAWholeFile) {
         if (!atomic_write_with(target_, versions[i % 2])) ::_exit(1);
       }
     }
-    while (names().size() == 1) {  // until there is a temporary file
+    auto latest = std::chrono::steady_clock::now() + 5s;
+    while (names().size() == 1 && std::chrono::steady_clock::now() < latest) {
     }
-    std::this_thread::sleep_for(std::chrono::microseconds(300 * round));
+    std::this_thread::sleep_for(300us * round);
     ::kill(writer, SIGKILL);
     int status = 0;
     ASSERT_EQ(::waitpid(writer, &status, 0), writer);

@@ -20,7 +20,8 @@ Result<std::vector<FileWithSize>> get_sorted_one_level_deep_files(const std::str
   };
   std::vector<Found> found;
   for (const std::string& name : TRY(read_dir(directory))) {
-    std::string path = directory + '/' + name;
+    std::string path = directory;
+    path.append("/").append(name);
     struct stat status = {};
     if (::stat(path.c_str(), &status) != 0) return platform::last_error();
     if (!S_ISREG(status.st_mode)) continue;
