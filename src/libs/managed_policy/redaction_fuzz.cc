@@ -14,8 +14,9 @@ namespace {
 bool is_distinct(std::string_view text) {
   auto is_plain = [](char c) { return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9'); };
   return text.size() >= 6 && std::ranges::all_of(text, is_plain) &&
-         !std::string_view("integer string version encoding credentials search omitted contents "
-                           "redacted propertylist")
+         !std::string_view(
+              "integer string version encoding credentials search omitted contents "
+              "redacted propertylist")
               .contains(text);
 }
 
