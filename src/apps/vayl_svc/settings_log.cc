@@ -9,15 +9,17 @@ namespace vayl_svc {
 async::Task<> log_settings(
     async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration,
     async::WatchReceiver<std::map<settings::FieldName, settings::SettingsSource>> sources) {
+  auto log_listing = [&] {
+    LOG_INFO("{}", settings::ConfigurationWithSources{configuration.value(), sources.value()});
+  };
   auto current = configuration.latest();
   LOG_INFO("New User Settings");
-  do {
+  log_listing();
+  while (co_await configuration.changed()) {
     auto before = std::exchange(current, configuration.latest());
-    if (before != current) {
-      LOG_INFO("User Settings Changed: {}", settings::diff_string(*before, *current));
-    }
-    LOG_INFO("{}", settings::ConfigurationWithSources{current, sources.value()}.to_text());
-  } while (co_await configuration.changed());
+    LOG_INFO("User Settings Changed: {}", settings::diff_string(*before, *current));
+    log_listing();
+  }
 }
 
 }  // namespace vayl_svc
