@@ -91,10 +91,10 @@ class Follower {
     while (!stopped_) {
       update_debounce();
       co_await async::select(
-          on(refresh_->notified(), [this] { return reload(UnavailablePolicy::Clear); }),
+          on(refresh_->notified(), [this] { return reload(true); }),
           on(surroundings_.configuration.changed(), [this](bool open) { stopped_ = !open; }),
           on(file_.next_event(), [this] { changed_at_ = async::now(); }),
-          on(async::sleep_until(deadline()), [this] { return on_deadline(); }));
+          on(async::sleep_until(deadline()), [this] { return reload(false); }));
     }
   }
 
@@ -118,18 +118,12 @@ class Follower {
     return async::never;
   }
 
-  // When the file became unavailable, if it turns out to be.
-  Instant possibly_unavailable_since() const {
-    return unavailable_since_.value_or(changed_at_.value_or(async::now()));
-  }
-
-  async::Task<> on_deadline() {
-    bool is_over = async::now() - possibly_unavailable_since() >= debounce_->unavailable;
-    return reload(is_over ? UnavailablePolicy::Clear : UnavailablePolicy::Retain);
-  }
-
-  async::Task<> reload(UnavailablePolicy on_unavailable) {
-    Instant since = possibly_unavailable_since();
+  async::Task<> reload(bool is_forced) {
+    // If the file turns out to be unavailable, it has been since then.
+    Instant since = unavailable_since_.value_or(changed_at_.value_or(async::now()));
+    auto on_unavailable = is_forced || async::now() - since >= debounce_->unavailable
+                              ? UnavailablePolicy::Clear
+                              : UnavailablePolicy::Retain;
     changed_at_.reset();
     LOG_DEBUG("mdm_path updated").with("mdm_path", path_);
 
