@@ -27,7 +27,9 @@ async::Task<> write_later(std::string path) {
   std::ignore = atomic_write_with(path, "x");
 }
 
-// Linux has queued an event before the call that caused it returns.
+// Linux has queued an event before the call that caused it returns, but the runtime hears of it a
+// little later.
+auto event(FileWatcher& watcher) { return async::timeout(10s, watcher.next_event()); }
 auto event_now(FileWatcher& watcher) { return async::poll_once(watcher.next_event()); }
 
 ASYNC_TEST_ON_THREADS(FileWatcher, CollapsesWhatHappensToItsFile) {
@@ -39,13 +41,13 @@ ASYNC_TEST_ON_THREADS(FileWatcher, CollapsesWhatHappensToItsFile) {
   EXPECT_FALSE(co_await event_now(*watcher));
 
   for (int i = 0; i < 10; ++i) std::ignore = atomic_write_with(directory + "/sentinel", "x");
-  EXPECT_TRUE(co_await event_now(*watcher));
+  EXPECT_TRUE(co_await event(*watcher));
   EXPECT_FALSE(co_await event_now(*watcher));
   std::ignore = remove_file_nofollow(directory + "/sentinel");
-  EXPECT_TRUE(co_await event_now(*watcher));
+  EXPECT_TRUE(co_await event(*watcher));
 
   auto later = async::spawn("writer", write_later(directory + "/SENTINEL"));
-  EXPECT_TRUE(co_await async::timeout(10s, watcher->next_event()));
+  EXPECT_TRUE(co_await event(*watcher));
 }
 
 async::Task<> make_directory_later(std::string path) {
@@ -64,11 +66,11 @@ ASYNC_TEST_ON_THREADS(FileWatcher, BeginsAnewAfterAFailure) {
   std::filesystem::remove(directory);
   std::filesystem::create_symlink(directory, directory);  // to itself
   auto repair = async::spawn("repair", make_directory_later(directory));
-  EXPECT_TRUE(co_await async::timeout(10s, watcher->next_event()));
+  EXPECT_TRUE(co_await event(*watcher));
   EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("Watching file for create, modify, and remove"),
                                        StartsWith("WARN fs::file_watcher: File watcher error")));
   std::ignore = atomic_write_with(directory + "/sentinel", "x");
-  EXPECT_TRUE(co_await event_now(*watcher));
+  EXPECT_TRUE(co_await event(*watcher));
   EXPECT_FALSE(co_await event_now(*watcher));
 }
 
