@@ -174,7 +174,7 @@ Task<Answer> VaylSettingsManager::set_doh_mss_clamp_final_override(
 
 Task<Answer> VaylSettingsManager::update_emergency_disconnect(
     settings::EmergencyDisconnectUpdate update) const {
-  return send_layer_and_block_on_update(layers_, update::EmergencyDisconnect{std::move(update)});
+  return send_layer_and_block_on_update(layers_, update::EmergencyDisconnect{update});
 }
 
 Task<Answer> VaylSettingsManager::reset_final_overrides() const {

@@ -49,7 +49,8 @@ class VaylSettingsManager {
   VaylSettingsManager& operator=(VaylSettingsManager&&) noexcept;
   ~VaylSettingsManager();
 
-  // Each is a subscription of its own, which has seen the current value.
+  // Each is a subscription of its own. It has seen the values of the start: changes since then
+  // count as new.
   auto configuration() const { return configuration_; }
   auto sources() const { return sources_; }  // as new as the configuration that was seen, or newer
   auto mdm_configs() const { return mdm_configs_; }  // what the managed policy file offers

@@ -4,12 +4,15 @@
 
 #include <benchmark/benchmark.h>
 
+#include <filesystem>
+
 #include "async/runtime.h"
 #include "async/task_set.h"
 #include "fs/atomic_write.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "settings/global_configuration.h"
+#include "settings/network_policy_settings.h"
 #include "settings_manager/mutators.h"
 
 namespace settings_manager {
@@ -26,7 +29,7 @@ Task<> follow(async::WatchReceiver<std::shared_ptr<const settings::GlobalConfigu
 }
 
 // The layer has no file.
-Task<> pause(benchmark::State& state) {
+Task<> pause(benchmark::State* state) {
   auto manager = co_await VaylSettingsManager::start({});
   auto [sender, seen] = async::unbounded_channel<int>();
   async::TaskSet<> following;
@@ -34,7 +37,7 @@ Task<> pause(benchmark::State& state) {
     following.spawn("subscriber", follow(manager.configuration(), sender));
   }
   bool paused = false;
-  for (auto _ : state) {
+  for (auto _ : *state) {
     paused = !paused;
     std::ignore = co_await manager.pause(paused ? std::optional(0s) : std::nullopt);
     for (int i = 0; i < subscribers; ++i) co_await seen.receive();
@@ -42,41 +45,39 @@ Task<> pause(benchmark::State& state) {
 }
 
 // Most of this is the disk's work.
-Task<> change_preference(benchmark::State& state) {
+Task<> change_preference(benchmark::State* state) {
   auto manager = co_await VaylSettingsManager::start({});
   bool on = false;
-  for (auto _ : state) {
+  for (auto _ : *state) {
     on = !on;
     std::ignore = co_await manager.update_user_prefs_with(set_always_on(on));
   }
 }
 
-// From the file's last byte to the new configuration, less the second for which it must be quiet.
-Task<> change_policy(benchmark::State& state) {
-  auto write = [](int number) {
-    std::ignore =
-        fs::atomic_write_with(paths::mdm_path_override(),
-                              "<dict><key>support_url</key><string>" + std::to_string(number) +
-                                  "</string><key>mdm_file_debounce_secs</key>"
-                                  "<integer>1</integer></dict>");
-  };
-  int number = 0;
-  write(number);
+// From the file's change to the new configuration, less the second for which it must be quiet.
+Task<> change_policy(benchmark::State* state) {
+  std::string next = paths::mdm_path_override() + ".next";
   auto manager = co_await VaylSettingsManager::start({});
+  std::ignore =
+      co_await manager.update_api(settings::NetworkPolicySettings{.mdm_file_debounce_secs = 1});
   auto configuration = manager.configuration();
-  for (auto _ : state) {
-    write(++number);
+  configuration.latest();
+  int number = 0;
+  for (auto _ : *state) {
+    std::ignore = fs::atomic_write_with(next, "<dict><key>support_url</key><string>" +
+                                                  std::to_string(++number) + "</string></dict>");
     auto start = async::now();
+    std::filesystem::rename(next, paths::mdm_path_override());
     co_await configuration.changed();
-    state.SetIterationTime(std::chrono::duration<double>(async::now() - start - 1s).count());
+    state->SetIterationTime(std::chrono::duration<double>(async::now() - start - 1s).count());
   }
 }
 
-void run(benchmark::State& state, Task<> (*measure)(benchmark::State&)) {
+void run(benchmark::State& state, Task<> (*measure)(benchmark::State*)) {
   platform::TemporaryRoot root;
   std::ignore = paths::create_data_dir();
   async::Runtime runtime;
-  runtime.block_on(measure(state));
+  runtime.block_on(measure(&state));
 }
 BENCHMARK_CAPTURE(run, setting_seen_by_ten, pause)->UseRealTime();
 BENCHMARK_CAPTURE(run, setting_with_a_file, change_preference)->UseRealTime();

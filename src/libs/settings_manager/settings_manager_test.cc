@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "async/join.h"
+#include "async/task_set.h"
 #include "async/testing.h"
 #include "events/capture.h"
 #include "fs/atomic_write.h"
@@ -193,6 +194,31 @@ ASYNC_TEST(SettingsManager, CarriesOldPreferencesOver) {
             Applied);
   EXPECT_EQ(co_await manager.build_consumer_overrides(), Applied);
   EXPECT_EQ(configuration.value()->operation_mode, settings::OperationMode::Vayl);
+}
+
+async::Task<> add_domains(const VaylSettingsManager* manager, std::string name) {
+  for (int i = 0; i < 10; ++i) {
+    auto current = manager->configuration().value()->fallback_domains;
+    EXPECT_EQ(co_await manager->update_user_prefs_with(
+                  add_fallback_domain(name + std::to_string(i), {}, std::move(current))),
+              Applied);
+  }
+}
+
+ASYNC_TEST_ON_THREADS(SettingsManager, LosesNoChangeOfManyTasks) {
+  Files files;
+  auto manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager.configuration();
+  async::TaskSet<> tasks;
+  for (auto name : {"a", "b", "c", "d", "e", "f"}) {
+    tasks.spawn(name, add_domains(&manager, name));
+  }
+  std::size_t domains = 0;
+  while (domains < 14 + 60) {
+    CO_ASSERT(co_await async::timeout(30s, configuration.changed()));
+    std::size_t before = std::exchange(domains, configuration.latest()->fallback_domains.size());
+    EXPECT_GT(domains, before);
+  }
 }
 
 async::Task<> change(std::optional<VaylSettingsManager>* manager, int* applied) {
