@@ -68,4 +68,6 @@ std::string_view display_of(const Enumeration& type, std::int64_t value) {
   return type[value].display;
 }
 
+bool has_number(const Enumeration& type, std::int64_t number) { return type.with_number(number); }
+
 }  // namespace record

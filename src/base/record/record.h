@@ -4,6 +4,7 @@
 // describe.h and README.md), and reads, writes, prints and compares them.
 
 #include <expected>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -55,6 +56,7 @@ using ReadError = json::Error;
 const Type& as_type(const Enumeration& enumeration);
 std::string_view text_of(const Enumeration& type, std::int64_t value);
 std::string_view display_of(const Enumeration& type, std::int64_t value);
+bool has_number(const Enumeration& type, std::int64_t number);
 
 // ---- Using. T is a described type; with describe.h also a list or map of them, and more. ----
 
@@ -138,6 +140,14 @@ template <class T>
   requires std::is_enum_v<T>
 std::string_view display_of(T value) {
   return display_of(record_type(static_cast<const T*>(nullptr)), static_cast<std::int64_t>(value));
+}
+
+// The enumeration's value with this number, as messages without texts carry it.
+template <class T>
+  requires std::is_enum_v<T>
+std::optional<T> from_number(std::int64_t number) {
+  if (!has_number(record_type(static_cast<const T*>(nullptr)), number)) return std::nullopt;
+  return static_cast<T>(number);
 }
 
 }  // namespace record
