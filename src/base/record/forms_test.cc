@@ -168,7 +168,7 @@ TEST(OlderForms, AreReadAndWrittenInTheCurrentOne) {
 // ---- Lenient fields ----
 
 struct Resolvers {
-  std::vector<Address> ips = {{"9.9.9.9"}};
+  std::vector<Address> ips = {{"192.0.2.9"}};
   std::optional<bool> multicast;
   RECORD(Resolvers);
 };
@@ -178,12 +178,12 @@ DESCRIBE_RECORD(Resolvers) {
 }
 
 TEST(LenientFields, KeepTheDefaultWhenTheyDoNotRead) {
-  constexpr std::string_view defaults = R"({"ips":["9.9.9.9"],"multicast":null})";
+  constexpr std::string_view defaults = R"({"ips":["192.0.2.9"],"multicast":null})";
   EXPECT_EQ(rewritten<Resolvers>("{}"), defaults);
   EXPECT_EQ(rewritten<Resolvers>(R"({"ips":null,"multicast":5})"), defaults);
-  EXPECT_EQ(rewritten<Resolvers>(R"({"ips":["1.1.1.1","x"],"multicast":{"a":[]}})"), defaults);
-  EXPECT_EQ(rewritten<Resolvers>(R"({"ips":["1.1.1.1"],"multicast":true})"),
-            R"({"ips":["1.1.1.1"],"multicast":true})");
+  EXPECT_EQ(rewritten<Resolvers>(R"({"ips":["192.0.2.1","x"],"multicast":{"a":[]}})"), defaults);
+  EXPECT_EQ(rewritten<Resolvers>(R"({"ips":["192.0.2.1"],"multicast":true})"),
+            R"({"ips":["192.0.2.1"],"multicast":true})");
   // Text that is no JSON still fails.
   EXPECT_EQ(rewritten<Resolvers>(R"({"ips":[x]})"), "expected value at line 1 column 9");
   EXPECT_EQ(rewritten<Resolvers>(R"({"ips":5} x)"), "trailing characters at line 1 column 11");

@@ -199,7 +199,7 @@ std::string settings_text() {
       .gateway_id = "3f9c1e6a77b04d0c",
       .support_url = "https://support.example.com/vpn?from=client",
       .organization = "example",
-      .tunnel_endpoint = "192.0.2.1:2408",
+      .tunnel_endpoint = "192.0.2.1:4443",
       .protocol = Protocol::Quic,
       .trusted_networks = std::set<std::string>{"home", "office", "office-guests"},
       .excluded = std::vector<Route>(),
