@@ -14,8 +14,7 @@ struct CompleteLogon {
 };
 
 // An event of the stream: one of the sessions, or the late completion of a logon.
-struct UserSessionEventWrapper
-    : std::variant<Logon, CompleteLogon, Logoff, Lock, Unlock> {
+struct UserSessionEventWrapper : std::variant<Logon, CompleteLogon, Logoff, Lock, Unlock> {
   using variant::variant;
   UNION(UserSessionEventWrapper);
 };
