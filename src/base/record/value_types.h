@@ -122,7 +122,9 @@ class FormOf final : public Leaf<T> {
   }
 };
 
+// A type may have a text for people and yet be written in another form.
 template <WrittenAsText T>
+  requires(!WrittenAsForm<T>)
 struct TypeOf<T> : Constant<TextOf<T>> {};
 
 template <SecretText T>
