@@ -43,9 +43,11 @@ bool Enumeration::read(Reader& reader, const json::Node& node, void* value) cons
   if (!read_variant_name(reader, node, variant)) return false;
   const EnumerationValue* found = find(variant.name->text());
   if (!found) {
-    std::vector<std::string_view> known(values_.size());
-    std::ranges::transform(values_, known.begin(),
-                           [](const EnumerationValue& each) { return each.texts.front(); });
+    std::vector<std::string_view> known;
+    for (const EnumerationValue& each : values_) {
+      auto first = known.insert(known.end(), each.texts.begin(), each.texts.end());
+      std::sort(first, known.end());
+    }
     return unknown_variant(reader, *variant.name, known);
   }
   set(value, found->number);
