@@ -41,6 +41,15 @@ std::string to_json(const Type& type, const void* value, json::Layout layout) {
   return text;
 }
 
+std::expected<std::string, std::string> try_to_json(const Type& type, const void* value,
+                                                    json::Layout layout) {
+  std::string text;
+  json::Writer writer(text, layout);
+  type.write(writer, value);
+  if (!writer.refusal().empty()) return std::unexpected(writer.refusal());
+  return text;
+}
+
 std::string to_debug(const Type& type, const void* value) {
   DebugText text;
   type.debug(text, value);

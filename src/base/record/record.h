@@ -73,6 +73,8 @@ bool read(const Type& type, const json::Document& document, void* value, ReadErr
 bool read_json(const Type& type, std::string_view text, void* value, ReadError& error);
 bool read_value(const Type& type, const json::Value& source, void* value, ReadError& error);
 std::string to_json(const Type& type, const void* value, json::Layout layout);
+std::expected<std::string, std::string> try_to_json(const Type& type, const void* value,
+                                                    json::Layout layout);
 std::string to_debug(const Type& type, const void* value);
 bool equal(const Type& type, const void* a, const void* b);
 
@@ -109,6 +111,14 @@ std::expected<T, ReadError> from_document(const json::Document& document) {
 template <class T>
 std::string to_json(const T& value, json::Layout layout = json::Layout::compact) {
   return to_json(TypeOf<T>::get(), &value, layout);
+}
+
+// For records with values that may have no JSON form, where to_json() writes null: the error says
+// why the first of them has none.
+template <class T>
+std::expected<std::string, std::string> try_to_json(const T& value,
+                                                    json::Layout layout = json::Layout::compact) {
+  return try_to_json(TypeOf<T>::get(), &value, layout);
 }
 
 // The text for logs: `PkixSni { tunnel: "a", proxy: "b" }`, with secrets hidden.
