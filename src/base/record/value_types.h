@@ -99,6 +99,7 @@ class FormOf final : public Leaf<T> {
   using Other = std::remove_cvref_t<decltype(std::declval<const T&>().to_form())>;
   using Typed<T>::get;
   bool read(Reader& reader, const json::Node& node, void* value) const override {
+    Hidden hidden(reader, requires { T::is_secret; });
     Other form{};
     return type_of<Other>().read(reader, node, &form) &&
            accept(reader, node, get(value), T::from_form(std::move(form)));

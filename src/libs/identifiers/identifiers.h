@@ -85,6 +85,7 @@ struct VirtualNetworkId : Identifier<VirtualNetworkId> {
 // The secret with which a device authenticates to the device API. All zero when the API gave none.
 struct ApiToken : Identifier<ApiToken> {
   std::string to_debug() const { return "<REDACTED>"; }
+  static constexpr bool is_secret = true;
 
   // Values of the Authorization header: the usual one, and the one of connector devices.
   secret::Text bearer_token() const;
