@@ -48,7 +48,7 @@ bool Enumeration::read(Reader& reader, const json::Node& node, void* value) cons
       auto first = known.insert(known.end(), each.texts.begin(), each.texts.end());
       std::sort(first, known.end());
     }
-    return unknown_variant(reader, *variant.name, known);
+    return reader.unknown_variant(*variant.name, known);
   }
   set(value, found->number);
   return read_nothing(reader, variant);

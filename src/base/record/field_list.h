@@ -126,6 +126,7 @@ class FieldList {
   void refuse_other_keys() { refuses_other_keys_ = true; }
   void objects_only() { objects_only_ = true; }  // no arrays of the fields in their order
   void omit_unset() { omits_unset_ = true; }     // for all fields that follow
+  void secret() { is_secret_ = true; }           // errors never show what was found in its place
 
  private:
   friend class RecordType;
@@ -143,6 +144,7 @@ class FieldList {
   bool refuses_other_keys_ = false;
   bool objects_only_ = false;
   bool omits_unset_ = false;
+  bool is_secret_ = false;
 };
 
 }  // namespace record

@@ -22,7 +22,8 @@ RecordType::RecordType(FieldList& list)
       prototype_(list.prototype_),
       has_flattened_(std::ranges::any_of(fields_, &Field::is_flattened)),
       refuses_other_keys_(list.refuses_other_keys_),
-      objects_only_(list.objects_only_ || has_flattened_) {
+      objects_only_(list.objects_only_ || has_flattened_),
+      is_secret_(list.is_secret_) {
   if (fields_.size() > most_fields) list.refuse("too many fields", "");
   for (const Field& field : fields_) {
     if (field.is_flattened) continue;
@@ -53,6 +54,7 @@ bool RecordType::read(Reader& reader, const json::Node& node, void* record) cons
 
 bool RecordType::read_as(Reader& reader, const json::Node& node, void* record,
                          std::string_view title) const {
+  Hidden hidden(reader, is_secret_);
   if (node.kind == json::Kind::object) {
     Members members(node, has_flattened_);
     return reader.enter(node) && read_members(reader, members, record);

@@ -200,7 +200,7 @@ bool Union::read_tag(Reader& reader, const json::Node& tag, const UnionVariant*&
   for (const UnionVariant& each : variants_) {
     if (each.has_tag) known.push_back(each.tag);
   }
-  return unknown_variant(reader, tag, known);
+  return reader.unknown_variant(tag, known);
 }
 
 bool Union::read_content(Reader& reader, const UnionVariant& variant, const json::Node& node,
