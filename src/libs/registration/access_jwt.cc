@@ -3,11 +3,10 @@
 #include "async/time.h"
 #include "error/try.h"
 #include "events/log.h"
-#include "http/uri.h"
-#include "ip/address.h"
 #include "json/value.h"
 #include "record/describe.h"
 #include "text/base64.h"
+#include "url/url.h"
 
 namespace registration {
 
@@ -124,19 +123,19 @@ std::expected<DecodedJwt, std::string> decode(std::string_view token) {
 // The first label of the issuer's domain.
 std::expected<settings::Organization, JwtError> organization_of(const std::string& issuer) {
   JwtError error{JwtError::Kind::InvalidIss, issuer};
-  auto url = http::Uri::from_text(issuer);
-  if (!url || url->scheme().empty()) {
+  auto url = url::Url::from_text(issuer);
+  if (!url) {
     LOG_WARN("Failed to parse iss claim as URL in JWT")
-        .with("error", url ? "relative URL without a base" : http::to_text(url.error()))
+        .with("error", url.error())
         .with("issuer", issuer);
     return std::unexpected(error);
   }
-  std::string_view host = url->host();
-  if (host.empty() || host.starts_with('[') || ip::Address::from_text(host)) {
+  auto domain = url->domain();
+  if (!domain) {
     LOG_WARN("No domain in iss URL from JWT").with("url", *url);
     return std::unexpected(error);
   }
-  std::string_view name = host.substr(0, host.find('.'));
+  std::string_view name = domain->substr(0, domain->find('.'));
   if (name.empty()) {
     LOG_WARN("Invalid domain in iss URL from JWT").with("url", *url);
     return std::unexpected(error);
