@@ -1,5 +1,7 @@
 #include "settings/split_route.h"
 
+#include "events/log.h"
+#include "json/value.h"
 #include "record/describe.h"
 
 namespace settings {
@@ -81,6 +83,19 @@ std::pair<std::vector<SplitAddress>, std::vector<SplitHost>> split_configs_from_
     }
   }
   return lists;
+}
+
+std::pair<std::vector<SplitAddress>, std::vector<SplitHost>> extract_split_config(
+    const std::vector<json::Value>& entries) {
+  std::vector<SplitRoute> routes;
+  for (const json::Value& entry : entries) {
+    if (auto route = record::from_value<SplitRoute>(entry)) {
+      routes.push_back(*std::move(route));
+    } else {
+      LOG_WARN("Invalid split tunnel route: {} - {}", entry.to_json(), route.error());
+    }
+  }
+  return split_configs_from_iter(std::move(routes));
 }
 
 ExcludeOrInclude to_policy_form(const std::optional<SplitConfig>& config) {

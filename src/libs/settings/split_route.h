@@ -4,6 +4,10 @@
 
 #include "settings/split_tunnel.h"
 
+namespace json {
+class Value;
+}
+
 // The split tunnel as policies write it: one list of routes under the key "exclude" or "include".
 namespace settings {
 
@@ -18,6 +22,10 @@ std::expected<ip::Network, ip::SyntaxError> parse_split_route_address(std::strin
 // Sorts routes into networks and hosts; both keep their order.
 std::pair<std::vector<SplitAddress>, std::vector<SplitHost>> split_configs_from_iter(
     std::vector<SplitRoute> routes);
+
+// The same from the entries of a managed policy. Those that are no routes are logged and left out.
+std::pair<std::vector<SplitAddress>, std::vector<SplitHost>> extract_split_config(
+    const std::vector<json::Value>& entries);
 
 struct ExcludeOrInclude {
   SplitConfig::Mode mode = SplitConfig::Exclude;
