@@ -49,7 +49,8 @@ bool Enumeration::read(Reader& reader, const json::Node& node, void* value) cons
   if (!found) {
     std::vector<std::string_view> known;
     for (const EnumerationValue& each : values_) {
-      known.insert(known.end(), each.texts.begin(), each.texts.end());
+      auto first = known.insert(known.end(), each.texts.begin(), each.texts.end());
+      std::sort(first, known.end());
     }
     return reader.unknown_variant(*variant.name, known);
   }
