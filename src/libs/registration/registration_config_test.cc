@@ -42,7 +42,7 @@ TEST(RegistrationConfig, IsWrittenInTheOrderOfItsFields) {
   auto key = cert_utils::KeyPair::generate()->public_key();
   std::string pem = json::Value(key->to_text()).to_json();
   std::string text =
-      "{" + required + R"(,"policy":)" + record::to_json(settings::NetworkPolicySettings()) +
+      "{" + required + R"(,"policy":)" + rewritten<settings::NetworkPolicySettings>("{}") +
       R"(,"virtual_networks":{"allowed":[],"default":"8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"},)"
       R"("uninstall_protection_account_pubkey":)" +
       pem +
