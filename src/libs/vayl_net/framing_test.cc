@@ -55,8 +55,8 @@ ASYNC_TEST(Framing, ADroppedWriteIsFinishedByTheNext) {
   FramedRead reader(std::move(theirs));
   std::array<std::uint8_t, 5> first = {1, 2, 3, 4, 5}, buffer;
   EXPECT_FALSE(co_await async::timeout(1s, writer.write_framed(first)));
-  auto [written, length] = co_await async::join(
-      writer.write_framed(std::array<std::uint8_t, 1>{6}), reader.read_framed(buffer));
+  auto [written, length] = co_await async::join(writer.write_framed(std::array<std::uint8_t, 1>{6}),
+                                                reader.read_framed(buffer));
   EXPECT_TRUE(written);
   EXPECT_EQ(length.value(), 5u);
   EXPECT_EQ(buffer, first);
