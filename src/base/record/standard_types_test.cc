@@ -98,6 +98,8 @@ TEST(Durations, AreObjectsOrNumbersOfTheirUnit) {
   constexpr std::string_view endless = R"({"secs":18446744073709551615,"nanos":999999999})";
   EXPECT_EQ(from_json<nanoseconds>(endless), nanoseconds::max());
   EXPECT_EQ(to_json(nanoseconds::max()), endless);
+  EXPECT_EQ(from_json<std::chrono::seconds>("18446744073709551615"),
+            std::chrono::floor<std::chrono::seconds>(nanoseconds::max()));
 
   EXPECT_EQ(to_debug(nanoseconds(1500ms)), "1.5s");
   EXPECT_EQ(to_debug(nanoseconds(300ms)), "300ms");

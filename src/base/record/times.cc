@@ -52,9 +52,11 @@ bool carry(std::uint64_t& seconds, std::uint32_t& nanos) {
 
 bool DurationType::read(Reader& reader, const json::Node& node, void* value) const {
   if (units_in_second() != nanos_in_second) {
+    // No longer than nanoseconds can count, into which timers convert it.
+    const std::uint64_t most = longest / (nanos_in_second / units_in_second());
     std::uint64_t count = 0;
     if (!type_of<std::uint64_t>().read(reader, node, &count)) return false;
-    set(value, static_cast<std::int64_t>(std::min<std::uint64_t>(count, longest)));
+    set(value, static_cast<std::int64_t>(std::min(count, most)));
     return true;
   }
   Duration form;
