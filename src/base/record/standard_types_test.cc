@@ -115,6 +115,7 @@ TEST(Times, AreSecondsAndNanosecondsSinceTheEpoch) {
   ASSERT_TRUE(time);
   EXPECT_EQ(to_debug(*time), "2024-03-05T07:08:09.5Z");
   EXPECT_EQ(to_json(*time), R"({"secs_since_epoch":1709622489,"nanos_since_epoch":500000000})");
+  EXPECT_EQ(from_json<Time>("[253402300799,0]"), Time::max());  // the end of 9999
   EXPECT_EQ(rewritten<Time>("[18446744073709551615,0]"),
             "overflow deserializing SystemTime at line 1 column 24");
 }
