@@ -5,6 +5,7 @@
 
 #include "async/runtime.h"
 #include "async/signals.h"
+#include "child_process/nobody.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "logger/logger.h"
@@ -37,7 +38,8 @@ async::Task<int> serve() {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+  child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
   async::Runtime runtime;
   return runtime.block_on(serve());
 }

@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <expected>
+#include <optional>
 
 #include "async/future.h"
 #include "async/task.h"
@@ -139,8 +140,9 @@ class Interval {
 
   // Completes at the next tick, with the instant for which it was due.
   Tick tick() { return Tick(*this); }
-  // The next tick comes a full period from now.
+  // The next tick comes a full period from now, or at `next`; the others follow it.
   void reset() { next_ = after(period_); }
+  void reset_at(Instant next) { next_ = next; }
   Duration period() const { return period_; }
 
  private:
@@ -150,5 +152,12 @@ class Interval {
   Duration period_;
   MissedTicks missed_;
 };
+
+// For loops whose interval may not be there: then it never ticks. A deadline that may not be there
+// is an Instant that may be `never`.
+inline std::optional<Interval::Tick> tick(std::optional<Interval>& interval) {
+  if (!interval) return std::nullopt;
+  return interval->tick();
+}
 
 }  // namespace async

@@ -2,6 +2,7 @@
 
 #include "async/blocking.h"
 #include "async/notify.h"
+#include "async/select.h"
 #include "async/testing.h"
 
 namespace async {
@@ -79,6 +80,22 @@ ASYNC_TEST(Interval, KeepsItsRhythmWhenAWaitIsDropped) {
   Interval interval(start + 10s, 10s);
   for (int i = 0; i < 7; ++i) EXPECT_FALSE(co_await timeout(1s, interval.tick()));
   EXPECT_EQ(co_await interval.tick(), start + 10s);
+}
+
+ASYNC_TEST(Interval, MayBeAbsentAndMayBeMoved) {
+  Instant start = now();
+  std::optional<Interval> interval;
+  auto next = [&] {
+    return select(on(tick(interval), [](Instant due) { return due; }),
+                  on(sleep(1h), [](auto...) { return never; }));
+  };
+  EXPECT_EQ(co_await next(), never);
+
+  start = now();
+  interval.emplace(start + 10s, 10s);
+  interval->reset_at(start + 3s);
+  EXPECT_EQ(co_await next(), start + 3s);
+  EXPECT_EQ(co_await next(), start + 13s);
 }
 
 ASYNC_TEST(Interval, MayBeTooLongToEnd) {

@@ -163,6 +163,12 @@ class WatchSender {
     std::lock_guard lock(shared_->mutex);
     return shared_->value;
   }
+  // Calls `function` with the value under the channel's lock, without a copy.
+  template <class F>
+  auto read(F function) const {
+    std::lock_guard lock(shared_->mutex);
+    return function(std::as_const(shared_->value));
+  }
   // A receiver that has seen the current value.
   WatchReceiver<T> subscribe() const {
     std::lock_guard lock(shared_->mutex);

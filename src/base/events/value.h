@@ -116,7 +116,7 @@ auto logged(const T& value) {
     return std::string_view(value.native());  // std::filesystem::path
   } else if constexpr (requires { Value(logged(*value.begin())); }) {
     ListText list;
-    for (const auto& element : value) list.add(logged(element));
+    for (const auto& element : value) list.add(Value(logged(element)));
     return std::move(list).take();
   }
 }

@@ -12,13 +12,13 @@
 //   described types
 //   value types written as text   std::string to_text() const;
 //                                 static std::expected<T, E> from_text(std::string_view);
-//   secrets                       std::string_view reveal() const, and from_text() or a
-//   constructor;
-//                                 texts for logs and errors never show them
+//   secrets                       std::string_view reveal() const, and from_text() or a constructor
+//                                 from text; texts for logs and errors never show them
 //   value types written as F      F to_form() const;
 //                                 static T from_form(F), or a std::expected<T, E>
 // E is a std::string or has to_text(). A value type may also have `std::string to_debug() const`,
 // and say what its reader expects: `static constexpr std::string_view expectation = "IP address";`.
+// One with `static constexpr bool is_secret = true;` is never shown in error texts.
 
 #include "record/collections.h"
 #include "record/enumeration.h"

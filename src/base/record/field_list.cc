@@ -42,11 +42,21 @@ Field& FieldList::add(std::string_view name, const void* member, std::size_t siz
 }
 
 std::size_t FieldList::add(const void* member, std::size_t size, std::size_t alignment) {
-  auto offset = static_cast<std::size_t>(static_cast<const std::byte*>(member) -
-                                         static_cast<const std::byte*>(prototype_));
+  std::size_t offset = offset_of(member);
   members_.insert(std::ranges::upper_bound(members_, offset, {}, &Extent::offset),
                   {offset, size, alignment});
   return offset;
+}
+
+std::size_t FieldList::offset_of(const void* member) const {
+  return static_cast<std::size_t>(static_cast<const std::byte*>(member) -
+                                  static_cast<const std::byte*>(prototype_));
+}
+
+Field& FieldList::find(const void* member) {
+  auto field = std::ranges::find(fields_, offset_of(member), &Field::offset);
+  if (field == fields_.end()) refuse("more is said of a member that is not described", "");
+  return *field;
 }
 
 // Between members that follow each other there is only the padding that the next one needs.

@@ -23,12 +23,14 @@ struct Field {
   bool is_required = false;
   bool is_nullable = false;
   bool is_flattened = false;
+  bool has_key = true;
   bool is_lenient = false;
   bool is_secret = false;
   bool is_compared = true;
 
   bool may_be_missing() const {
-    return has_default || is_nullable || is_flattened || (form->is_optional() && !is_required);
+    return has_default || is_nullable || is_flattened || !has_key ||
+           (form->is_optional() && !is_required);
   }
   const void* in(const void* record) const {
     return static_cast<const std::byte*>(record) + offset;
@@ -65,6 +67,8 @@ class FieldOptions {
 
   // The members of this field's value stand among the record's own.
   FieldOptions& flattened() { return field_.is_flattened = true, *this; }
+  // The field has no written form: it is copied, compared and printed, neither read nor written.
+  FieldOptions& without_key() { return field_.has_key = false, never_written(); }
 
   FieldOptions& secret() { return field_.is_secret = true, *this; }           // hidden in texts
   FieldOptions& not_compared() { return field_.is_compared = false, *this; }  // by operator==
@@ -117,6 +121,12 @@ class FieldList {
     return FieldOptionsOf<T>(add(name, &member, sizeof(T), alignof(T), type_of<T>()));
   }
 
+  // Says more of a field that was described above.
+  template <class T>
+  FieldOptionsOf<T> operator[](const T& member) {
+    return FieldOptionsOf<T>(find(&member));
+  }
+
   // The member is no part of the record's value.
   template <class T>
   void leave_out(const T& member) {
@@ -126,12 +136,15 @@ class FieldList {
   void refuse_other_keys() { refuses_other_keys_ = true; }
   void objects_only() { objects_only_ = true; }  // no arrays of the fields in their order
   void omit_unset() { omits_unset_ = true; }     // for all fields that follow
+  void secret() { is_secret_ = true; }           // errors never show what was found in its place
 
  private:
   friend class RecordType;
   Field& add(std::string_view name, const void* member, std::size_t size, std::size_t alignment,
              const Type& type);
   std::size_t add(const void* member, std::size_t size, std::size_t alignment);  // gives its offset
+  std::size_t offset_of(const void* member) const;
+  Field& find(const void* member);
   void check() const;
   [[noreturn]] void refuse(std::string_view fault, std::string_view field) const;
 
@@ -143,6 +156,7 @@ class FieldList {
   bool refuses_other_keys_ = false;
   bool objects_only_ = false;
   bool omits_unset_ = false;
+  bool is_secret_ = false;
 };
 
 }  // namespace record

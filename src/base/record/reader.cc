@@ -72,6 +72,11 @@ bool Reader::duplicate_field(std::string_view field, const json::Node& key) {
   return fail("duplicate field `" + std::string(field) + "`", key.after);
 }
 
+bool Reader::unknown_variant(const json::Node& name, const std::vector<std::string_view>& known) {
+  std::string found = hides_values_ ? "" : " `" + std::string(name.text()) + "`";
+  return fail("unknown variant" + found + ", expected " + list_of_names(known), name.after);
+}
+
 bool Reader::surplus(const json::Node& array, const json::Node& element, std::size_t wanted) {
   if (element.kind == json::Kind::broken) return cut();
   if (format() == json::Format::value)

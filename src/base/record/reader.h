@@ -24,6 +24,7 @@ class Reader {
   bool wrong_length(const json::Node& found, std::size_t length, std::string_view expected);
   bool missing_field(std::string_view field, const json::Node& object);
   bool duplicate_field(std::string_view field, const json::Node& key);
+  bool unknown_variant(const json::Node& name, const std::vector<std::string_view>& known);
   // An array goes on after the `wanted` elements.
   bool surplus(const json::Node& array, const json::Node& element, std::size_t wanted);
   bool cut();  // the text breaks off here

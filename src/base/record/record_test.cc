@@ -217,6 +217,31 @@ TEST(Record, MayRefuseOtherKeysAndArrays) {
             "invalid type: sequence, expected struct Strict at line 1 column 0");
 }
 
+struct Timer {
+  std::string name;
+  std::uint64_t ends_at = 0;  // on a clock that others do not have
+  std::optional<bool> repeats;
+  RECORD(Timer);
+};
+DESCRIBE_RECORD(Timer) {
+  record.field("name", name);
+  record.field("ends_at", ends_at);
+  record.field("repeats", repeats);
+  // The rest is as usual.
+  record[ends_at].without_key();
+  record[repeats].key("again").omit_unset();
+}
+
+TEST(FieldOptions, MayFollowTheDescription) {
+  EXPECT_EQ(shown<Timer>(R"({"name":"x","ends_at":5,"again":true})"),
+            R"(Timer { name: "x", ends_at: 0, repeats: Some(true) })");
+  EXPECT_EQ(to_json(Timer{.name = "x", .ends_at = 5}), R"({"name":"x"})");
+  EXPECT_NE((Timer{.name = "x", .ends_at = 5}), (Timer{.name = "x"}));
+  // Where an array holds the fields in their order, one without a key has no place.
+  EXPECT_EQ(rewritten<Timer>(R"(["x",null])"),
+            "invalid type: sequence, expected struct Timer at line 1 column 0");
+}
+
 struct Forgetful {
   std::uint32_t first = 0;
   std::string second;

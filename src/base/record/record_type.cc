@@ -22,10 +22,12 @@ RecordType::RecordType(FieldList& list)
       prototype_(list.prototype_),
       has_flattened_(std::ranges::any_of(fields_, &Field::is_flattened)),
       refuses_other_keys_(list.refuses_other_keys_),
-      objects_only_(list.objects_only_ || has_flattened_) {
+      objects_only_(list.objects_only_ || has_flattened_ ||
+                    !std::ranges::all_of(fields_, &Field::has_key)),
+      is_secret_(list.is_secret_) {
   if (fields_.size() > most_fields) list.refuse("too many fields", "");
   for (const Field& field : fields_) {
-    if (field.is_flattened) continue;
+    if (field.is_flattened || !field.has_key) continue;
     for (std::string_view key : field.keys) {
       keys_.push_back({key, static_cast<std::size_t>(&field - fields_.data())});
     }
@@ -38,7 +40,7 @@ RecordType::RecordType(FieldList& list)
 // Texts mostly hold the keys in the order of the fields.
 const Field* RecordType::find(std::string_view key, const Field* expected) const {
   if (expected != fields_.data() + fields_.size() && expected->keys.front() == key &&
-      !expected->is_flattened) {
+      !expected->is_flattened && expected->has_key) {
     return expected;
   }
   auto found = std::ranges::lower_bound(keys_, key, {}, &Key::text);
@@ -53,6 +55,7 @@ bool RecordType::read(Reader& reader, const json::Node& node, void* record) cons
 
 bool RecordType::read_as(Reader& reader, const json::Node& node, void* record,
                          std::string_view title) const {
+  Hidden hidden(reader, is_secret_);
   if (node.kind == json::Kind::object) {
     Members members(node, has_flattened_);
     return reader.enter(node) && read_members(reader, members, record);
@@ -92,9 +95,10 @@ bool RecordType::read_members(Reader& reader, Members& members, void* record) co
 // A key that is none of the record's own.
 bool RecordType::pass_over(Reader& reader, const Members& members) const {
   if (refuses_other_keys_) {
-    std::vector<std::string_view> known(fields_.size());
-    std::ranges::transform(fields_, known.begin(),
-                           [](const Field& field) { return field.keys.front(); });
+    std::vector<std::string_view> known;
+    for (const Field& field : fields_) {
+      if (field.has_key) known.push_back(field.keys.front());
+    }
     return reader.fail("unknown field `" + std::string(members.key().text()) + "`, expected " +
                            list_of_names(known),
                        members.key().after);

@@ -52,6 +52,7 @@ class RecordType final : public Type {
   bool has_flattened_;
   bool refuses_other_keys_;
   bool objects_only_;
+  bool is_secret_;
 };
 
 template <class T>

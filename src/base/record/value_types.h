@@ -3,6 +3,7 @@
 // TypeOf for value types that have a written form of their own: a text, or another type.
 
 #include <concepts>
+#include <functional>
 
 #include "record/standard_types.h"
 #include "text/displayable.h"
@@ -94,41 +95,61 @@ class SecretTextOf final : public Leaf<T> {
   }
 };
 
-template <class T>
+// `to` and `from` convert to the written form and back.
+template <class T, auto to, auto from>
 class FormOf final : public Leaf<T> {
-  using Other = std::remove_cvref_t<decltype(std::declval<const T&>().to_form())>;
+  using Other = std::remove_cvref_t<std::invoke_result_t<decltype(to), const T&>>;
   using Typed<T>::get;
   bool read(Reader& reader, const json::Node& node, void* value) const override {
+    Hidden hidden(reader, requires { T::is_secret; });
     Other form{};
     return type_of<Other>().read(reader, node, &form) &&
-           accept(reader, node, get(value), T::from_form(std::move(form)));
+           accept(reader, node, get(value), from(std::move(form)));
   }
   void write(json::Writer& writer, const void* value) const override {
-    Other form = get(value).to_form();
+    const Other& form = std::invoke(to, get(value));
     type_of<Other>().write(writer, &form);
   }
   void debug(DebugText& text, const void* value) const override {
     if constexpr (requires { get(value).to_debug(); }) {
       text.value(get(value).to_debug());
     } else {
-      Other form = get(value).to_form();
+      const Other& form = std::invoke(to, get(value));
       type_of<Other>().debug(text, &form);
     }
   }
   bool is_optional() const override { return type_of<Other>().is_optional(); }
   bool is_set(const void* value) const override {
-    Other form = get(value).to_form();
+    const Other& form = std::invoke(to, get(value));
     return type_of<Other>().is_set(&form);
+  }
+  bool read_members(Reader& reader, Members& members, void* value) const override {
+    Other form{};
+    return type_of<Other>().read_members(reader, members, &form) &&
+           accept(reader, members.object(), get(value), from(std::move(form)));
+  }
+  void write_members(json::Writer& writer, const void* value) const override {
+    const Other& form = std::invoke(to, get(value));
+    type_of<Other>().write_members(writer, &form);
   }
 };
 
+// For a type whose written form only its source file knows. The header declares
+// `static const record::Type& record_type();`, and the function returns this.
+template <class T, auto to, auto from>
+const Type& written_as() {
+  return Constant<FormOf<T, to, from>>::get();
+}
+
+// A type may have a text for people and yet be written in another form.
 template <WrittenAsText T>
+  requires(!WrittenAsForm<T>)
 struct TypeOf<T> : Constant<TextOf<T>> {};
 
 template <SecretText T>
 struct TypeOf<T> : Constant<SecretTextOf<T>> {};
 
 template <WrittenAsForm T>
-struct TypeOf<T> : Constant<FormOf<T>> {};
+struct TypeOf<T> : Constant<FormOf<T, &T::to_form, &T::from_form>> {};
 
 }  // namespace record

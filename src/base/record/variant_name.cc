@@ -34,13 +34,6 @@ bool read_nothing(Reader& reader, const VariantName& variant) {
   return is_nothing || reader.wrong_type(node, "unit");
 }
 
-bool unknown_variant(Reader& reader, const json::Node& name,
-                     const std::vector<std::string_view>& known) {
-  return reader.fail(
-      "unknown variant `" + std::string(name.text()) + "`, expected " + list_of_names(known),
-      name.after);
-}
-
 std::string_view last_word(std::string_view text) {
   text.remove_suffix(1);
   return text.substr(text.find_last_of(":= ") + 1);

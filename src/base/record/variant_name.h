@@ -18,9 +18,6 @@ bool read_variant_name(Reader& reader, const json::Node& node, VariantName& vari
 // Whether the content of a variant that carries nothing is as empty as it must be.
 bool read_nothing(Reader& reader, const VariantName& variant);
 
-bool unknown_variant(Reader& reader, const json::Node& name,
-                     const std::vector<std::string_view>& known);
-
 // The last word of a name as __PRETTY_FUNCTION__ gives it: `Daemon` of "... [value = app::Daemon]".
 std::string_view last_word(std::string_view text);
 

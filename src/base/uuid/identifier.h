@@ -23,6 +23,7 @@ struct Uuid {
   std::string to_simple_text() const;  // the same without hyphens
   // Takes either case, with or without hyphens; with them also in braces or after "urn:uuid:".
   static std::expected<Uuid, SyntaxError> from_text(std::string_view text);
+  static constexpr std::string_view expectation = "a formatted UUID string";  // for readers
 
   constexpr auto operator<=>(const Uuid&) const = default;
 };

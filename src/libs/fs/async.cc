@@ -5,6 +5,7 @@
 #include "async/blocking.h"
 #include "error/try.h"
 #include "fs/directory.h"
+#include "fs/limit.h"
 #include "fs/remove.h"
 
 namespace fs::async_ {
@@ -68,6 +69,14 @@ Task<> remove_file_nofollow(std::string path) {
 }
 Task<> remove_dir_all_nofollow(std::string path) {
   return run([path = std::move(path)] { return fs::remove_dir_all_nofollow(path); });
+}
+Task<> enforce_dir_policy(std::string directory, std::uint64_t budget) {
+  return run([directory = std::move(directory), budget] {
+    return fs::enforce_dir_policy(directory, budget);
+  });
+}
+Task<ExclusiveFileLock> lock_exclusive(std::string path) {
+  return run([path = std::move(path)] { return lock_exclusive_blocking(path); });
 }
 
 }  // namespace fs::async_

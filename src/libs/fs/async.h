@@ -10,6 +10,7 @@
 #include "async/task.h"
 #include "fs/atomic_write.h"
 #include "fs/file.h"
+#include "fs/lock.h"
 
 namespace fs::async_ {
 
@@ -32,5 +33,9 @@ Task<std::string> create_dir_all_safe(std::string path);
 Task<std::vector<std::string>> read_dir(std::string path);
 Task<> remove_file_nofollow(std::string path);
 Task<> remove_dir_all_nofollow(std::string path);
+Task<> enforce_dir_policy(std::string directory, std::uint64_t budget);
+
+// Keeps a thread of the pool busy until the lock is free.
+Task<ExclusiveFileLock> lock_exclusive(std::string path);
 
 }  // namespace fs::async_

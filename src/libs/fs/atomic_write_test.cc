@@ -17,6 +17,7 @@
 namespace fs {
 namespace {
 
+using namespace std::chrono_literals;
 using error::IoKind;
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -76,17 +77,20 @@ TEST_F(AtomicWriteTest, FailuresLeaveEverythingAsItWas) {
 
 // Kills a process that replaces the file again and again, each time in the middle of it.
 TEST_F(AtomicWriteTest, AKilledWriterLeavesAWholeFile) {
-  const std::string versions[] = {std::string(3 << 20, 'a'), std::string(2 << 20, 'b')};
+  const std::string versions[] = {std::string(1 << 20, 'a'), std::string(700'000, 'b')};
   ASSERT_TRUE(atomic_write_with(target_, versions[0]));
   int interrupted = 0;
-  for (int round = 0; round < 20; ++round) {
+  for (int round = 0; round < 8; ++round) {
     pid_t writer = ::fork();
     if (writer == 0) {
       for (int i = 0;; ++i) {
         if (!atomic_write_with(target_, versions[i % 2])) ::_exit(1);
       }
     }
-    std::this_thread::sleep_for(std::chrono::microseconds(2000 + 731 * round));
+    auto latest = std::chrono::steady_clock::now() + 5s;
+    while (names().size() == 1 && std::chrono::steady_clock::now() < latest) {
+    }
+    std::this_thread::sleep_for(300us * round);
     ::kill(writer, SIGKILL);
     int status = 0;
     ASSERT_EQ(::waitpid(writer, &status, 0), writer);

@@ -103,6 +103,30 @@ TEST_F(FileTest, RemovingATreeLeavesWhatItsLinksPointTo) {
   EXPECT_EQ(read_to_string_nofollow(file_), "kept");
 }
 
+TEST_F(FileTest, RemovesBelowABaseThroughRealDirectoriesOnly) {
+  std::string outside = platform::resolve("/outside");
+  ASSERT_TRUE(create_dir_all_safe(outside + "/c"));
+  ASSERT_TRUE(create_dir_all_safe(directory_ + "/c/d"));
+  link(outside, directory_ + "/link");
+  write(directory_ + "/c/file", "");
+  auto remove = [&](const std::string& path) {
+    return remove_path_under_nofollow(directory_, path);
+  };
+
+  EXPECT_EQ(remove("link/c").error().code(), ENOTDIR);
+  for (const char* path : {"../outside", "c/../../outside", "/outside", "./c", "."}) {
+    EXPECT_EQ(remove(path).error().kind(), IoKind::invalid_input) << path;
+  }
+  for (const char* path : {"", "none", "none/none", "c//./file/"})
+    EXPECT_TRUE(remove(path)) << path;
+  EXPECT_THAT(*read_dir(directory_ + "/c"), UnorderedElementsAre("d"));
+  EXPECT_TRUE(remove("c"));
+  EXPECT_TRUE(remove("link"));
+  EXPECT_THAT(*read_dir(directory_), IsEmpty());
+  EXPECT_THAT(*read_dir(outside), UnorderedElementsAre("c"));
+  EXPECT_FALSE(remove_path_under_nofollow(directory_ + "/none", "c"));
+}
+
 TEST(Path, HasTwoHalves) {
   using Half = std::optional<std::string>;
   const struct {
@@ -123,6 +147,14 @@ TEST(Path, HasTwoHalves) {
     EXPECT_EQ(parent_directory(path), parent) << path;
     EXPECT_EQ(file_name(path), name) << path;
   }
+}
+
+TEST(Path, IsTheSameByItsComponents) {
+  EXPECT_TRUE(same_path("/a/b", "//a/./b/"));
+  EXPECT_TRUE(same_path("/", "//."));
+  EXPECT_FALSE(same_path("/a/b", "a/b"));
+  EXPECT_FALSE(same_path("/a/b", "/a/b/c"));
+  EXPECT_FALSE(same_path("/a/b", "/a/B"));
 }
 
 ASYNC_TEST_ON_THREADS(AsyncFile, AnswersAsTheBlockingFunctionsDo) {

@@ -28,10 +28,7 @@ async::Task<> write_later(std::string path) {
 }
 
 // Linux has queued an event before the call that caused it returns.
-async::Task<bool> has_event(FileWatcher& watcher) {
-  auto event = co_await async::poll_once(watcher.next_event());
-  co_return event.has_value();
-}
+auto event_now(FileWatcher& watcher) { return async::poll_once(watcher.next_event()); }
 
 ASYNC_TEST_ON_THREADS(FileWatcher, CollapsesWhatHappensToItsFile) {
   platform::TemporaryRoot root;
@@ -39,13 +36,13 @@ ASYNC_TEST_ON_THREADS(FileWatcher, CollapsesWhatHappensToItsFile) {
   auto watcher = fs::FileWatcher::start(directory + "/sentinel");
   CO_ASSERT(watcher);
   std::ignore = atomic_write_with(directory + "/other", "x");
-  EXPECT_FALSE(co_await has_event(*watcher));
+  EXPECT_FALSE(co_await event_now(*watcher));
 
   for (int i = 0; i < 10; ++i) std::ignore = atomic_write_with(directory + "/sentinel", "x");
-  EXPECT_TRUE(co_await has_event(*watcher));
-  EXPECT_FALSE(co_await has_event(*watcher));
+  EXPECT_TRUE(co_await event_now(*watcher));
+  EXPECT_FALSE(co_await event_now(*watcher));
   std::ignore = remove_file_nofollow(directory + "/sentinel");
-  EXPECT_TRUE(co_await has_event(*watcher));
+  EXPECT_TRUE(co_await event_now(*watcher));
 
   auto later = async::spawn("writer", write_later(directory + "/SENTINEL"));
   EXPECT_TRUE(co_await async::timeout(10s, watcher->next_event()));
@@ -71,8 +68,8 @@ ASYNC_TEST_ON_THREADS(FileWatcher, BeginsAnewAfterAFailure) {
   EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("Watching file for create, modify, and remove"),
                                        StartsWith("WARN fs::file_watcher: File watcher error")));
   std::ignore = atomic_write_with(directory + "/sentinel", "x");
-  EXPECT_TRUE(co_await has_event(*watcher));
-  EXPECT_FALSE(co_await has_event(*watcher));
+  EXPECT_TRUE(co_await event_now(*watcher));
+  EXPECT_FALSE(co_await event_now(*watcher));
 }
 
 TEST(FileWatcher, NeedsAName) {

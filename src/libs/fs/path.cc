@@ -1,5 +1,7 @@
 #include "fs/path.h"
 
+#include <algorithm>
+
 namespace fs {
 
 namespace {
@@ -33,6 +35,20 @@ std::optional<std::string> file_name(std::string_view path) {
   std::string_view name = split(path).name;
   if (name.empty() || name == "." || name == "..") return std::nullopt;
   return std::string(name);
+}
+
+std::vector<std::string> components(std::string_view path) {
+  std::vector<std::string> found;
+  while (!path.empty()) {
+    std::string_view component = path.substr(0, path.find('/'));
+    path.remove_prefix(std::min(component.size() + 1, path.size()));
+    if (!component.empty() && component != ".") found.emplace_back(component);
+  }
+  return found;
+}
+
+bool same_path(std::string_view a, std::string_view b) {
+  return a.starts_with('/') == b.starts_with('/') && components(a) == components(b);
 }
 
 }  // namespace fs

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "timing/date_time.h"
+
+namespace settings {
+
+// Until when something is switched on. Once the time has passed it counts as not set.
+struct FutureSystemTime {
+  std::optional<timing::WallTime> time;
+
+  bool enabled() const { return end_time().has_value(); }
+  std::optional<timing::WallTime> end_time() const;
+
+  std::string to_debug() const;
+  std::optional<timing::WallTime> to_form() const { return time; }
+  static FutureSystemTime from_form(std::optional<timing::WallTime> time) { return {time}; }
+  bool operator==(const FutureSystemTime&) const = default;
+};
+
+}  // namespace settings

@@ -1,0 +1,45 @@
+#include "settings/pkix.h"
+
+#include <openssl/sha.h>
+
+#include <array>
+
+#include "record/describe.h"
+#include "text/hex.h"
+#include "text/quote.h"
+
+namespace settings {
+
+const std::string& CaBundle::pem() const {
+  static const std::string none;
+  return pem_ ? *pem_ : none;
+}
+
+std::string CaBundle::sha256() const {
+  std::array<std::uint8_t, SHA256_DIGEST_LENGTH> digest;
+  SHA256(reinterpret_cast<const std::uint8_t*>(pem().data()), pem().size(), digest.data());
+  return text::to_hex(digest);
+}
+
+std::string CaBundle::to_debug() const { return text::quoted(sha256()); }
+
+bool CaBundle::operator==(const CaBundle& other) const {
+  return pem_ == other.pem_ || pem() == other.pem();
+}
+
+DESCRIBE_RECORD(PkixSni) {
+  record.field("tunnel", tunnel);
+  record.field("proxy", proxy);
+}
+
+DESCRIBE_RECORD(PkixConfig) {
+  record.field("ca_bundle_sha256", ca_bundle).key("ca_bundle");
+  record.field("sni", sni);
+}
+
+std::string PkixConfig::to_text() const {
+  return "ca_bundle(sha256)=" + ca_bundle_hash() + " tunnel_sni=" + sni.tunnel +
+         " proxy_sni=" + sni.proxy;
+}
+
+}  // namespace settings

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "settings/optional_global_configuration.h"
+
+namespace settings {
+
+// A layer with those settings that `record` has under the same name.
+template <class Record>
+OptionalGlobalConfiguration widened(const Record& record) {
+  OptionalGlobalConfiguration layer;
+#define SETTING(type, key, ...) \
+  if constexpr (requires { record.key; }) layer.key = record.key;
+#include "settings/table.inc"
+  return layer;
+}
+
+}  // namespace settings

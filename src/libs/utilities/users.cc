@@ -1,0 +1,73 @@
+#include "utilities/users.h"
+
+#include <locale.h>
+#include <wctype.h>
+
+#include "events/log.h"
+#include "platform/users.h"
+#include "text/number.h"
+#include "text/utf8.h"
+
+namespace utilities {
+namespace {
+
+bool is_alphanumeric(wint_t character) {
+  static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  return iswalnum_l(character, unicode) != 0;
+}
+
+// The code point of one UTF-8 character.
+wint_t code_point(std::string_view character) {
+  auto lead = static_cast<std::uint8_t>(character[0]);
+  if (character.size() == 1) return lead;
+  wint_t code = lead & (0x7f >> character.size());
+  for (char next : character.substr(1)) code = code << 6 | (next & 0x3f);
+  return code;
+}
+
+}  // namespace
+
+std::optional<UserId> UserId::from_string(std::string_view text) {
+  if (text.starts_with('+')) text.remove_prefix(1);
+  auto number = text::parse_natural(text);
+  if (!number || *number > UINT32_MAX) return std::nullopt;
+  return UserId{static_cast<std::uint32_t>(*number)};
+}
+
+std::filesystem::path User::qz_log_dir() const { return home_dir / "Library/Logs/Quorvane"; }
+
+std::string sanitized_name(std::string_view name) {
+  std::string kept;
+  while (std::size_t size = name.empty() ? 0 : text::character_size(name)) {
+    std::string_view character = name.substr(0, size);
+    name.remove_prefix(size);
+    if (character == "-" || character == "_" || is_alphanumeric(code_point(character)))
+      kept += character;
+  }
+  return kept;
+}
+
+std::string_view to_text(ActiveUserQueryError error) {
+  return error == ActiveUserQueryError::ActiveUserQuery
+             ? "Failed to query for active user's ID"
+             : "This feature is not implemented for this operating system";
+}
+
+std::vector<User> get_all_users() {
+  std::vector<User> users;
+  for (const platform::User& account : platform::all_users()) {
+    if (!text::is_utf8(account.name)) {
+      LOG_ERROR("Username string is not properly encoded as UTF-8.").with("uid", account.id);
+      continue;
+    }
+    std::filesystem::path home = account.home;
+    users.push_back({.name = account.name,
+                     .sanitized_name = sanitized_name(account.name),
+                     .home_dir = home,
+                     .app_support_dir = home / "Library/Application Support",
+                     .uid = {account.id}});
+  }
+  return users;
+}
+
+}  // namespace utilities
