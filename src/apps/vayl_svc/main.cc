@@ -1,28 +1,45 @@
 // The privileged daemon.
 
 #include <cstdio>
+#include <cstdlib>
 
 #include "async/runtime.h"
 #include "async/signals.h"
 #include "child_process/nobody.h"
+#include "error/try.h"
 #include "events/log.h"
-#include "events/text_log.h"
+#include "logger/logger.h"
+#include "paths/paths.h"
+#include "vayl_svc/targeted_log_config.h"
 
 namespace {
 
-async::Task<> serve() {
+error::Result<logger::LogGuard> set_up() {
+  TRY(paths::create_data_dir(), "failed to create the data directory");
+  // Nobody sends filters or uploads records yet, so the other ends of their channels are closed.
+  return logger::setup_logger(
+      paths::app_log_path(), vayl_svc::targeted_log_config(),
+      {.path = paths::app_dynamic_log_path(), .filters = async::channel<std::string>(1).receiver},
+      {.uploader = async::channel<json::Value>(100).sender, .os_version = {}});
+}
+
+async::Task<int> serve() {
+  auto log = set_up();
+  if (!log) {
+    std::fprintf(stderr, "vayl-svc: %s\n", log.error().to_text().c_str());
+    co_return EXIT_FAILURE;
+  }
   async::Signals stop{SIGINT, SIGTERM};
   LOG_INFO("Service started");
   int signal = co_await stop.next();
   LOG_INFO("Service stopped").with("signal", signal);
+  co_return EXIT_SUCCESS;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
   child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
-  std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // a line at a time, also into a file
-  events::install(std::make_shared<events::TextLog>(stdout, events::Level::debug));
   async::Runtime runtime;
-  runtime.block_on(serve());
+  return runtime.block_on(serve());
 }

@@ -20,6 +20,8 @@ namespace asio = boost::asio;
 
 namespace {
 
+constinit std::atomic<UncaughtHandler> uncaught_handler = nullptr;
+
 // Whether this thread has a task to run next.
 thread_local bool next_is_chosen = false;
 
@@ -214,15 +216,19 @@ BlockingPool& blocking_pool() { return *current_runtime().blocking; }
 
 asio::io_context& reactor() { return current_runtime().io; }
 
-std::string describe_exception(const std::exception_ptr& thrown) {
+TaskFailure failure_of(const std::exception_ptr& thrown) {
+  if (auto handler = uncaught_handler.load()) handler(thrown);
   try {
     std::rethrow_exception(thrown);
   } catch (const std::exception& exception) {
-    return exception.what();
+    return {.text = exception.what()};
   } catch (...) {
-    return "something that is no exception was thrown";
+    return {.text = "something that is no exception was thrown"};
   }
 }
 
 }  // namespace detail
+
+void set_uncaught_handler(UncaughtHandler handler) { uncaught_handler = handler; }
+
 }  // namespace async

@@ -22,6 +22,11 @@
 
 namespace async {
 
+// Thrown by block_on() when its task threw.
+struct TaskFailed : std::runtime_error {
+  using runtime_error::runtime_error;
+};
+
 class Runtime {
  public:
   struct Options {
@@ -36,14 +41,14 @@ class Runtime {
   Runtime(const Runtime&) = delete;
 
   // Runs `task` on this thread, and with it the tasks that it spawns locally; those are aborted
-  // when it has returned. What it throws is thrown on as std::runtime_error. No task may call it.
+  // when it has returned. What it throws is thrown on as TaskFailed. No task may call it.
   template <class T>
   T block_on(Task<T> task) {
     LocalThread local(*this);
     auto main = detail::spawn_on(local.executor(), "main", std::move(task));
     local.run_until_ended(main.core());
     auto outcome = main.wait().take();
-    if (!outcome) throw std::runtime_error(outcome.error().text);
+    if (!outcome) throw TaskFailed(outcome.error().text);
     if constexpr (!std::is_void_v<T>) return std::move(*outcome);
   }
 

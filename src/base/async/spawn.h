@@ -33,13 +33,19 @@ struct TaskFailure {
   std::string to_text() const { return aborted ? "task was aborted" : "task failed: " + text; }
 };
 
+// Told, on the thread that ran the task, of whatever leaves it because nobody caught it, before
+// the task counts as ended. There is one in a process.
+using UncaughtHandler = void (*)(const std::exception_ptr& thrown);
+void set_uncaught_handler(UncaughtHandler handler);
+
 namespace detail {
 
 // Whoever only waits for a task to end need not look at how it did.
 template <class T>
 inline constexpr bool may_fail<std::expected<T, TaskFailure>> = false;
 
-std::string describe_exception(const std::exception_ptr& thrown);
+// Tells the handler.
+TaskFailure failure_of(const std::exception_ptr& thrown);
 
 template <class T>
 class SpawnedTask final : public TaskCore {
@@ -58,7 +64,7 @@ class SpawnedTask final : public TaskCore {
     if (!returned) {
       outcome_.emplace(std::unexpected(TaskFailure{.aborted = true, .text = {}}));
     } else if (auto& thrown = task_->thrown()) {
-      outcome_.emplace(std::unexpected(TaskFailure{.text = describe_exception(thrown)}));
+      outcome_.emplace(std::unexpected(failure_of(thrown)));
     } else if constexpr (std::is_void_v<T>) {
       outcome_.emplace();
     } else {

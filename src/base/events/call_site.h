@@ -41,6 +41,9 @@ class CallSite {
   const char* const file;
   const unsigned line;
 
+  // For the subscriber: what it found out about this place when it was asked for its interest.
+  mutable std::atomic<std::uint32_t> note = 0;
+
  private:
   bool ask() const;
 

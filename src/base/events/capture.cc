@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "events/text_log.h"
+#include "events/text_line.h"
 
 namespace events {
 
@@ -14,11 +14,12 @@ class Capture::Log final : public Subscriber {
     return site.target().starts_with(target_) ? Interest::always : Interest::never;
   }
   void on_event(const Event& event) override {
-    std::string line(to_text(event.site.level));
+    text::Buffer line;
+    line += to_text(event.site.level);
     line += ' ';
     append_line(line, event);
     std::lock_guard lock(mutex_);
-    lines_.push_back(std::move(line));
+    lines_.emplace_back(line.view());
   }
   std::vector<std::string> lines() {
     std::lock_guard lock(mutex_);

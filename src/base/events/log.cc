@@ -1,6 +1,7 @@
 #include "events/log.h"
 
 #include "events/subscriber.h"
+#include "text/buffer.h"
 
 namespace events::detail {
 
@@ -13,28 +14,29 @@ const Fields& no_fields() {
 }  // namespace
 
 void EventDraft::format(std::string_view message, std::initializer_list<Value> arguments) {
-  std::string text;
+  text::Buffer text;
   for (const Value& argument : arguments) {
     auto place = message.find("{}");
     text += message.substr(0, place);
-    text += argument.to_text();
+    argument.append_to(text);
     message.remove_prefix(place + 2);
   }
   text += message;
-  if (!fields_) fields_ = new Fields;
-  message_ = fields_->keep(text);
+  message_ = fields().keep(text.view());
 }
 
-void EventDraft::add(std::string_view name, Value value) {
-  if (!fields_) fields_ = new Fields;
-  fields_->add(name, value);
+void EventDraft::add(std::string_view name, Value value) { fields().add(name, value); }
+
+Fields& EventDraft::fields() {
+  if (!fields_) fields_ = new (room_for_fields_.data()) Fields;
+  return *fields_;
 }
 
 EventDraft::~EventDraft() {
   if (auto* listening = subscriber()) {
     listening->on_event({site_, message_, fields_ ? *fields_ : no_fields(), current_span()});
   }
-  delete fields_;
+  if (fields_) fields_->~Fields();
 }
 
 }  // namespace events::detail

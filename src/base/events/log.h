@@ -8,9 +8,12 @@
 
 #pragma once
 
+#include <array>
+#include <cstddef>
 #include <initializer_list>
 
 #include "events/draft.h"
+#include "events/fields.h"
 
 #define LOG_TRACE(...) LOG_TRACE_TO(nullptr, __VA_ARGS__)
 #define LOG_DEBUG(...) LOG_DEBUG_TO(nullptr, __VA_ARGS__)
@@ -58,9 +61,13 @@ class EventDraft : public WithFields {
   void add(std::string_view name, Value value);
   void format(std::string_view message, std::initializer_list<Value> arguments);
 
+  Fields& fields();
+
   const CallSite& site_;
   std::string_view message_;
-  Fields* fields_ = nullptr;  // made for the first thing that needs memory
+  // Made for the first thing that needs memory, in place.
+  Fields* fields_ = nullptr;
+  alignas(Fields) std::array<std::byte, sizeof(Fields)> room_for_fields_;
 };
 
 }  // namespace events::detail

@@ -7,7 +7,6 @@
 #include <system_error>
 
 #include "events/capture.h"
-#include "events/text_log.h"
 
 using testing::ElementsAre;
 using namespace std::chrono_literals;
@@ -115,20 +114,6 @@ TEST(CallSite, TargetIsTheModulePath) {
   for (auto [file, target] : cases) {
     EXPECT_EQ(CallSite(Level::info, nullptr, nullptr, file, 1).target(), target);
   }
-}
-
-TEST(TextLog, WritesLines) {
-  char* text = nullptr;
-  std::size_t size = 0;
-  std::FILE* stream = open_memstream(&text, &size);
-  install(std::make_shared<TextLog>(stream, Level::info));
-  LOG_DEBUG("hidden");
-  LOG_INFO_TO("target", "shown");
-  install(nullptr);
-  std::fclose(stream);
-  EXPECT_THAT(text, testing::MatchesRegex("[0-9]{4}-[0-9]{2}-[0-9]{2}T[0-9]{2}:[0-9]{2}:[0-9]{2}"
-                                          "\\.[0-9]{3}Z  INFO target: shown\n"));
-  std::free(text);
 }
 
 }  // namespace

@@ -12,6 +12,16 @@ namespace {
 constexpr std::uint32_t one_refresh = 4;
 
 constinit std::atomic<Subscriber*> current = nullptr;
+constinit std::mutex mutex;
+
+std::shared_ptr<Subscriber> install_locked(std::shared_ptr<Subscriber> subscriber) {
+  static auto& all = *new std::vector<std::shared_ptr<Subscriber>>(1);
+  auto before = all.back();
+  current.store(subscriber.get(), std::memory_order_release);
+  all.push_back(std::move(subscriber));
+  refresh();
+  return before;
+}
 
 }  // namespace
 
@@ -36,16 +46,21 @@ bool CallSite::ask() const {
 }
 
 std::shared_ptr<Subscriber> install(std::shared_ptr<Subscriber> subscriber) {
-  static std::mutex mutex;
-  static auto& all = *new std::vector<std::shared_ptr<Subscriber>>(1);
   std::lock_guard lock(mutex);
-  auto before = all.back();
-  current.store(subscriber.get(), std::memory_order_release);
-  all.push_back(std::move(subscriber));
-  refresh();
-  return before;
+  return install_locked(std::move(subscriber));
+}
+
+bool install_first(std::shared_ptr<Subscriber> subscriber) {
+  std::lock_guard lock(mutex);
+  if (detail::subscriber()) return false;
+  install_locked(std::move(subscriber));
+  return true;
 }
 
 void refresh() { detail::unwanted.fetch_add(one_refresh, std::memory_order_release); }
+
+void flush() {
+  if (auto* subscriber = detail::subscriber()) subscriber->flush();
+}
 
 }  // namespace events

@@ -74,14 +74,22 @@ class Subscriber {
   virtual void on_enter(const OpenSpan& /*span*/) {}
   virtual void on_exit(const OpenSpan& /*span*/) {}
   virtual void on_close(const OpenSpan& /*span*/) {}
+
+  // Waits, for a second at most, until what was logged so far is written.
+  virtual void flush() {}
 };
 
 // Makes `subscriber`, or none, the one of this process and returns the one before. Since another
 // thread may be calling that one, none is ever destroyed.
 std::shared_ptr<Subscriber> install(std::shared_ptr<Subscriber> subscriber);
+// The same for a program's own log, which takes nobody's place: false if there is one.
+bool install_first(std::shared_ptr<Subscriber> subscriber);
 
 // Has every call site ask for the subscriber's interest anew. To be called after a filter changed.
 void refresh();
+
+// For a process that is about to end without returning from main().
+void flush();
 
 namespace detail {
 Subscriber* subscriber();

@@ -2,13 +2,29 @@
 
 #include <fmt/format.h>
 
+#include "text/buffer.h"
 #include "text/quote.h"
 #include "timing/duration.h"
 
 namespace events {
 
 std::string Value::to_text() const {
-  return visit([](auto value) { return fmt::format("{}", value); });
+  text::Buffer text;
+  append_to(text);
+  return std::string(text.view());
+}
+
+void Value::append_to(text::Buffer& text) const {
+  visit([&](auto value) {
+    if constexpr (std::same_as<decltype(value), std::string_view>) {
+      text += value;
+    } else if constexpr (std::integral<decltype(value)> && !std::same_as<decltype(value), bool>) {
+      fmt::format_int digits(value);
+      text += std::string_view(digits.data(), digits.size());
+    } else {
+      text += fmt::format("{}", value);
+    }
+  });
 }
 
 namespace detail {

@@ -12,6 +12,10 @@
 #include <type_traits>
 #include <utility>
 
+namespace text {
+class Buffer;
+}
+
 namespace events {
 
 // One of five types. A text is not owned.
@@ -44,6 +48,7 @@ class Value {
   const std::string_view* as_text() const { return kind_ == Kind::text ? &text_ : nullptr; }
 
   std::string to_text() const;
+  void append_to(text::Buffer& text) const;
 
  private:
   enum class Kind : std::uint8_t { truth, integer, natural, real, text } kind_;

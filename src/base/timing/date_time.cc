@@ -157,10 +157,21 @@ std::expected<DateTime, SyntaxError> DateTime::from_text(std::string_view text) 
 }
 
 void write_log_time(WallTime time, std::span<char, 24> out) {
-  write_date_and_time(out.data(), floor<seconds>(time));
-  out[19] = '.';
-  write_digits(&out[20], 3, fraction_of(time) / milliseconds(1));
-  out[23] = 'Z';
+  // Many lines come within a second.
+  struct Second {
+    WallTime begin;
+    char text[25] = "1970-01-01T00:00:00.000Z";
+  };
+  static thread_local constinit Second latest;
+  if (time < latest.begin || time - latest.begin >= seconds(1)) {
+    latest.begin = floor<seconds>(time);
+    write_date_and_time(latest.text, floor<seconds>(time));
+  }
+  std::ranges::copy_n(latest.text, 24, out.data());
+  auto milliseconds_in = static_cast<std::uint32_t>((time - latest.begin) / milliseconds(1));
+  out[20] = static_cast<char>('0' + milliseconds_in / 100);
+  out[21] = static_cast<char>('0' + milliseconds_in / 10 % 10);
+  out[22] = static_cast<char>('0' + milliseconds_in % 10);
 }
 
 }  // namespace timing

@@ -1,0 +1,101 @@
+#include "logger/daemon_log.h"
+
+#include <stdexcept>
+
+namespace logger {
+
+namespace {
+
+// What a call site's note says: a bit for each topic that its target belongs to, from the lowest,
+// and these.
+constexpr std::uint32_t admitted = 1U << 31;  // not only the dynamic log may want it
+constexpr std::uint32_t structured = 1U << 30;
+constexpr std::uint32_t most_topics = 24;
+constexpr std::uint32_t all_topics = (1U << most_topics) - 1;
+
+}  // namespace
+
+DaemonLog::DaemonLog(Sinks sinks) : sinks_(std::move(sinks)) {
+  if (sinks_.topics.size() > most_topics) throw std::length_error("too many log topics");
+}
+
+events::Interest DaemonLog::interest(const events::CallSite& site) {
+  auto target = site.target();
+  std::uint32_t note = 0;
+  for (std::size_t i = 0; i < sinks_.topics.size(); ++i) {
+    if (target.starts_with(sinks_.topics[i].layer.target)) note |= 1U << i;
+  }
+  if (target.starts_with("structlog")) note |= structured;
+  if (quiet_.wants(site, nullptr)) note |= admitted;
+  site.note.store(note, std::memory_order_relaxed);
+  return note & admitted ? events::Interest::always : sinks_.dynamic->interest(site);
+}
+
+bool DaemonLog::wants(const events::CallSite& site, const events::OpenSpan* span) {
+  return sinks_.dynamic->wants(site, span);
+}
+
+void DaemonLog::on_event(const events::Event& event) {
+  auto note = event.site.note.load(std::memory_order_relaxed);
+  if (note & admitted) {
+    auto topics = note & all_topics;
+    if (event.span) topics |= event.span->site.note.load(std::memory_order_relaxed) & all_topics;
+    write_texts(event, topics);
+    if (note & structured) sinks_.structured->on_event(event);
+    sinks_.crash_reports->on_event(event);
+  }
+  sinks_.dynamic->write(event);
+}
+
+void DaemonLog::write_texts(const events::Event& event, std::uint32_t topics) {
+  auto level = event.site.level;
+  TextLine line(event);
+  if (sinks_.colour == Colour::yes) {
+    sinks_.standard_output->write(TextLine(event, Colour::yes).text());
+  } else {
+    sinks_.standard_output->write(line.text());
+  }
+  if (is_for_main_log(level, topics)) sinks_.main->write(line.text());
+  for (std::size_t i = 0; topics != 0; ++i, topics >>= 1) {
+    if (!(topics & 1)) continue;
+    const auto& [layer, writer] = sinks_.topics[i];
+    if (!admits(layer.level, level)) continue;
+    if (layer.json) {
+      writer->write(json_line(event, layer.shows_level));
+    } else if (layer.shows_level) {
+      writer->write(line.text());
+    } else {
+      writer->write(line.time(), line.after_level());
+    }
+  }
+}
+
+bool DaemonLog::is_for_main_log(events::Level level, std::uint32_t topics) const {
+  for (std::size_t i = 0; topics != 0; ++i, topics >>= 1) {
+    if (topics & 1 && !admits(sinks_.topics[i].layer.main_log_level, level)) return false;
+  }
+  return true;
+}
+
+void DaemonLog::on_open(const events::OpenSpan& span) { sinks_.dynamic->write_span("new", span); }
+void DaemonLog::on_enter(const events::OpenSpan& span) {
+  sinks_.dynamic->write_span("enter", span);
+}
+void DaemonLog::on_exit(const events::OpenSpan& span) { sinks_.dynamic->write_span("exit", span); }
+
+void DaemonLog::on_close(const events::OpenSpan& span) {
+  if (span.site.note.load(std::memory_order_relaxed) & admitted) {
+    SpanEvent closed("close", span);
+    sinks_.standard_output->write(TextLine(closed.event(), sinks_.colour).text());
+  }
+  sinks_.dynamic->write_span("close", span);
+}
+
+void DaemonLog::flush() {
+  sinks_.standard_output->flush();
+  sinks_.main->flush();
+  for (const auto& topic : sinks_.topics) topic.writer->flush();
+  sinks_.dynamic->flush();
+}
+
+}  // namespace logger

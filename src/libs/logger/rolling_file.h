@@ -1,0 +1,43 @@
+// A log file of limited size. When it is full it becomes FILE.1, that one FILE.2 and so on, the
+// oldest is deleted, and FILE begins anew.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "logger/line_output.h"
+#include "platform/descriptor.h"
+
+namespace logger {
+
+struct RollingLimits {
+  std::uint64_t size = 10'485'760;  // the line that reaches it is the file's last
+  int rolled_files = 3;
+};
+
+// Files hold whole lines: none is split between two files, and what is left of one that a full disk
+// or the end of the process cut off is removed, at the latest when the file is next opened.
+class RollingFile final : public LineOutput {
+ public:
+  // Appends to a file that exists.
+  static platform::Result<std::unique_ptr<RollingFile>> open(std::string path,
+                                                             RollingLimits limits = {});
+
+  void write(const Lines& lines) override;
+
+ private:
+  RollingFile(std::string path, RollingLimits limits)
+      : path_(std::move(path)), limits_(limits), full_at_(limits.size) {}
+  platform::Result<> open_file();
+  platform::Result<> roll();
+
+  const std::string path_;
+  const RollingLimits limits_;
+  platform::Descriptor file_;
+  std::uint64_t size_ = 0;
+  std::uint64_t full_at_;
+};
+
+}  // namespace logger

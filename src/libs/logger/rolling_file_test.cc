@@ -1,0 +1,77 @@
+#include "logger/rolling_file.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/paths.h"
+#include "platform/temporary_root.h"
+
+namespace logger {
+namespace {
+
+class RollingFiles : public testing::Test {
+ protected:
+  std::string read(const std::string& suffix = "") const {
+    std::ifstream file(path_ + suffix);
+    return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "none";
+  }
+
+  platform::TemporaryRoot root_;
+  const std::string path_ = platform::resolve("/log.txt");
+};
+
+Lines lines(std::initializer_list<std::string_view> texts) {
+  Lines all;
+  for (auto text : texts) {
+    all.text += text;
+    all.ends.push_back(all.text.size());
+  }
+  return all;
+}
+
+TEST_F(RollingFiles, KeepTheLatestLines) {
+  auto file = RollingFile::open(path_, {.size = 8, .rolled_files = 2}).value();
+  file->write(lines({"one\n", "two\n", "three\n", "four\n"}));
+  EXPECT_EQ(read(), "three\nfour\n");
+  EXPECT_EQ(read(".1"), "one\ntwo\n");
+  file->write(lines({"longer than all\n", "five\n", "si\nx\n"}));
+  EXPECT_EQ(read(), "five\nsi\nx\n");
+  EXPECT_EQ(read(".1"), "longer than all\n");
+  EXPECT_EQ(read(".2"), "three\nfour\n");
+  EXPECT_EQ(read(".3"), "none");
+}
+
+TEST_F(RollingFiles, GoOnWhereTheyWere) {
+  std::ofstream(path_) << "full\nto the last\nand cut o";
+  auto file = RollingFile::open(path_, {.size = 17}).value();
+  EXPECT_EQ(read(), "full\nto the last\n");
+  file->write(lines({"next\n"}));
+  EXPECT_EQ(read(".1"), "full\nto the last\n");
+  EXPECT_EQ(read(), "next\n");
+
+  std::ofstream(path_) << std::string(10'000, 'x');
+  std::ignore = RollingFile::open(path_).value();
+  EXPECT_EQ(read(), "");
+}
+
+TEST_F(RollingFiles, AreNotLostWhenTheyCannotRoll) {
+  std::filesystem::create_directories(path_ + ".1/in the way");
+  std::ofstream(path_ + ".2") << "older\n";
+  auto file = RollingFile::open(path_, {.size = 4, .rolled_files = 1}).value();
+  testing::internal::CaptureStderr();
+  file->write(lines({"one\n", "two\n", "three\n"}));
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "WARNING: Failed to rotate logfile " + path_ +
+                                                        ": Is a directory (os error 21)\n"
+                                                        "WARNING: Failed to rotate logfile " +
+                                                        path_ + ": Is a directory (os error 21)\n");
+  EXPECT_EQ(read(), "one\ntwo\nthree\n");
+}
+
+TEST_F(RollingFiles, NeedTheirDirectory) {
+  EXPECT_EQ(RollingFile::open(path_ + "/log.txt").error(), std::errc::no_such_file_or_directory);
+}
+
+}  // namespace
+}  // namespace logger

@@ -1,0 +1,39 @@
+// The latest log events, which crash events carry along.
+
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "events/subscriber.h"
+#include "json/value.h"
+#include "timing/date_time.h"
+
+namespace panic_logger {
+
+class Breadcrumbs {
+ public:
+  // From any thread. Keeps the event as it came: it becomes JSON only if something crashes.
+  void add(const events::Event& event);
+
+  // The oldest first. Leaves out one that is being written, maybe by the thread that crashed.
+  json::Array to_json();
+
+ private:
+  struct Crumb {
+    std::mutex mutex;
+    timing::WallTime time;
+    const events::CallSite* site = nullptr;
+    std::string texts;  // the message and those of the fields
+    std::size_t message_size = 0;
+    std::vector<events::Field> fields;
+  };
+
+  std::array<Crumb, 100> latest_;  // a ring
+  std::atomic<std::size_t> next_ = 0;
+};
+
+}  // namespace panic_logger
