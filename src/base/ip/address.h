@@ -48,6 +48,7 @@ class Address {
   std::string to_text() const;
   // Without brackets, zone or prefix; IPv4 as four numbers without leading zeros.
   static std::expected<Address, SyntaxError> from_text(std::string_view text);
+  static constexpr std::string_view expectation = "IP address";  // for readers
 
   constexpr auto operator<=>(const Address&) const = default;
 

@@ -12,6 +12,7 @@ struct SocketAddress {
 
   std::string to_text() const;  // 192.0.2.1:443, [2001:db8::1]:443, [fe80::1%4]:443
   static std::expected<SocketAddress, SyntaxError> from_text(std::string_view text);
+  static constexpr std::string_view expectation = "socket address";  // for readers
 
   constexpr auto operator<=>(const SocketAddress&) const = default;
 };

@@ -87,6 +87,7 @@ const UnionVariant* Union::find(std::string_view tag) const {
 // ---- Reading ----
 
 bool Union::read(Reader& reader, const json::Node& node, void* value) const {
+  Hidden hidden(reader, is_secret_);
   if (!has_untagged_) return read_named(reader, node, value);
   if (!reader.is_whole(node)) return false;
   Held held(reader, node);
@@ -177,9 +178,11 @@ bool Union::read_tagged_array(Reader& reader, const json::Node& array, void* val
   const json::Node& tag = *(&array + 1);
   const UnionVariant* variant = nullptr;
   if (!read_tag(reader, tag, variant)) return false;
-  if (variant->shape == Shape::fields && content_key_.empty()) {
-    return variant->parts.type(0).as_record()->read_elements(
-        reader, array, tag.next(), emplace(*variant, value), variant->title);
+  const RecordType* fields =
+      variant->parts.size() == 1 ? variant->parts.type(0).as_record() : nullptr;
+  if (fields && content_key_.empty()) {
+    void* content = variant->parts.at(0, emplace(*variant, value));
+    return fields->read_elements(reader, array, tag.next(), content, variant->title);
   }
   if (variant->shape != Shape::nothing && tag.next() != array.next()) {
     return read_content(reader, *variant, *tag.next(), value);

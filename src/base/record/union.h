@@ -45,6 +45,8 @@ class Union : public Type {
   // A tag must be the name of a variant; otherwise its number, counted from 0, is taken too.
   void refuse_numbers() { takes_numbers_ = false; }
 
+  void secret() { is_secret_ = true; }  // errors never show what was found in its place
+
   bool read(Reader& reader, const json::Node& node, void* value) const final;
   void write(json::Writer& writer, const void* value) const final;
   void debug(DebugText& text, const void* value) const final;
@@ -89,6 +91,7 @@ class Union : public Type {
   bool has_tagged_ = false;
   bool has_untagged_ = false;
   bool takes_numbers_ = true;
+  bool is_secret_ = false;
 };
 
 // The description of a union, filled by the body of DESCRIBE_UNION. A variant is one of the types

@@ -7,6 +7,7 @@
 #include "ip/network.h"
 #include "ip/socket_address.h"
 #include "record/describe.h"
+#include "record/outcome.h"
 #include "secret/secret.h"
 #include "timing/date_time.h"
 #include "uuid/identifier.h"
@@ -63,6 +64,83 @@ TEST(ValueTypes, AreWrittenAsTheirTexts) {
             "invalid IP address syntax at line 1 column 8");
   EXPECT_EQ(from_json<secret::Text>("4711").error().to_text(),
             "invalid type: integer, expected a string at line 1 column 4");
+}
+
+// The header of Route would not show its written form.
+struct Route {
+  ip::Address gateway;
+  bool is_default = false;
+
+  bool operator==(const Route&) const = default;
+  static const Type& record_type();
+};
+
+struct WrittenRoute {
+  std::optional<ip::Address> default_gateway;
+  std::optional<ip::Address> gateway;
+  RECORD(WrittenRoute);
+};
+DESCRIBE_RECORD(WrittenRoute) {
+  record.omit_unset();
+  record.field("default_gateway", default_gateway);
+  record.field("gateway", gateway);
+}
+
+WrittenRoute to_written(const Route& route) {
+  if (route.is_default) return {.default_gateway = route.gateway};
+  return {.gateway = route.gateway};
+}
+std::expected<Route, std::string> from_written(const WrittenRoute& written) {
+  if (written.default_gateway)
+    return Route{.gateway = *written.default_gateway, .is_default = true};
+  if (written.gateway) return Route{.gateway = *written.gateway};
+  return std::unexpected("no gateway");
+}
+const Type& Route::record_type() { return written_as<Route, to_written, from_written>(); }
+
+struct Interface {
+  std::string name;
+  std::optional<Route> route;
+  RECORD(Interface);
+};
+DESCRIBE_RECORD(Interface) {
+  record.field("name", name);
+  record.field("route", route).flattened();
+}
+
+TEST(ValueTypes, MayBeWrittenAsARecordOfTheirSourceFile) {
+  EXPECT_EQ(rewritten<Route>(R"({"gateway":"10.0.0.1"})"), R"({"gateway":"10.0.0.1"})");
+  EXPECT_EQ(rewritten<Route>("{}"), "no gateway at line 1 column 2");
+  EXPECT_EQ(rewritten<Interface>(R"({"default_gateway":"10.0.0.1","name":"en0"})"),
+            R"({"name":"en0","default_gateway":"10.0.0.1"})");
+  EXPECT_EQ(rewritten<Interface>(R"({"name":"en0"})"), R"({"name":"en0"})");
+}
+
+struct Token {
+  std::string account;
+  secret::Text key;
+  RECORD(Token);
+};
+DESCRIBE_RECORD(Token) {
+  record.secret();
+  record.field("account", account);
+  record.field("key", key);
+}
+struct Credential : std::variant<secret::Text, Token> {
+  using variant::variant;
+  UNION(Credential);
+};
+DESCRIBE_UNION(Credential) {
+  choice.secret();
+  choice.variant<secret::Text>("text");
+  choice.variant<Token>("token");
+}
+
+TEST(Secrets, StayOutOfErrorsWhereTheyWerePutByMistake) {
+  EXPECT_EQ(rewritten<Token>(R"("t0ken")"),
+            "invalid type: string, expected struct Token at line 1 column 7");
+  EXPECT_EQ(rewritten<Credential>(R"("t0ken")"),
+            "unknown variant, expected `text` or `token` at line 1 column 7");
 }
 
 }  // namespace

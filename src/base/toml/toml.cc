@@ -17,8 +17,8 @@ namespace {
 class Converter {
  public:
   Converter(std::string_view text, json::DocumentBuilder& out) : text_(text), out_(out) {
-    for (std::size_t end = 0; end != std::string_view::npos; end = text.find('\n', end)) {
-      lines_.push_back(end == 0 ? 0 : ++end);
+    for (std::size_t i = 0; i < text.size(); ++i) {
+      if (text[i] == '\n') lines_.push_back(i + 1);
     }
   }
 
@@ -93,7 +93,7 @@ class Converter {
 
   std::string_view text_;
   json::DocumentBuilder& out_;
-  std::vector<std::size_t> lines_;  // where each begins
+  std::vector<std::size_t> lines_ = {0};  // where each begins
 };
 
 }  // namespace

@@ -90,6 +90,8 @@ TEST(Toml, NamesTheKeyAndThePlaceOfAnError) {
   EXPECT_EQ(debug_of("port = 1\nold_port = 2"), "duplicate field `port` at line 2 column 1");
   EXPECT_EQ(debug_of("always_on = true\nmode = {"),
             "Error while parsing inline table: encountered end-of-file at line 2 column 8");
+  EXPECT_EQ(debug_of("\n\nport = 70000"),
+            "invalid value: integer `70000`, expected u16 for key `port` at line 3 column 8");
 }
 
 TEST(Toml, TakesTablesForVariantsAndRecords) {

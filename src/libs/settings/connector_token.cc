@@ -39,6 +39,7 @@ const record::Type& ConnectorTokenV0::record_type() {
 }
 
 DESCRIBE_UNION(VaylConnectorTokenParam) {
+  choice.secret();
   choice.variant<ConnectorTokenV1>("V1", &ConnectorTokenV1::text, &ConnectorTokenV1::token)
       .named("V1");
   choice.variant<ConnectorTokenV0>("V0").named("V0");

@@ -3,12 +3,13 @@
 #include "events/log.h"
 #include "settings/dns.h"
 #include "settings/service_addresses.h"
+#include "text/utf8.h"
 
 namespace settings {
 
 std::optional<std::vector<ip::Address>> get_dns_override_environment_variable() {
   const char* value = std::getenv("QZ_VAYL_DNS_IP");
-  if (!value) return std::nullopt;
+  if (!value || !text::is_utf8(value)) return std::nullopt;
   auto address = ip::Address::from_text(value);
   if (!address) {
     LOG_WARN("Failed to parse IP address in QZ_VAYL_DNS_IP env var. Reverting to defaults");

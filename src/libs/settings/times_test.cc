@@ -1,0 +1,51 @@
+#include "async/testing.h"
+#include "async/time.h"
+#include "record/describe.h"
+#include "record/outcome.h"
+#include "settings/end_time.h"
+#include "settings/future_system_time.h"
+
+using namespace settings;
+using namespace std::chrono_literals;
+using record::rewritten;
+
+namespace {
+
+ASYNC_TEST(EndTime, ExpiresAfterItsInstant) {
+  auto end = EndTime::until(async::after(90s));
+  EXPECT_EQ(record::to_json(end), R"({"secs":90,"nanos":0})");
+  co_await async::sleep(90s);
+  EXPECT_EQ(end.remaining(), 0s);
+  EXPECT_EQ(end.expired(), end.instant() < async::now());
+  co_await async::sleep(1s);
+  EXPECT_TRUE(end.expired());
+  EXPECT_EQ(record::to_json(end), R"({"secs":0,"nanos":0})");
+
+  EXPECT_TRUE(EndTime().expired());
+  EXPECT_FALSE(EndTime::indefinitely().expired());
+}
+
+TEST(EndTime, IsWrittenAsWhatRemains) {
+  constexpr std::string_view longest = R"({"secs":18446744073709551615,"nanos":999999999})";
+  EXPECT_EQ(record::to_json(EndTime::indefinitely()), longest);
+  EXPECT_TRUE(record::from_json<EndTime>(longest)->is_indefinite());
+  EXPECT_TRUE(record::from_json<EndTime>(R"({"secs":0,"nanos":0})")->is_none());
+  EXPECT_EQ(record::to_debug(EndTime()), "None");
+}
+
+ASYNC_TEST(FutureSystemTime, CountsUntilItHasPassed) {
+  FutureSystemTime time{async::wall_now() + 60s};
+  EXPECT_TRUE(time.enabled());
+  EXPECT_EQ(time.end_time(), time.time);
+  co_await async::sleep(61s);
+  EXPECT_FALSE(time.enabled());
+  EXPECT_FALSE(FutureSystemTime().enabled());
+}
+
+TEST(FutureSystemTime, MayBeNull) {
+  constexpr std::string_view time = R"({"secs_since_epoch":1714571109,"nanos_since_epoch":5})";
+  EXPECT_EQ(rewritten<FutureSystemTime>(time), time);
+  EXPECT_EQ(rewritten<FutureSystemTime>("null"), "null");
+}
+
+}  // namespace
