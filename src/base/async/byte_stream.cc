@@ -74,7 +74,8 @@ Task<platform::Result<>> ByteWriter::write_all(std::span<const std::uint8_t> byt
     }));
     bytes = bytes.subspan(count);
   }
-  co_return {};
+  co_return co_await polled(
+      [this](Waiter& waiter, Context& context) { return poll_flush(waiter, context); });
 }
 
 Task<platform::Result<>> ByteWriter::write_all(std::string_view bytes) {

@@ -72,10 +72,15 @@ class ByteWriter {
         [this](Waiter& waiter, Context& context) { return poll_shutdown(waiter, context); });
   }
 
-  // For streams that stand on this one. Takes some of the bytes, at least one; both answer nothing
-  // when they have to wait, and the waiter is woken when it is worth another try.
+  // For streams that stand on this one. All answer nothing when they have to wait, and the waiter
+  // is woken when it is worth another try.
+
+  // Takes some of the bytes, at least one. Some streams keep them until they are flushed.
   virtual std::optional<platform::Result<std::size_t>> poll_write(
       std::span<const std::uint8_t> bytes, Waiter& waiter, Context& context) noexcept = 0;
+  virtual std::optional<platform::Result<>> poll_flush(Waiter&, Context&) noexcept {
+    return platform::Result<>();
+  }
   virtual std::optional<platform::Result<>> poll_shutdown(Waiter& waiter,
                                                           Context& context) noexcept = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 #include <optional>
 
 #include "text/number.h"
@@ -141,6 +142,11 @@ bool Address::is_link_local() const {
 }
 
 bool Address::is_multicast() const { return is_v6_ ? bytes_[0] == 0xff : bytes_[0] >> 4 == 14; }
+
+std::strong_ordering Address::operator<=>(const Address& other) const {
+  if (is_v6_ != other.is_v6_) return is_v6_ <=> other.is_v6_;
+  return std::memcmp(bytes_.data(), other.bytes_.data(), bytes_.size()) <=> 0;
+}
 
 std::string Address::to_text() const {
   std::string text;

@@ -50,7 +50,8 @@ class Address {
   static std::expected<Address, SyntaxError> from_text(std::string_view text);
   static constexpr std::string_view expectation = "IP address";  // for readers
 
-  constexpr auto operator<=>(const Address&) const = default;
+  constexpr bool operator==(const Address&) const = default;
+  std::strong_ordering operator<=>(const Address& other) const;
 
  private:
   bool is_v6_ = false;

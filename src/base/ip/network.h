@@ -30,7 +30,7 @@ class Network {
   // The prefix length is required.
   static std::expected<Network, SyntaxError> from_text(std::string_view text);
 
-  constexpr auto operator<=>(const Network&) const = default;
+  auto operator<=>(const Network&) const = default;
 
  private:
   [[noreturn]] static void refuse_prefix(unsigned prefix);

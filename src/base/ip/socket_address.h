@@ -14,7 +14,7 @@ struct SocketAddress {
   static std::expected<SocketAddress, SyntaxError> from_text(std::string_view text);
   static constexpr std::string_view expectation = "socket address";  // for readers
 
-  constexpr auto operator<=>(const SocketAddress&) const = default;
+  auto operator<=>(const SocketAddress&) const = default;
 };
 
 }  // namespace ip

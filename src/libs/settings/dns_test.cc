@@ -96,7 +96,7 @@ TEST(DnsSearchSuffix, IsCheckedBeforeItIsApplied) {
   std::string characters =
       "suffix contains invalid characters (control characters, whitespace, commas, or semicolons "
       "are not permitted)";
-  for (auto [suffix, error] : std::vector<std::pair<std::string, std::string>>{
+  for (const auto& [suffix, error] : std::vector<std::pair<std::string, std::string>>{
            {"corp.example", ""},
            {"a-1." + std::string(63, 'b'), ""},
            {"", "suffix must not be empty"},

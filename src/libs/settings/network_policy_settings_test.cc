@@ -57,6 +57,9 @@ TEST(NetworkPolicySettings, ReadsOlderFormsAndForgivesSomeValues) {
            Case{R"("multicast":"allow")", R"("multicast":"allow")"},
            Case{R"("tunnel_receive_buffer_bytes":16777216)",
                 R"("tunnel_receive_buffer_bytes":8388608)"},
+           Case{R"("certificate_fingerprint":"AB","signal_url":"https://192.0.2.1/")",
+                R"("signal_url":"https://192.0.2.1/","certificate_fingerprint":"ab",)"
+                R"("polling_interval":null,"dns":null)"},
            // The first of the two lists counts; one that does not read is none.
            Case{R"("include":[{"host":"a.example"}],"exclude":[])",
                 R"("include":[{"host":"a.example","description":null}])"},

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <optional>
 #include <type_traits>
 #include <vector>
@@ -44,6 +45,13 @@ struct OptionalGlobalConfiguration {
 
   // As a layer it contributes itself.
   OptionalGlobalConfiguration widen(const OptionalGlobalConfiguration&) const { return *this; }
+};
+
+// A record that a layer may be kept as: widen() gives what it sets. `weaker` is what the layers
+// below it come to, for the one record that looks at them.
+template <class T>
+concept WidensToGc = requires(const T& record, const OptionalGlobalConfiguration& weaker) {
+  { record.widen(weaker) } -> std::same_as<OptionalGlobalConfiguration>;
 };
 
 }  // namespace settings

@@ -17,6 +17,22 @@ inline constexpr std::array doh_addresses = {
     ip::Address(0x2001, 0xdb8, 0x53, 0, 0, 0, 0, 2),
 };
 
+// Resolvers that leave out harmful names, and adult content too.
+inline constexpr std::string_view malware_doh_host = "malware.dns.quorvane.example";
+inline constexpr std::array malware_doh_addresses = {
+    ip::Address(192, 0, 2, 54),
+    ip::Address(0x2001, 0xdb8, 0x54, 0, 0, 0, 0, 1),
+};
+inline constexpr std::string_view family_doh_host = "full.dns.quorvane.example";
+inline constexpr std::array family_doh_addresses = {
+    ip::Address(192, 0, 2, 55),
+    ip::Address(0x2001, 0xdb8, 0x55, 0, 0, 0, 0, 1),
+};
+
+// An organisation's resolver is named by its gateway below these.
+inline constexpr std::string_view organization_doh_domain = "gateway.quorvane.example";
+inline constexpr std::string_view fedramp_doh_domain = "fed.gateway.quorvane.example";
+
 inline constexpr std::array anycast_includes = {
     ip::Address(0x2001, 0xdb8, 0xa, 0, 0, 0, 0, 1),
     ip::Address(192, 0, 2, 10),

@@ -16,8 +16,8 @@ ASYNC_TEST(EndTime, ExpiresAfterItsInstant) {
   EXPECT_EQ(record::to_json(end), R"({"secs":90,"nanos":0})");
   co_await async::sleep(90s);
   EXPECT_EQ(end.remaining(), 0s);
-  EXPECT_EQ(end.expired(), end.instant() < async::now());
-  co_await async::sleep(1s);
+  EXPECT_FALSE(end.expired());
+  co_await async::sleep(1ns);
   EXPECT_TRUE(end.expired());
   EXPECT_EQ(record::to_json(end), R"({"secs":0,"nanos":0})");
 
@@ -35,9 +35,9 @@ TEST(EndTime, IsWrittenAsWhatRemains) {
 
 ASYNC_TEST(FutureSystemTime, CountsUntilItHasPassed) {
   FutureSystemTime time{async::wall_now() + 60s};
-  EXPECT_TRUE(time.enabled());
+  co_await async::sleep(60s);
   EXPECT_EQ(time.end_time(), time.time);
-  co_await async::sleep(61s);
+  co_await async::sleep(1ns);
   EXPECT_FALSE(time.enabled());
   EXPECT_FALSE(FutureSystemTime().enabled());
 }

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "ip/address.h"
+#include "ip/socket_address.h"
+#include "record/record.h"
+
+// Questions that several settings answer together. All may be asked from any thread.
+namespace settings {
+
+struct GlobalConfiguration;
+
+// Whether the device should be connected now: the switch, unless it is locked or a pause runs.
+bool always_on(const GlobalConfiguration& configuration);
+// Until the pause ends; the largest number when it never does.
+std::uint64_t pause_end_secs(const GlobalConfiguration& configuration);
+
+// Whether a change takes effect only in a new connection.
+bool requires_restart(const GlobalConfiguration& before, const GlobalConfiguration& after);
+// Whether addresses that were resolved for the split tunnel may be others now.
+bool invalidates_dynamic_split_tunnel_cache(const GlobalConfiguration& before,
+                                            const GlobalConfiguration& after);
+
+// What replaces the usual addresses of the device API and of the edge, if anything does.
+std::optional<std::vector<ip::Address>> select_api_endpoints(
+    const GlobalConfiguration& configuration);
+std::optional<std::vector<ip::SocketAddress>> select_vayl_endpoints(
+    const GlobalConfiguration& configuration);
+
+struct DohResolvers {
+  std::vector<ip::Address> ips;
+  std::string hostname;  // for TLS and HTTP
+  RECORD(DohResolvers);
+};
+DohResolvers doh_resolvers(const GlobalConfiguration& configuration);
+
+// What differs, as one line for logs.
+std::string diff_string(const GlobalConfiguration& before, const GlobalConfiguration& after);
+// A copy that holds the digest of the certificate authorities in place of their certificates.
+GlobalConfiguration with_redacted_pkix_for_logging(const GlobalConfiguration& configuration);
+
+}  // namespace settings

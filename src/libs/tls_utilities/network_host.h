@@ -1,0 +1,28 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <string_view>
+
+#include "tls/server_name.h"
+
+namespace tls_utilities {
+
+enum class NetworkHostError : std::uint8_t { InvalidHostname, InvalidServerName };
+std::string_view to_text(NetworkHostError error);
+std::string_view to_debug(NetworkHostError error);
+
+// Where a TLS connection goes to, and who shall be there.
+struct NetworkHost {
+  std::string address;  // host:port, to be resolved
+  tls::ServerName server_name;
+
+  // An IPv6 address has no brackets.
+  static std::expected<NetworkHost, NetworkHostError> create(std::string_view host,
+                                                             std::uint16_t port);
+  // From host:port, which cannot hold an IPv6 address.
+  static std::expected<NetworkHost, NetworkHostError> from_host(std::string_view address);
+};
+
+}  // namespace tls_utilities
