@@ -15,16 +15,15 @@ using testing::HasSubstr;
 
 ASYNC_TEST(ConnectingStatusUpdater, ReportsStagesAndLogsSlowOnes) {
   auto [sender, receiver] = async::unbounded_channel<ConnectionStatus>();
-  const ConnectingStatusUpdater updater(std::move(sender));
-  const ConnectingStatusUpdater copy = updater;
+  const std::vector copies(2, ConnectingStatusUpdater(std::move(sender)));
   events::Capture log("daemon_status");
 
-  updater.advance_stage(ConfiguringFirewallRules());
+  copies[0].advance_stage(ConfiguringFirewallRules());
   co_await async::sleep(499ms);
-  copy.advance_stage(SettingRoutes());
-  updater.connected(ip::SocketAddress{.address = {192, 0, 2, 7}, .port = 5000});
+  copies[1].advance_stage(SettingRoutes());
+  copies[0].connected(ip::SocketAddress{.address = {192, 0, 2, 7}, .port = 5000});
   co_await async::sleep(500'900us);
-  copy.advance_stage(SettingRoutes());
+  copies[1].advance_stage(SettingRoutes());
 
   EXPECT_THAT(
       log.lines(),

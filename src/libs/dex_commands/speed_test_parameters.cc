@@ -1,4 +1,4 @@
-#include "dex_commands/speed_test.h"
+#include "dex_commands/speed_test_parameters.h"
 
 #include <algorithm>
 
