@@ -72,7 +72,10 @@ std::string CertPemError::to_debug() const {
 std::string_view BoringCertError::to_text() const { return texts_of(kind_).message; }
 
 std::string BoringCertError::to_debug() const {
-  return std::string(texts_of(kind_).name) + "(" + stack_.to_text() + ")";
+  std::string name(texts_of(kind_).name);
+  // Two kinds are our own findings, for which BoringSSL has no reason.
+  if (kind_ == Kind::InvalidCurveInDER || kind_ == Kind::InvalidUncompressedPoint) return name;
+  return name + "(" + stack_.to_text() + ")";
 }
 
 }  // namespace cert_utils

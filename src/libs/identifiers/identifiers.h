@@ -19,7 +19,7 @@
 namespace identifiers {
 
 template <class Self>
-struct Identifier {
+struct Identifier {  // NOLINT(bugprone-crtp-constructor-accessibility): they stay aggregates
   uuid::Uuid value;
 
   const std::array<std::uint8_t, 16>& as_bytes() const { return value.bytes; }

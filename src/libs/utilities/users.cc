@@ -47,6 +47,12 @@ std::string sanitized_name(std::string_view name) {
   return kept;
 }
 
+std::string_view to_text(ActiveUserQueryError error) {
+  return error == ActiveUserQueryError::ActiveUserQuery
+             ? "Failed to query for active user's ID"
+             : "This feature is not implemented for this operating system";
+}
+
 std::vector<User> get_all_users() {
   std::vector<User> users;
   for (const platform::User& account : platform::all_users()) {
