@@ -4,6 +4,7 @@
 
 #include "async/runtime.h"
 #include "async/signals.h"
+#include "child_process/nobody.h"
 #include "events/log.h"
 #include "events/text_log.h"
 
@@ -18,7 +19,8 @@ async::Task<> serve() {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+  child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
   std::setvbuf(stdout, nullptr, _IOLBF, BUFSIZ);  // a line at a time, also into a file
   events::install(std::make_shared<events::TextLog>(stdout, events::Level::debug));
   async::Runtime runtime;

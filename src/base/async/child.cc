@@ -66,7 +66,8 @@ platform::Result<Child> Child::start(const Command& command) {
                                               .input = input.number,
                                               .output = output.number,
                                               .error = error.number,
-                                              .directory = command.directory}))));
+                                              .directory = command.directory,
+                                              .suspended = command.suspended}))));
   if (input.ours) child.input = PipeWriter(Descriptor(std::move(input.ours)));
   if (output.ours) child.output = PipeReader(Descriptor(std::move(output.ours)));
   if (error.ours) child.error = PipeReader(Descriptor(std::move(error.ours)));
@@ -90,6 +91,8 @@ Child::Process::~Process() {
 }
 
 void Child::detach() && { reap(std::exchange(process_.id, 0)); }
+
+platform::Result<> Child::resume() const { return platform::resume(process()); }
 
 platform::Result<> Child::signal(int signal) const {
   if (::kill(process(), signal) != 0) return platform::last_error();

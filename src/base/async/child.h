@@ -38,6 +38,7 @@ class Child {
     Stream input = Stream::null;
     Stream output = Stream::null;
     Stream error = Stream::null;
+    bool suspended = false;  // executes nothing before resume()
   };
 
   // Returns when the program has been loaded, or could not be.
@@ -49,6 +50,7 @@ class Child {
   auto wait() {
     return exit_.io(Direction::read, [this] { return exit_status(process_.id); });
   }
+  platform::Result<> resume() const;
   // An exited child ignores signals.
   platform::Result<> signal(int signal) const;
   platform::Result<> signal_group(int signal) const;

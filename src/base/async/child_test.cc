@@ -84,6 +84,16 @@ ASYNC_TEST_ON_THREADS(Child, IsKilledWithItsGroupWhenDropped) {
   EXPECT_TRUE(co_await timeout(10s, output.read_to_end(0)));
 }
 
+ASYNC_TEST_ON_THREADS(Child, DoesNothingWhileSuspended) {
+  auto command = shell("echo done");
+  command.suspended = true;
+  auto child = Child::start(command);
+  CO_ASSERT(child);
+  EXPECT_FALSE(co_await timeout(50ms, child->wait()));
+  EXPECT_TRUE(child->resume());
+  EXPECT_EQ(co_await child->output.read_to_end(100), "done\n");
+}
+
 ASYNC_TEST_ON_THREADS(Child, RunsOnWhenDetached) {
   auto child = Child::start(shell("read line; echo alive"));
   CO_ASSERT(child);

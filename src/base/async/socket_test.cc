@@ -1,4 +1,5 @@
 #include "async/join.h"
+#include "async/lookup.h"
 #include "async/select.h"
 #include "async/tcp.h"
 #include "async/testing.h"
@@ -129,6 +130,16 @@ ASYNC_TEST_ON_THREADS(Udp, LosesNoDatagram) {
     CO_ASSERT(answer && *answer == sizeof(number) && number == next);
   }
   EXPECT_EQ(peer->try_receive(bytes_of(number)).error(), std::errc::operation_would_block);
+}
+
+ASYNC_TEST(Lookup, FindsAddressesOfHosts) {
+  auto v6 = co_await lookup_host("::1", 53);
+  CO_ASSERT(v6);
+  EXPECT_EQ(*v6, std::vector{*ip::SocketAddress::from_text("[::1]:53")});
+  auto local = co_await lookup_host("localhost", 53);
+  CO_ASSERT(local);
+  EXPECT_TRUE(local->front().address.is_loopback());
+  EXPECT_FALSE(co_await lookup_host(std::string(300, 'a'), 53));
 }
 
 }  // namespace

@@ -90,8 +90,8 @@ class Union : public Type {
   std::vector<UnionVariant> variants_;
   bool has_tagged_ = false;
   bool has_untagged_ = false;
-  bool takes_numbers_ = true;
   bool is_secret_ = false;
+  bool takes_numbers_ = true;
 };
 
 // The description of a union, filled by the body of DESCRIBE_UNION. A variant is one of the types

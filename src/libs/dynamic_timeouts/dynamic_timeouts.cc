@@ -1,5 +1,6 @@
 #include "dynamic_timeouts/dynamic_timeouts.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "events/log.h"
@@ -48,51 +49,38 @@ DESCRIBE_RECORD(TimeoutState) {
 
 namespace {
 
+struct BuiltIn {
+  TimeoutKind kind;
+  TimeoutPair pair;
+};
+
+using enum TimeoutKind;
+constexpr BuiltIn built_in_pairs[] = {
+    {captive_portal_expected_content, {3s, 10s}},
+    {captive_portal_http_redirect, {3s, 10s}},
+    {connectivity_check_trace, {4s, 8s}},
+    {proxy_dns, {6s, 20s}},
+    {api_lookup, {2s, 10s}},
+    {api_request_retry, {30s, 90s}},
+    {dns_lookup, {5s, 15s}},
+    {masque_idle_min, {5s, 15s}},
+    {masque_idle_max, {50s, 56s}},
+    {h2_idle_min, {3s, 10s}},
+    {h2_idle_max, {30s, 45s}},
+    {api_request, {10s, 30s}},
+    {secondary_protocol_race_delay_gatefold, {2500ms, 5s}},
+    {secondary_protocol_race_delay_consumer, {5s, 7500ms}},
+    {masque_port_stagger_delay_gatefold, {250ms, 500ms}},
+    {masque_port_stagger_delay_consumer, {500ms, 1s}},
+    {preferred_ipv4_attempt_delay, {250ms, 500ms}},
+    {speed_test_latency_probe, {5s, 15s}},
+    {speed_test_turn_credentials, {65s, 120s}},
+    {native_tun_reconfigure, {5s, 10s}},
+    {uninstall_authorization_report_upload, {2s, 15s}},
+};
+
 TimeoutPair built_in(TimeoutKind kind) {
-  switch (kind) {
-    case TimeoutKind::captive_portal_expected_content:
-    case TimeoutKind::captive_portal_http_redirect:
-      return {.normal = 3s, .high = 10s};
-    case TimeoutKind::connectivity_check_trace:
-      return {.normal = 4s, .high = 8s};
-    case TimeoutKind::proxy_dns:
-      return {.normal = 6s, .high = 20s};
-    case TimeoutKind::api_lookup:
-      return {.normal = 2s, .high = 10s};
-    case TimeoutKind::api_request_retry:
-      return {.normal = 30s, .high = 90s};
-    case TimeoutKind::dns_lookup:
-      return {.normal = 5s, .high = 15s};
-    case TimeoutKind::masque_idle_min:
-      return {.normal = 5s, .high = 15s};
-    case TimeoutKind::masque_idle_max:
-      return {.normal = 50s, .high = 56s};
-    case TimeoutKind::h2_idle_min:
-      return {.normal = 3s, .high = 10s};
-    case TimeoutKind::h2_idle_max:
-      return {.normal = 30s, .high = 45s};
-    case TimeoutKind::api_request:
-      return {.normal = 10s, .high = 30s};
-    case TimeoutKind::secondary_protocol_race_delay_gatefold:
-      return {.normal = 2500ms, .high = 5s};
-    case TimeoutKind::secondary_protocol_race_delay_consumer:
-      return {.normal = 5s, .high = 7500ms};
-    case TimeoutKind::masque_port_stagger_delay_gatefold:
-      return {.normal = 250ms, .high = 500ms};
-    case TimeoutKind::masque_port_stagger_delay_consumer:
-      return {.normal = 500ms, .high = 1s};
-    case TimeoutKind::preferred_ipv4_attempt_delay:
-      return {.normal = 250ms, .high = 500ms};
-    case TimeoutKind::speed_test_latency_probe:
-      return {.normal = 5s, .high = 15s};
-    case TimeoutKind::speed_test_turn_credentials:
-      return {.normal = 65s, .high = 120s};
-    case TimeoutKind::native_tun_reconfigure:
-      return {.normal = 5s, .high = 10s};
-    case TimeoutKind::uninstall_authorization_report_upload:
-      return {.normal = 2s, .high = 15s};
-  }
-  std::unreachable();
+  return std::ranges::find(built_in_pairs, kind, &BuiltIn::kind)->pair;
 }
 
 // Lives as long as the process, since threads may read it until the very end.

@@ -16,6 +16,7 @@ namespace stats {
 
 namespace {
 
+constexpr const char* log_target = "utilities::statistics::prometheus_compat";
 constexpr async::Duration interval = std::chrono::seconds(10);
 
 struct Mapping {
@@ -55,14 +56,15 @@ async::Task<> PrometheusBridge::run() {
 
 void PrometheusBridge::scrape_metrics() {
   auto text = metrics::exposition();
-  LOG_TRACE("{}", text);
+  LOG_TRACE_TO(log_target, "{}", text);
   copy(text);
 }
 
 void PrometheusBridge::copy(std::string_view exposition) {
   auto samples = metrics::parse_exposition(exposition);
   if (!samples) {
-    LOG_WARN("Failed to parse the metrics of the protocol stacks").with("err", samples.error());
+    LOG_WARN_TO(log_target, "Failed to parse the metrics of the protocol stacks")
+        .with("err", samples.error());
     return;
   }
   for (const auto& sample : *samples) {

@@ -73,11 +73,13 @@ quic_untyped 1
 }
 
 TEST(PrometheusBridge, TellsWhenItCannotRead) {
-  events::Capture log("stats");
+  events::Capture log("utilities::statistics");
   PrometheusBridge::copy("quic_a one");
-  EXPECT_THAT(log.lines(),
-              testing::ElementsAre("WARN stats::metrics_bridge: Failed to parse the metrics of the "
-                                   "protocol stacks err=no value at line 1"));
+  EXPECT_THAT(
+      log.lines(),
+      testing::ElementsAre(
+          "WARN utilities::statistics::prometheus_compat: Failed to parse the metrics of the "
+          "protocol stacks err=no value at line 1"));
 }
 
 }  // namespace

@@ -14,7 +14,8 @@
 // The first line costs little more than an atomic addition, the second also looks for its labels.
 // Where that is too much, keep the Histogram that it returns: it is a pointer and never expires.
 //
-// Only the daemon installs a recorder. Elsewhere, and before, all this does nothing.
+// Only the daemon installs a recorder. Elsewhere, and before, all this does nothing; a Counter that
+// was taken before stays mute.
 
 #pragma once
 
@@ -86,7 +87,7 @@ class StatisticsRecorder {
   }
   static Counter counter_with_label(const auto& statistic, std::string_view component,
                                     const Label& label) {
-    return counter_with_labels(statistic, component, {label});
+    return Counter(detail::find<Counter::Value>(name_of(statistic), component, {&label, 1}));
   }
   static Counter counter_with_labels(const auto& statistic, std::string_view component,
                                      Labels labels) {

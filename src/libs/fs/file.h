@@ -1,0 +1,49 @@
+// Files in directories that other users can write to.
+//
+// The daemon is root. Whoever may put a symbolic link where it reads or writes could direct it to
+// any file, so the functions named nofollow fail with ELOOP when the last component of the path is
+// one. Links further up are followed.
+//
+// These functions block; fs/async.h has the same for tasks.
+
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "fs/result.h"
+#include "platform/descriptor.h"
+
+namespace fs {
+
+// An open file; dropping it closes it.
+class File {
+ public:
+  explicit File(platform::Descriptor opened) : descriptor_(std::move(opened)) {}
+
+  Result<std::size_t> read(std::span<std::uint8_t> buffer);  // 0 at the end of the file
+  Result<std::vector<std::uint8_t>> read_to_end();
+  Result<> write_all(std::span<const std::uint8_t> bytes);
+  Result<> write_all(std::string_view bytes);
+
+  int descriptor() const { return descriptor_.get(); }
+
+ private:
+  platform::Descriptor descriptor_;
+};
+
+Result<File> open_nofollow(const std::string& path);
+Result<File> create_file_nofollow(const std::string& path);  // empties one that exists
+Result<File> open_append_nofollow(const std::string& path);  // creates one that is missing
+
+Result<std::vector<std::uint8_t>> read_nofollow(const std::string& path);
+// Fails with IoKind::invalid_data when the file is not UTF-8.
+Result<std::string> read_to_string_nofollow(const std::string& path);
+
+// Returns the number of bytes. A copy that fails half way stays.
+Result<std::uint64_t> copy_nofollow(const std::string& from, const std::string& to);
+
+}  // namespace fs

@@ -1,0 +1,41 @@
+// Tells its owner when one file is created, modified or removed.
+//
+//   auto watcher = CO_TRY(fs::FileWatcher::start(path));
+//   do {
+//     read the file, which may be missing
+//     co_await watcher.next_event();
+//   } while (true);
+
+#pragma once
+
+#include <string>
+
+#include "async/descriptor.h"
+#include "async/task.h"
+#include "error/error.h"
+#include "platform/directory_watch.h"
+
+namespace fs {
+
+// The letter case of the file's name does not matter. Its directory is made if it is missing.
+class FileWatcher {
+ public:
+  static error::Result<FileWatcher> start(const std::string& path);
+
+  // Completes when something has happened since the last call completed, or since the start: once,
+  // however much it was.
+  async::Task<> next_event();
+
+ private:
+  FileWatcher(std::string directory, std::string name, platform::DirectoryWatch watch);
+
+  // Fails with operation_would_block when the file is as it was.
+  platform::Result<> take_events();
+
+  std::string directory_;
+  std::string name_;
+  platform::DirectoryWatch watch_;
+  async::Descriptor readable_;
+};
+
+}  // namespace fs

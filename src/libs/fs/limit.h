@@ -1,0 +1,26 @@
+// Keeping directories of logs and captures from growing. Blocks.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "fs/result.h"
+
+namespace fs {
+
+struct FileWithSize {
+  std::string path;
+  std::uint64_t size = 0;
+};
+
+// The regular files directly inside a directory, links to such files included; the one that was
+// modified longest ago comes first.
+Result<std::vector<FileWithSize>> get_sorted_one_level_deep_files(const std::string& directory);
+
+// Deletes the oldest of these files until the others have at most `budget` bytes together. Does
+// nothing if the path is a file or a link.
+Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget);
+
+}  // namespace fs

@@ -1,0 +1,79 @@
+#include "vayl_net/framing.h"
+
+#include <array>
+
+#include "async/time.h"
+#include "error/try.h"
+#include "events/log.h"
+
+namespace vayl_net {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::size_t header_size = 8;
+constexpr int most_retries = 5;
+
+std::vector<std::uint8_t> frame(std::span<const std::uint8_t> message) {
+  std::vector<std::uint8_t> framed;
+  framed.reserve(header_size + message.size());
+  for (std::size_t i = 0; i < header_size; ++i) {
+    framed.push_back(static_cast<std::uint8_t>(std::uint64_t{message.size()} >> (8 * i)));
+  }
+  framed.insert(framed.end(), message.begin(), message.end());
+  return framed;
+}
+
+bool is_end(const std::error_code& error) { return error == error::IoKind::unexpected_end; }
+
+}  // namespace
+
+async::Task<IoResult<std::size_t>> FramedRead::read_framed(std::span<std::uint8_t> buffer) {
+  if (!length_) {
+    std::array<std::uint8_t, header_size> header;
+    if (auto read = co_await stream_->read_exact(header); !read) {
+      if (is_end(read.error())) co_return 0;
+      co_return std::unexpected(read.error());
+    }
+    length_ = 0;
+    for (std::size_t i = header_size; i-- > 0;) *length_ = *length_ << 8 | header[i];
+  }
+  if (*length_ > buffer.size()) {
+    LOG_ERROR("Received too big ipc message").with("length", *length_);
+    co_return std::unexpected(error::IoError(
+        error::IoKind::other,
+        "The client received a unexpected large response over IPC. If records are being fetched "
+        "via CLI, it is recommended you reduce the page size using the --per-page flag."));
+  }
+  CO_TRY(co_await stream_->read_exact(buffer.first(*length_)));
+  co_return *std::exchange(length_, std::nullopt);
+}
+
+async::Task<IoResult<>> FramedWrite::write_framed(std::span<const std::uint8_t> message) {
+  std::vector<std::uint8_t> framed = frame(message);
+  std::span<const std::uint8_t> left = framed;
+  auto pause = 10ms;
+  for (int retries = 0; !left.empty();) {
+    auto written = co_await async::polled([&](async::Waiter& waiter, async::Context& context) {
+      return stream_->poll_write(left, waiter, context);
+    });
+    if (written) {
+      left = left.subspan(*written);
+    } else if (written.error() == std::errc::no_buffer_space && retries++ < most_retries) {
+      LOG_DEBUG("IPC pipe full; backing off");
+      co_await async::sleep(pause);
+      pause *= 2;
+    } else {
+      co_return std::unexpected(written.error());
+    }
+  }
+  co_return {};
+}
+
+FramedDuplex split_framed_duplex(async::UnixStream stream) {
+  auto shared = std::make_shared<async::UnixStream>(std::move(stream));
+  return {FramedRead(shared), FramedWrite(shared)};
+}
+
+}  // namespace vayl_net

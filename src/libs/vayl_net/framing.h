@@ -1,0 +1,53 @@
+// Messages on the socket between the daemon and its clients: the length of each as 8 bytes, least
+// significant first, and then the message.
+
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "async/byte_stream.h"
+#include "async/unix_socket.h"
+#include "error/io_error.h"
+
+namespace vayl_net {
+
+template <class T = void>
+using IoResult = std::expected<T, error::IoError>;
+
+// For one task at a time.
+class FramedRead {
+ public:
+  explicit FramedRead(std::shared_ptr<async::ByteReader> stream) : stream_(std::move(stream)) {}
+
+  // Reads a message into the start of the buffer and returns its length: 0 at the end of the
+  // stream, and for an empty message. One that is longer than the buffer is an error, after which
+  // the stream is of no more use. A read that is dropped has taken nothing.
+  async::Task<IoResult<std::size_t>> read_framed(std::span<std::uint8_t> buffer);
+
+ private:
+  std::shared_ptr<async::ByteReader> stream_;
+  std::optional<std::uint64_t> length_;  // of the message whose header has been read
+};
+
+// For one task at a time.
+class FramedWrite {
+ public:
+  explicit FramedWrite(std::shared_ptr<async::ByteWriter> stream) : stream_(std::move(stream)) {}
+
+  async::Task<IoResult<>> write_framed(std::span<const std::uint8_t> message);
+
+ private:
+  std::shared_ptr<async::ByteWriter> stream_;
+};
+
+// The halves may belong to different tasks. The connection is closed when both have gone.
+struct FramedDuplex {
+  FramedRead reader;
+  FramedWrite writer;
+};
+FramedDuplex split_framed_duplex(async::UnixStream stream);
+
+}  // namespace vayl_net

@@ -1,0 +1,28 @@
+// The Unix-domain socket between the daemon and its clients.
+
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "async/unix_socket.h"
+
+namespace vayl_net {
+
+// The directory of the socket.
+std::string sock_dir();
+
+enum class ExecContext : std::uint8_t { Privileged, Regular };  // root; anybody else
+std::string_view to_text(ExecContext context);
+
+struct ClientInfo {
+  std::string process_name;      // the path of its executable, or "<Unknown>"
+  std::uint32_t process_id = 0;  // 0 when the system does not tell
+  ExecContext exec_context = ExecContext::Regular;
+};
+
+// Who connected. Fails when the system does not even tell the user.
+platform::Result<ClientInfo> client_info(async::UnixStream& stream);
+
+}  // namespace vayl_net

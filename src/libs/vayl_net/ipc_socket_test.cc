@@ -1,0 +1,92 @@
+#include "vayl_net/ipc_socket.h"
+
+#include <gmock/gmock.h>
+#include <sys/un.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "async/runtime.h"
+#include "events/capture.h"
+#include "fs/directory.h"
+#include "platform/processes.h"
+#include "platform/temporary_root.h"
+
+namespace vayl_net {
+namespace {
+
+using testing::ElementsAre;
+
+async::Task<async::UnixStream> accept(async::UnixListener listener) {
+  auto stream = co_await listener.accept();
+  co_return std::move(*stream);
+}
+
+// A process that has connected to this one as another user, and waits.
+class Client {
+ public:
+  explicit Client(unsigned user) {
+    std::string path = *fs::create_dir_all_safe(sock_dir()) + "/vayl_service";
+    auto listener = async::UnixListener::bind(path);
+    EXPECT_TRUE(listener);
+    EXPECT_TRUE(fs::allow_user_write_access(path));
+    process = ::fork();
+    if (process == 0) {
+      sockaddr_un address = {.sun_family = AF_UNIX};
+      path.copy(address.sun_path, sizeof(address.sun_path) - 1);
+      if (user != ::getuid() && ::setuid(user) != 0) ::_exit(1);
+      int socket = ::socket(AF_UNIX, SOCK_STREAM, 0);
+      if (::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof(address)) != 0)
+        ::_exit(1);
+      while (::pause() != 0) {
+      }
+    }
+    stream = runtime_.block_on(accept(std::move(*listener)));
+    ::unlink(path.c_str());
+  }
+  ~Client() { end(); }
+  void end() {
+    if (process == 0) return;
+    ::kill(process, SIGKILL);
+    ::waitpid(std::exchange(process, 0), nullptr, 0);
+  }
+
+  int process;
+  std::optional<async::UnixStream> stream;
+
+ private:
+  async::Runtime runtime_{{.threads = 1}};
+};
+
+TEST(ClientInfo, NamesTheProcessThatConnected) {
+  platform::TemporaryRoot root;
+  Client client(::getuid());
+  auto info = client_info(*client.stream);
+  ASSERT_TRUE(info);
+  EXPECT_EQ(info->process_name, platform::executable_path(::getpid())->value());
+  EXPECT_EQ(info->process_id, static_cast<unsigned>(client.process));
+  EXPECT_EQ(info->exec_context, ::getuid() == 0 ? ExecContext::Privileged : ExecContext::Regular);
+
+  events::Capture log("vayl_net");
+  std::string id = std::to_string(client.process);
+  client.end();
+  auto late = client_info(*client.stream);
+  ASSERT_TRUE(late);
+  EXPECT_EQ(late->process_name, "<Unknown>");
+  EXPECT_EQ(std::to_string(late->process_id), id);
+  EXPECT_THAT(
+      log.lines(),
+      ElementsAre("WARN vayl_net::ipc_socket: Failed to get path for client error=process " + id +
+                  " no longer exists pid=" + id));
+}
+
+TEST(ClientInfo, OnlyRootIsPrivileged) {
+  if (::getuid() != 0) GTEST_SKIP() << "only root can become another user";
+  platform::TemporaryRoot root;
+  Client client(4321);
+  EXPECT_EQ(client_info(*client.stream)->exec_context, ExecContext::Regular);
+}
+
+}  // namespace
+}  // namespace vayl_net

@@ -1,0 +1,20 @@
+#include "vayl_net/udp.h"
+
+#include "error/try.h"
+#include "platform/socket_options.h"
+
+namespace vayl_net {
+
+platform::Result<> set_no_fragment(async::UdpSocket& socket) {
+  TRY(async::peer_address(socket.descriptor()));
+  return platform::set_dont_fragment(socket.descriptor().get());
+}
+
+platform::Result<> set_receive_buffer_size(async::UdpSocket& socket, int bytes) {
+  if (::setsockopt(socket.descriptor().get(), SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes)) != 0) {
+    return platform::last_error();
+  }
+  return {};
+}
+
+}  // namespace vayl_net

@@ -1,0 +1,17 @@
+// What POSIX leaves out about files that must survive.
+
+#pragma once
+
+#include <string>
+
+#include "platform/result.h"
+
+namespace platform {
+
+// Returns when the file's data and metadata are on the disk itself, not in its cache.
+Result<> flush(int file);
+
+// Renames unless something of the new name exists: std::errc::file_exists.
+Result<> rename_to_new(const std::string& from, const std::string& to);
+
+}  // namespace platform

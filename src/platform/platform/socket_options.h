@@ -1,0 +1,35 @@
+// What sockets can do that every system spells in its own way.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+#include "platform/result.h"
+
+namespace platform {
+
+struct TcpInfo {
+  std::uint32_t rtt_us = 0;  // smoothed
+  std::uint64_t bytes_sent = 0;
+  std::uint64_t bytes_retransmitted = 0;
+};
+Result<TcpInfo> query_tcp_info(int socket);
+
+// What is not set stays as the system has it.
+struct TcpKeepalive {
+  std::optional<std::chrono::seconds> time;      // without traffic, until the first probe
+  std::optional<std::chrono::seconds> interval;  // between probes
+  std::optional<std::uint32_t> retries;
+};
+Result<> set_tcp_keepalive(int socket, const TcpKeepalive& keepalive);
+
+// How long connecting may take.
+Result<> set_tcp_connection_timeout(int socket, std::chrono::seconds timeout);
+
+// Datagrams that do not fit into the interface's MTU fail with std::errc::message_size, and no
+// router splits the others.
+Result<> set_dont_fragment(int socket);
+
+}  // namespace platform

@@ -1,0 +1,39 @@
+// For tests: a network of their own.
+//
+//   platform::TemporaryNetwork network;
+//   if (!network) GTEST_SKIP() << "networks need root's rights";
+//   std::string router = network.add_host();
+//   network.run("ip link add uplink type veth peer name port netns " + router);
+//   network.run("ip -n " + router + " addr add 10.0.0.1/24 dev port");
+
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/descriptor.h"
+
+namespace platform {
+
+// While it lives, the thread that made it, and what it starts, see this network in place of the
+// computer's: at first only a loopback interface. Sockets stay in the network they were opened in.
+class TemporaryNetwork {
+ public:
+  TemporaryNetwork();
+  TemporaryNetwork(const TemporaryNetwork&) = delete;
+  ~TemporaryNetwork();
+
+  // False when this process may not make networks.
+  explicit operator bool() const { return bool(outer_); }
+
+  // Another computer, without any connection yet; it forwards packets. Returns its name for `ip`.
+  std::string add_host();
+  // Runs a line of shell; throws when it fails.
+  void run(const std::string& command);
+
+ private:
+  Descriptor outer_;
+  std::vector<std::string> hosts_;
+};
+
+}  // namespace platform

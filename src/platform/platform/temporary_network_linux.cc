@@ -1,0 +1,52 @@
+#include <fcntl.h>
+#include <sched.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <stdexcept>
+
+#include "platform/temporary_network.h"
+
+namespace platform {
+
+namespace {
+
+// IPv6 addresses are of use at once, rather than after a second of looking for others that have
+// them too.
+constexpr const char* trust_addresses =
+    "for each in all default; do echo 0 >/proc/sys/net/ipv6/conf/$each/accept_dad; done; ";
+
+}  // namespace
+
+TemporaryNetwork::TemporaryNetwork() {
+  Descriptor outer(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
+  if (!outer || unshare(CLONE_NEWNET) != 0) return;
+  outer_ = std::move(outer);
+  run(std::string(trust_addresses) + "ip link set lo up");
+}
+
+TemporaryNetwork::~TemporaryNetwork() {
+  if (!outer_) return;
+  for (const std::string& host : hosts_) {
+    [[maybe_unused]] int status = std::system(("ip netns delete " + host).c_str());
+  }
+  setns(outer_.get(), CLONE_NEWNET);
+}
+
+std::string TemporaryNetwork::add_host() {
+  static std::atomic<int> count = 0;
+  std::string host = "test-" + std::to_string(getpid()) + "-" + std::to_string(++count);
+  run("ip netns add " + host);
+  hosts_.push_back(host);
+  run("ip netns exec " + host + " sh -c '" + trust_addresses +
+      "ip link set lo up; echo 1 >/proc/sys/net/ipv4/ip_forward;"
+      " echo 1 >/proc/sys/net/ipv6/conf/all/forwarding'");
+  return host;
+}
+
+void TemporaryNetwork::run(const std::string& command) {
+  if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
+}
+
+}  // namespace platform
