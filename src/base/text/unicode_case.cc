@@ -93,25 +93,6 @@ char32_t decode(std::string_view bytes) {
   return c;
 }
 
-void append(std::string& text, char32_t c) {
-  auto tail = [&](int shift) { text += static_cast<char>(0x80 | (c >> shift & 0x3f)); };
-  if (c < 0x80) {
-    text += static_cast<char>(c);
-  } else if (c < 0x800) {
-    text += static_cast<char>(0xc0 | c >> 6);
-    tail(0);
-  } else if (c < 0x10000) {
-    text += static_cast<char>(0xe0 | c >> 12);
-    tail(6);
-    tail(0);
-  } else {
-    text += static_cast<char>(0xf0 | c >> 18);
-    tail(12);
-    tail(6);
-    tail(0);
-  }
-}
-
 }  // namespace
 
 std::string to_lower_unicode(std::string_view text) {
@@ -126,7 +107,7 @@ std::string to_lower_unicode(std::string_view text) {
     } else if (character == "\u0130") {
       lower += "i\u0307";  // the only letter that becomes two
     } else {
-      append(lower, lower_case(decode(character)));
+      append_character(lower, lower_case(decode(character)));
     }
   }
   return lower;

@@ -14,4 +14,7 @@ std::size_t character_size(std::string_view bytes);
 // recommends: the longest part that could have begun a character is one sequence.
 std::string lossy_utf8(std::string_view bytes);
 
+// `c` is a character: at most U+10FFFF and no surrogate.
+void append_character(std::string& text, char32_t c);
+
 }  // namespace text

@@ -1,11 +1,21 @@
 #include "daemon_status/daemon_status.h"
 
+#include <limits>
+
 #include "record/describe.h"
 
 namespace daemon_status {
+namespace {
+
+// A loss that was measured over no bytes may be infinite, which JSON can only write as null.
+float loss_from_null(std::optional<float> loss) {
+  return loss.value_or(std::numeric_limits<float>::quiet_NaN());
+}
+
+}  // namespace
 
 DESCRIBE_RECORD(NetworkDegraded) {
-  record.field("loss_percent", loss_percent);
+  record.field("loss_percent", loss_percent).or_from(loss_from_null);
   record.field("rtt_ms", rtt_ms);
 }
 

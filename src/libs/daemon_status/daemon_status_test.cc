@@ -33,6 +33,9 @@ TEST(DaemonStatus, HasOneFormOnTheWireAndOneForPeople) {
           Case{R"({"Connected":{"network_health":{"NetworkDegraded":{"loss_percent":2.5,)"
                R"("rtt_ms":300}},"edge_connection_source_ip":"192.0.2.7"}})",
                "Connected (Network Health: unstable)", "Connected"},
+          Case{R"({"Connected":{"network_health":{"NetworkDegraded":{"loss_percent":null,)"
+               R"("rtt_ms":0}},"edge_connection_source_ip":null}})",
+               "Connected (Network Health: unstable)", "Connected"},
           Case{R"({"Unable":{"RegistrationMissing":{"Invalidated":"Revoked"}}})",
                "Unable to connect. Reason: Registration Missing due to: Revoked",
                "RegistrationMissing(Invalidated(Revoked))"},

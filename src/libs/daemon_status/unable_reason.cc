@@ -102,6 +102,21 @@ DESCRIBE_ENUMERATION(PacketTunnelSetup) {
 std::string_view to_text(ConnectivityCheckFailureReason reason) {
   return record::display_of(reason);
 }
+
+std::string_view event_text(ConnectivityCheckFailureReason reason) {
+  switch (reason) {
+    case ConnectivityCheckFailureReason::TLSInterceptionDetected:
+      return "TlsInterceptInTun";
+    case ConnectivityCheckFailureReason::HostUnreachable:
+      return "HostUnreachableInTun";
+    case ConnectivityCheckFailureReason::DNSLookupFailed:
+      return "DnsLookup";
+    case ConnectivityCheckFailureReason::Unknown:
+      return "UnknownInTun";
+  }
+  return "";
+}
+
 std::string_view to_text(SystemResource resource) { return record::display_of(resource); }
 std::string_view to_text(PacketTunnelSetup setup) { return record::display_of(setup); }
 

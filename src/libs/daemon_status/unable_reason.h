@@ -22,6 +22,7 @@ enum class ConnectivityCheckFailureReason : std::uint8_t {
 };
 ENUMERATION(ConnectivityCheckFailureReason);
 std::string_view to_text(ConnectivityCheckFailureReason reason);
+std::string_view event_text(ConnectivityCheckFailureReason reason);  // for structured logs
 
 enum class SystemResource : std::uint8_t { FileDescriptor, Memory, Disk };
 ENUMERATION(SystemResource);

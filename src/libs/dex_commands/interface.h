@@ -28,7 +28,7 @@ struct DexInterface
   std::string name() const;
 };
 
-// What clients send is the same.
+// Clients select an interface with the same record.
 using InterfaceDescriptor = DexInterface;
 
 struct InterfaceName {
@@ -38,7 +38,7 @@ struct InterfaceIndex {
   std::uint32_t index = 0;
 };
 
-// The same as the tool is told it.
+// An interface as the tool's command line names it.
 struct DexCommandInterfaceArg : std::variant<InterfaceName, InterfaceIndex, AllInterfaces> {
   using variant::variant;
   UNION(DexCommandInterfaceArg);

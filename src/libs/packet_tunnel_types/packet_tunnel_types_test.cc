@@ -24,6 +24,7 @@ TEST(FromWire, TakesTheNumbersOfEachEnumeration) {
   expect_numbers<DataPlaneRelease>(1, 2);
   expect_numbers<NetworkSettingsRelease>(1, 3);
   expect_numbers<StartAttemptOutcome>(1, 3);
+  EXPECT_EQ(from_wire<StartAttemptOutcome>(1), StartAttemptOutcome::Started);
 
   EXPECT_EQ(TeardownReport::from_wire(2, 3), std::nullopt);
   EXPECT_EQ(TeardownReport::from_wire(2, 2),

@@ -60,8 +60,8 @@ DESCRIBE_ENUMERATION(NetworkSettingsRelease) {
 }
 
 DESCRIBE_ENUMERATION(StartAttemptOutcome) {
-  enumeration.value<StartAttemptOutcome::AttemptActive>("AttemptActive");
   enumeration.value<StartAttemptOutcome::Started>("Started");
+  enumeration.value<StartAttemptOutcome::AttemptActive>("AttemptActive");
   enumeration.value<StartAttemptOutcome::SessionStopped>("SessionStopped");
 }
 

@@ -65,8 +65,8 @@ enum class NetworkSettingsRelease : std::uint32_t { Withdrawn = 1, Rejected = 2,
 ENUMERATION(NetworkSettingsRelease);
 
 enum class StartAttemptOutcome : std::uint32_t {
-  AttemptActive = 1,  // an earlier start is still under way
-  Started = 2,
+  Started = 1,
+  AttemptActive = 2,  // an earlier start is being served; the answer names its cycle
   SessionStopped = 3,
 };
 ENUMERATION(StartAttemptOutcome);

@@ -1,5 +1,7 @@
 #include "vayl_stats/masque_tunnel_stats.h"
 
+#include <algorithm>
+
 #include "record/describe.h"
 
 namespace vayl_stats {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 #include <limits>
 
@@ -63,7 +64,6 @@ VaylStats VaylStats::of(const ip::SocketAddress& endpoint, TunnelConnectionStats
   VaylStats stats{.vayl_is_on = true,
                   .bytes_sent = connection.bytes_sent,
                   .bytes_received = connection.bytes_received,
-                  .estimated_loss = connection.estimated_loss.value_or(-1),
                   .protocol = connection.protocol,
                   .tls_info = std::move(connection.tls_info)};
   auto bytes = endpoint.address.bytes();
@@ -77,6 +77,10 @@ VaylStats VaylStats::of(const ip::SocketAddress& endpoint, TunnelConnectionStats
   if (connection.time_since_handshake) {
     stats.time_since_handshake =
         std::chrono::duration_cast<std::chrono::seconds>(*connection.time_since_handshake).count();
+  }
+  // Before the first byte a tunnel divides 0 by 0. JSON cannot hold what that gives.
+  if (connection.estimated_loss && std::isfinite(*connection.estimated_loss)) {
+    stats.estimated_loss = *connection.estimated_loss;
   }
   if (connection.estimated_latency_ms) {
     constexpr std::uint32_t most = std::numeric_limits<std::int32_t>::max();

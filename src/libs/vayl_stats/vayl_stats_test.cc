@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "edge/location.h"
 #include "ip/socket_address.h"
 #include "record/outcome.h"
@@ -53,7 +55,8 @@ Colo: SJC (88f123)
 }
 
 TEST(VaylStats, SaysWhatIsNotKnown) {
-  VaylStats stats = VaylStats::of(*ip::SocketAddress::from_text("[2001:db8::1:2]:443"), {}, {});
+  VaylStats stats = VaylStats::of(*ip::SocketAddress::from_text("[2001:db8::1:2]:443"),
+                                  {.estimated_loss = std::nanf("")}, {});
   EXPECT_EQ(stats.to_text(), R"(Tunnel Protocol: Tunnel is not connected
 Endpoints: 0.0.0.0, 2001:db8::1:2
 Time since last handshake: Unavailable

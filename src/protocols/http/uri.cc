@@ -127,8 +127,7 @@ std::optional<SyntaxError> Uri::append_path(std::string_view text) {
 }
 
 std::string_view Uri::host() const {
-  std::string_view host = authority();
-  host.remove_prefix(host.rfind('@') + 1);
+  std::string_view host = authority().substr(user().size());
   return host.substr(0, host.starts_with('[') ? host.find(']') + 1 : host.find(':'));
 }
 
@@ -153,14 +152,13 @@ std::string_view Uri::fragment() const {
 
 std::string Uri::to_debug() const {
   std::string text = text_;
-  if (std::size_t at = authority().rfind('@'); at != std::string_view::npos) {
-    text.replace(authority_begin(), at, "REDACTED");
-  }
+  if (!user().empty()) text.replace(authority_begin(), user().size(), "REDACTED@");
   return text;
 }
 
 bool Uri::operator==(const Uri& other) const {
   return authority_end_ == other.authority_end_ && scheme_end_ == other.scheme_end_ &&
+         user() == other.user() &&
          text::equal_ignoring_case(part(0, authority_end_), other.part(0, authority_end_)) &&
          part(authority_end_, text_.size()) == other.part(authority_end_, other.text_.size());
 }

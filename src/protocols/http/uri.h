@@ -30,7 +30,7 @@ class Uri {
   std::optional<std::string_view> query() const;
   std::string_view fragment() const;
 
-  // Letter case does not count in the scheme and the authority.
+  // Letter case does not count in the scheme and the host.
   bool operator==(const Uri& other) const;
 
  private:
@@ -38,6 +38,8 @@ class Uri {
     return std::string_view(text_).substr(begin, end - begin);
   }
   std::size_t authority_begin() const { return scheme_end_ == 0 ? 0 : scheme_end_ + 3; }
+  // Name and password with the "@" after them, which begin the authority.
+  std::string_view user() const { return authority().substr(0, authority().rfind('@') + 1); }
   std::optional<SyntaxError> append_path(std::string_view text);
 
   std::string text_ = "/";

@@ -64,6 +64,7 @@ TEST(Uri, ComparesHostsWithoutLetterCase) {
   EXPECT_EQ(std::hash<Uri>()(uri("http://Host/a")), std::hash<Uri>()(uri("HTTP://host/a")));
   EXPECT_NE(uri("http://host/a"), uri("http://host/A"));
   EXPECT_NE(uri("http://host/a"), uri("https://host/a"));
+  EXPECT_NE(uri("http://user:secret@host/"), uri("http://user:Secret@host/"));
   EXPECT_EQ(uri("http://user:secret@host/").to_debug(), "http://REDACTED@host/");
 }
 

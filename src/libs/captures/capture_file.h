@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "async/task.h"
+#include "captures/capture_format.h"
+#include "fs/result.h"
+
+namespace captures {
+
+struct CaptureFile {
+  timing::WallTime modification_time;
+  timing::WallTime creation_time;
+  std::string path;
+  CaptureFormat format;
+
+  std::string to_debug() const;
+};
+
+// The files in the format's directory; none when it does not exist. Fails as a whole when one of
+// them cannot be looked at.
+async::Task<fs::Result<std::vector<CaptureFile>>> list_captures(CaptureFormat format);
+
+// Removes the file when it is older than its format allows.
+async::Task<> maybe_cleanup(CaptureFile file);
+
+}  // namespace captures

@@ -1,0 +1,33 @@
+// The managed policy file: a property list with the settings that an organisation's administrators
+// give their Macs. It holds one configuration or a list of them.
+//
+// Reading takes about a tenth of a second for a megabyte of the worst content; tasks call it
+// through async::blocking.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "error/error.h"
+#include "managed_policy/local_policy_settings.h"
+
+namespace managed_policy {
+
+// The file that counts: the one in the data directory where it exists, else the one that device
+// management installs, which need not exist.
+std::string get_mdm_path();
+std::optional<std::string> mdm_override_file_exists();  // its path
+
+// More configurations than these do not count.
+inline constexpr std::size_t most_configurations = 100;
+
+// The configurations of a file in their order, each with a `config_name` of its own; perhaps none.
+// Fails with an IoError of the kind invalid_data.
+error::Result<std::vector<LocalPolicySettings>> get_unique_mdm_configs(
+    std::span<const std::uint8_t> file);
+
+}  // namespace managed_policy

@@ -1,0 +1,24 @@
+// The managed policy file for diagnostics archives, which support staff read. It may hold two
+// credentials: the secret of the service token and the connector token.
+
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "error/error.h"
+#include "managed_policy/local_policy_settings.h"
+
+namespace managed_policy {
+
+// The file's own text, with its layout and comments where that is safe, and "REDACTED" in place of
+// every credential. Always a text, whatever the file holds.
+std::string redact_local_policy_source(std::span<const std::uint8_t> file);
+
+// What the file sets. Print it in its form for logs, which hides the credentials.
+error::Result<std::vector<LocalPolicySettings>> get_local_policy_for_diag(
+    std::span<const std::uint8_t> file);
+
+}  // namespace managed_policy
