@@ -9,6 +9,7 @@ namespace registration {
 namespace {
 
 using record::rewritten;
+using testing::StartsWith;
 
 // What the first version stored.
 const std::string required = R"("registration_id":["8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77",null],)"
@@ -43,7 +44,6 @@ TEST(RegistrationSecrets, AreWrittenInTheOrderOfTheirFields) {
 }
 
 TEST(RegistrationSecrets, SayWhatIsWrong) {
-  using testing::StartsWith;
   EXPECT_THAT(rewritten<RegistrationSecrets>("{}"), StartsWith("missing field `registration_id`"));
   EXPECT_THAT(rewritten<RegistrationSecrets>(
                   "{" + required + R"(,"registration_id":"8f14e45fceea467fa2f45e3b1c0d9a77"})"),
@@ -52,9 +52,20 @@ TEST(RegistrationSecrets, SayWhatIsWrong) {
   no_base64.replace(no_base64.find("c2VjcmV0"), 8, "c2Vjc_V0");
   EXPECT_THAT(rewritten<RegistrationSecrets>(no_base64),
               StartsWith("Failed to decode the base64 string: "));
-  // What was found in place of a secret may be the secret.
-  EXPECT_THAT(rewritten<RegistrationSecrets>(R"({"api_token":4711})"),
-              testing::Not(testing::HasSubstr("4711")));
+}
+
+// A reader's error quotes what it found, unless that could be the secret.
+TEST(RegistrationSecrets, AreNotQuotedInErrors) {
+  for (std::string_view secret :
+       {R"("api_token":)", R"("secret_key":)", R"("override_codes":{"disable_for_time":{"secret":)",
+        R"("auth_method":{"type":"ServiceToken","key":)"}) {
+    for (std::string_view wrong : {"53127", R"(["53127"])", R"(-53127)"}) {
+      std::string text = "{" + std::string(secret) + std::string(wrong) + "}}}";
+      std::string error = rewritten<RegistrationSecrets>(text);
+      EXPECT_THAT(error, StartsWith("invalid type")) << text;
+      EXPECT_THAT(error, testing::Not(testing::HasSubstr("53127"))) << text;
+    }
+  }
 }
 
 TEST(RegistrationPersistence, IsReadWithItsName) {

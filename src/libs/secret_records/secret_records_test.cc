@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "api_session/access.h"
+#include "api_session/session_context.h"
 #include "dex/response_headers.h"
 #include "dex/secret_headers.h"
 #include "dex/test_definition.h"
@@ -9,8 +11,7 @@
 #include "events/capture.h"
 #include "events/log.h"
 #include "registration/access_jwt.h"
-#include "registration/registration_config.h"
-#include "registration/secrets.h"
+#include "registration/registration.h"
 #include "settings/global_configuration.h"
 
 namespace {
@@ -25,12 +26,17 @@ bool holds_secret(std::string_view text) {
 }
 
 template <class T>
-void expect_hidden(const T& value) {
-  EXPECT_FALSE(holds_secret(record::to_debug(value))) << record::to_debug(value);
+void expect_hidden_in_log(const T& value) {
   events::Capture log;
   LOG_INFO("{}", value).with("field", value);
   ASSERT_EQ(log.lines().size(), 1u);
   EXPECT_FALSE(holds_secret(log.lines().front())) << log.lines().front();
+}
+
+template <class T>
+void expect_hidden(const T& value) {
+  EXPECT_FALSE(holds_secret(record::to_debug(value))) << record::to_debug(value);
+  expect_hidden_in_log(value);
 }
 
 template <class T>
@@ -51,6 +57,13 @@ TEST(SecretRecords, OfTheRegistration) {
   expect_hidden_in<registration::EntraProperties>(
       R"({"tenant_id":"s3cret","client_id":"s3cret","scopes":[]})");
   expect_hidden(registration::AccessJwt{.jwt = secret::Text("s3cret")});
+  expect_hidden_in_log(registration::CachedJwt{.token = secret::Text("s3cret")});
+  registration::Registration registration;
+  registration.secrets.api_token = *identifiers::ApiToken::from_text(secrets[0]);
+  registration.secrets.secret_key = *registration::TunnelClientSecretKey::from_text(secrets[2]);
+  expect_hidden_in_log(registration);
+  expect_hidden_in_log(api_session::MaybeSessionContext::from(registration));
+  expect_hidden(api_session::ServiceTokenCredentials{.client_secret = secret::Text("s3cret")});
 }
 
 TEST(SecretRecords, OfTheSettings) {
