@@ -18,6 +18,7 @@ namespace {
 
 error::Result<logger::LogGuard> set_up() {
   TRY(paths::create_data_dir(), "failed to create the data directory");
+  // Nobody sends filters or uploads records yet, so the other ends of their channels are closed.
   return logger::setup_logger(
       paths::app_log_path(), vayl_svc::targeted_log_config(),
       {.path = paths::app_dynamic_log_path(), .filters = async::channel<std::string>(1).receiver},

@@ -94,6 +94,11 @@ void Writer::string(std::string_view text) {
   value_due_ = true;
 }
 
+void Writer::refuse(std::string_view reason) {
+  if (refusal_.empty()) refusal_ = reason;
+  null();
+}
+
 void Writer::begin(char bracket) {
   separate();
   out_ += bracket;

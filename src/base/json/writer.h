@@ -35,6 +35,10 @@ class Writer {
   // Invalid UTF-8 is replaced by U+FFFD, so that the text is always JSON.
   void string(std::string_view text);
 
+  // In place of a value that has no JSON form: writes null and keeps the first reason.
+  void refuse(std::string_view reason);
+  const std::string& refusal() const { return refusal_; }  // empty when there was none
+
  private:
   void begin(char bracket);
   void end(char bracket);
@@ -43,6 +47,7 @@ class Writer {
   void break_line();
 
   std::string& out_;
+  std::string refusal_;
   int depth_ = 0;
   Layout layout_;
   bool first_ = true;  // nothing stands yet in the innermost array or object

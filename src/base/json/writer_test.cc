@@ -37,6 +37,19 @@ TEST(Writer, EscapesOnlyWhatMustBe) {
   EXPECT_EQ(Value("a\xff\xc3").to_json(), "\"a\uFFFD\uFFFD\"");
 }
 
+TEST(Writer, KeepsTheFirstReasonForAMissingValue) {
+  std::string text;
+  Writer writer(text);
+  writer.begin_array();
+  writer.natural(1);
+  EXPECT_EQ(writer.refusal(), "");
+  writer.refuse("too large");
+  writer.refuse("no text");
+  writer.end_array();
+  EXPECT_EQ(text, "[1,null,null]");
+  EXPECT_EQ(writer.refusal(), "too large");
+}
+
 TEST(Writer, WritesTheShortestTextOfAReal) {
   EXPECT_EQ(real(1.0), "1.0");
   EXPECT_EQ(real(0.1), "0.1");

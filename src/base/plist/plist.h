@@ -2,7 +2,8 @@
 //
 //   auto list = plist::parse(bytes);
 //   if (!list) return fail(list.error().to_text());
-//   const plist::Dictionary* settings = list->as_dictionary();
+//   const plist::Dictionary* job = list->as_dictionary();
+//   auto version = record::from_document<VersionInfo>(list->view());
 
 #pragma once
 

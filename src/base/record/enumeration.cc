@@ -30,9 +30,13 @@ const EnumerationValue* Enumeration::find(std::string_view text) const {
   return for_others;
 }
 
-const EnumerationValue& Enumeration::operator[](std::int64_t number) const {
+const EnumerationValue* Enumeration::with_number(std::int64_t number) const {
   auto found = std::ranges::find(values_, number, &EnumerationValue::number);
-  if (found != values_.end()) return *found;
+  return found == values_.end() ? nullptr : &*found;
+}
+
+const EnumerationValue& Enumeration::operator[](std::int64_t number) const {
+  if (const EnumerationValue* found = with_number(number)) return *found;
   std::fprintf(stderr, "an enumeration with %s has no description of its value %lld\n",
                std::string(values_.front().name).c_str(), static_cast<long long>(number));
   std::abort();
@@ -45,7 +49,8 @@ bool Enumeration::read(Reader& reader, const json::Node& node, void* value) cons
   if (!found) {
     std::vector<std::string_view> known;
     for (const EnumerationValue& each : values_) {
-      known.insert(known.end(), each.texts.begin(), each.texts.end());
+      auto first = known.insert(known.end(), each.texts.begin(), each.texts.end());
+      std::sort(first, known.end());
     }
     return reader.unknown_variant(*variant.name, known);
   }

@@ -32,6 +32,7 @@ class Enumeration : public Type {
   // A number that the description leaves out is a broken invariant.
   const EnumerationValue& operator[](std::int64_t number) const;
   const EnumerationValue* find(std::string_view text) const;
+  const EnumerationValue* with_number(std::int64_t number) const;
 
  protected:
   Enumeration() = default;

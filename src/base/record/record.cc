@@ -41,6 +41,15 @@ std::string to_json(const Type& type, const void* value, json::Layout layout) {
   return text;
 }
 
+std::expected<std::string, std::string> try_to_json(const Type& type, const void* value,
+                                                    json::Layout layout) {
+  std::string text;
+  json::Writer writer(text, layout);
+  type.write(writer, value);
+  if (!writer.refusal().empty()) return std::unexpected(writer.refusal());
+  return text;
+}
+
 std::string to_debug(const Type& type, const void* value) {
   DebugText text;
   type.debug(text, value);
@@ -58,5 +67,7 @@ std::string_view text_of(const Enumeration& type, std::int64_t value) {
 std::string_view display_of(const Enumeration& type, std::int64_t value) {
   return type[value].display;
 }
+
+bool has_number(const Enumeration& type, std::int64_t number) { return type.with_number(number); }
 
 }  // namespace record

@@ -4,6 +4,7 @@
 // describe.h and README.md), and reads, writes, prints and compares them.
 
 #include <expected>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -55,6 +56,7 @@ using ReadError = json::Error;
 const Type& as_type(const Enumeration& enumeration);
 std::string_view text_of(const Enumeration& type, std::int64_t value);
 std::string_view display_of(const Enumeration& type, std::int64_t value);
+bool has_number(const Enumeration& type, std::int64_t number);
 
 // ---- Using. T is a described type; with describe.h also a list or map of them, and more. ----
 
@@ -73,6 +75,8 @@ bool read(const Type& type, const json::Document& document, void* value, ReadErr
 bool read_json(const Type& type, std::string_view text, void* value, ReadError& error);
 bool read_value(const Type& type, const json::Value& source, void* value, ReadError& error);
 std::string to_json(const Type& type, const void* value, json::Layout layout);
+std::expected<std::string, std::string> try_to_json(const Type& type, const void* value,
+                                                    json::Layout layout);
 std::string to_debug(const Type& type, const void* value);
 bool equal(const Type& type, const void* a, const void* b);
 
@@ -111,6 +115,14 @@ std::string to_json(const T& value, json::Layout layout = json::Layout::compact)
   return to_json(TypeOf<T>::get(), &value, layout);
 }
 
+// For records with values that may have no JSON form, where to_json() writes null: the error says
+// why the first of them has none.
+template <class T>
+std::expected<std::string, std::string> try_to_json(const T& value,
+                                                    json::Layout layout = json::Layout::compact) {
+  return try_to_json(TypeOf<T>::get(), &value, layout);
+}
+
 // The text for logs: `PkixSni { tunnel: "a", proxy: "b" }`, with secrets hidden.
 template <class T>
 std::string to_debug(const T& value) {
@@ -128,6 +140,14 @@ template <class T>
   requires std::is_enum_v<T>
 std::string_view display_of(T value) {
   return display_of(record_type(static_cast<const T*>(nullptr)), static_cast<std::int64_t>(value));
+}
+
+// The enumeration's value with this number, as messages without texts carry it.
+template <class T>
+  requires std::is_enum_v<T>
+std::optional<T> from_number(std::int64_t number) {
+  if (!has_number(record_type(static_cast<const T*>(nullptr)), number)) return std::nullopt;
+  return static_cast<T>(number);
 }
 
 }  // namespace record

@@ -98,6 +98,8 @@ TEST(Durations, AreObjectsOrNumbersOfTheirUnit) {
   constexpr std::string_view endless = R"({"secs":18446744073709551615,"nanos":999999999})";
   EXPECT_EQ(from_json<nanoseconds>(endless), nanoseconds::max());
   EXPECT_EQ(to_json(nanoseconds::max()), endless);
+  EXPECT_EQ(from_json<std::chrono::seconds>("18446744073709551615"),
+            std::chrono::floor<std::chrono::seconds>(nanoseconds::max()));
 
   EXPECT_EQ(to_debug(nanoseconds(1500ms)), "1.5s");
   EXPECT_EQ(to_debug(nanoseconds(300ms)), "300ms");
@@ -113,6 +115,7 @@ TEST(Times, AreSecondsAndNanosecondsSinceTheEpoch) {
   ASSERT_TRUE(time);
   EXPECT_EQ(to_debug(*time), "2024-03-05T07:08:09.5Z");
   EXPECT_EQ(to_json(*time), R"({"secs_since_epoch":1709622489,"nanos_since_epoch":500000000})");
+  EXPECT_EQ(from_json<Time>("[253402300799,0]"), Time::max());  // the end of 9999
   EXPECT_EQ(rewritten<Time>("[18446744073709551615,0]"),
             "overflow deserializing SystemTime at line 1 column 24");
 }

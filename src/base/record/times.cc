@@ -48,21 +48,28 @@ bool carry(std::uint64_t& seconds, std::uint32_t& nanos) {
   return true;
 }
 
+// What cannot be counted becomes the longest that can.
+std::int64_t in_nanoseconds(std::uint64_t seconds, std::uint32_t nanos) {
+  if (seconds >= std::uint64_t{longest / nanos_in_second}) return longest;
+  return static_cast<std::int64_t>(seconds) * nanos_in_second + nanos;
+}
+
 }  // namespace
 
 bool DurationType::read(Reader& reader, const json::Node& node, void* value) const {
   if (units_in_second() != nanos_in_second) {
+    // No longer than nanoseconds can count, into which timers convert it.
+    const std::uint64_t most = longest / (nanos_in_second / units_in_second());
     std::uint64_t count = 0;
     if (!type_of<std::uint64_t>().read(reader, node, &count)) return false;
-    set(value, static_cast<std::int64_t>(std::min<std::uint64_t>(count, longest)));
+    set(value, static_cast<std::int64_t>(std::min(count, most)));
     return true;
   }
   Duration form;
   if (!type_of<Duration>().read(reader, node, &form)) return false;
   if (!carry(form.secs, form.nanos))
     return reader.fail("overflow deserializing Duration", node.after);
-  bool fits = form.secs < std::uint64_t{longest / nanos_in_second};
-  set(value, fits ? static_cast<std::int64_t>(form.secs) * nanos_in_second + form.nanos : longest);
+  set(value, in_nanoseconds(form.secs, form.nanos));
   return true;
 }
 
@@ -88,11 +95,11 @@ bool TimeType::read(Reader& reader, const json::Node& node, void* value) const {
   SystemTime form;
   if (!type_of<SystemTime>().read(reader, node, &form)) return false;
   if (!carry(form.secs_since_epoch, form.nanos_since_epoch) ||
-      form.secs_since_epoch >= std::uint64_t{longest / nanos_in_second}) {
+      form.secs_since_epoch > std::uint64_t{longest}) {
     return reader.fail("overflow deserializing SystemTime", node.after);
   }
-  set(value,
-      static_cast<std::int64_t>(form.secs_since_epoch) * nanos_in_second + form.nanos_since_epoch);
+  // "Until the year 9999" must not cost its reader the rest of a file.
+  set(value, in_nanoseconds(form.secs_since_epoch, form.nanos_since_epoch));
   return true;
 }
 

@@ -39,7 +39,8 @@ template <class T>
   requires requires { typename T::period; } && (!requires { typename T::clock; })
 struct TypeOf<T> : Constant<DurationOf<T>> {};
 
-// A point of the system clock with nanoseconds.
+// A point of the system clock with nanoseconds. The latest one, in 2262, stands for all that are
+// later.
 class TimeType : public Type {
  public:
   bool read(Reader& reader, const json::Node& node, void* value) const final;

@@ -191,9 +191,8 @@ bool Union::read_tagged_array(Reader& reader, const json::Node& array, void* val
   return variant->shape == Shape::nothing || reader.wrong_length(array, 1, "a tag and its content");
 }
 
-// A tag may also be the number of a variant.
 bool Union::read_tag(Reader& reader, const json::Node& tag, const UnionVariant*& variant) const {
-  if (tag.kind == json::Kind::natural) {
+  if (tag.kind == json::Kind::natural && takes_numbers_) {
     if (tag.natural < variants_.size()) return variant = &variants_[tag.natural], true;
     return reader.wrong_value(tag, "variant index 0 <= i < " + std::to_string(variants_.size()));
   }

@@ -42,6 +42,8 @@ class Union : public Type {
     tag_key_ = key;
     content_key_ = content_key;
   }
+  // A tag must be the name of a variant; otherwise its number, counted from 0, is taken too.
+  void refuse_numbers() { takes_numbers_ = false; }
 
   void secret() { is_secret_ = true; }  // errors never show what was found in its place
 
@@ -89,6 +91,7 @@ class Union : public Type {
   bool has_tagged_ = false;
   bool has_untagged_ = false;
   bool is_secret_ = false;
+  bool takes_numbers_ = true;
 };
 
 // The description of a union, filled by the body of DESCRIBE_UNION. A variant is one of the types

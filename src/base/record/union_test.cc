@@ -42,6 +42,8 @@ TEST(Enumeration, ReadsItsTextsExactly) {
             "invalid type: integer `1`, expected string or map at line 1 column 1");
   EXPECT_EQ(text_of(HttpVersion::H2Only), "h2_only");
   EXPECT_EQ(display_of(HttpVersion::H2Only), "HTTP/2");
+  EXPECT_EQ(from_number<Protocol>(-5), Protocol::Wireguard);
+  EXPECT_EQ(from_number<Protocol>(1), std::nullopt);
 }
 
 TEST(Enumeration, MayTakeOtherTexts) {

@@ -85,14 +85,6 @@ char32_t lower_case(char32_t c) {
   return is_capital ? c + static_cast<char32_t>(range->distance) : c;
 }
 
-// The character that `bytes`, valid UTF-8, are.
-char32_t decode(std::string_view bytes) {
-  auto lead = static_cast<std::uint8_t>(bytes[0]);
-  char32_t c = bytes.size() == 1 ? lead : lead & (0x7f >> bytes.size());
-  for (char byte : bytes.substr(1)) c = c << 6 | (static_cast<std::uint8_t>(byte) & 0x3f);
-  return c;
-}
-
 }  // namespace
 
 std::string to_lower_unicode(std::string_view text) {
@@ -107,7 +99,7 @@ std::string to_lower_unicode(std::string_view text) {
     } else if (character == "\u0130") {
       lower += "i\u0307";  // the only letter that becomes two
     } else {
-      append_character(lower, lower_case(decode(character)));
+      append_character(lower, lower_case(code_point(character)));
     }
   }
   return lower;

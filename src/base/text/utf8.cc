@@ -61,6 +61,14 @@ std::size_t character_size(std::string_view bytes) {
   return first.valid ? first.size : 0;
 }
 
+char32_t code_point(std::string_view character) {
+  std::uint8_t lead = byte_at(character, 0);
+  char32_t code = character.size() == 1 ? lead : lead & (0x7f >> character.size());
+  for (std::size_t i = 1; i < character.size(); ++i)
+    code = code << 6 | (byte_at(character, i) & 0x3f);
+  return code;
+}
+
 bool is_utf8(std::string_view bytes) { return valid_size(bytes) == bytes.size(); }
 
 std::string lossy_utf8(std::string_view bytes) {

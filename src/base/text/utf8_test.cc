@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "text/quote.h"
+#include "text/trim.h"
 
 TEST(Utf8, ReplacesEachInvalidSequenceOnce) {
   struct Case {
@@ -40,4 +41,9 @@ TEST(Quoted, EscapesQuotesAndControlCharacters) {
   EXPECT_EQ(text::quoted("\r\n\t"), R"("\r\n\t")");
   EXPECT_EQ(text::quoted(std::string_view("\0\x1b\x7f", 3)), R"("\u{0}\u{1b}\u{7f}")");
   EXPECT_EQ(text::quoted("grüß\u0085\u00a0"), "\"grüß\\u{85}\u00a0\"");
+}
+
+TEST(Trim, TakesAllWhiteSpaceOfUnicode) {
+  EXPECT_EQ(text::trim(" \t\r\n\u2003a \u00a0b\u3000\u0085"), "a \u00a0b");
+  EXPECT_EQ(text::trim("\u2028 "), "");
 }

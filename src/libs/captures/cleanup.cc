@@ -17,6 +17,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
+std::string joined(const std::string& directory, const std::string& name) {
+  return directory + '/' + name;
+}
+
 void clean_up_buffer(const std::string& buffer, timing::WallTime cutoff) {
   auto own = platform::file_times_nofollow(buffer);
   if (!own || own->kind != platform::FileTimes::directory) return;
@@ -33,7 +37,7 @@ void clean_up_buffer(const std::string& buffer, timing::WallTime cutoff) {
 void clean_up_buffers(const std::string& directory, timing::WallTime cutoff) {
   auto names = fs::read_dir(directory);
   if (!names) return;
-  for (const std::string& name : *names) clean_up_buffer(directory + '/' + name, cutoff);
+  for (const std::string& name : *names) clean_up_buffer(joined(directory, name), cutoff);
 }
 
 }  // namespace
@@ -70,7 +74,7 @@ fs::Result<std::optional<timing::WallTime>> newest_modified_time_in_dir(
     const std::string& directory) {
   std::optional<timing::WallTime> newest;
   for (const std::string& name : TRY(fs::read_dir(directory))) {
-    auto times = TRY(platform::file_times_nofollow(directory + '/' + name));
+    auto times = TRY(platform::file_times_nofollow(joined(directory, name)));
     if (times.kind != platform::FileTimes::regular_file) continue;
     newest = std::max(newest.value_or(times.modified), times.modified);
   }

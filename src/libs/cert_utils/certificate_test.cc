@@ -51,6 +51,10 @@ TEST(CertPem, SaysWhyATextHoldsNone) {
             "Failed to parse pem content: invalid Base64 character");
   EXPECT_EQ(CertPem::from_text("-----BEGIN CERTIFICATE-----\nAAAA\n").error().to_text(),
             R"(Failed to parse pem content: section "CERTIFICATE" has no end)");
+  EXPECT_EQ(CertPem::from_text("-----BEGIN PRIVATE KEY-----c2VjcmV0-----END PRIVATE KEY-----")
+                .error()
+                .to_text(),
+            R"(Failed to parse pem content: section "PRIVATE KEY" has no end)");
 }
 
 TEST(CertPem, IsReadAroundDamagedSections) {

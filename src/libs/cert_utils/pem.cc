@@ -20,13 +20,14 @@ void skip_line(std::string_view& text) {
   text.remove_prefix(std::min(first_line(text).size() + 1, text.size()));
 }
 
-// The label of a line that begins or ends a section.
+// The label of a line that begins or ends a section. Errors show it: where a section has lost its
+// line breaks, it must not hold what follows.
 std::optional<std::string_view> label_of(std::string_view line, std::string_view mark) {
   while (!line.empty() && is_blank(line.back())) line.remove_suffix(1);
   if (!line.starts_with(mark)) return std::nullopt;
   line.remove_prefix(mark.size());
   if (!line.ends_with(closing_mark)) return std::nullopt;
-  return line.substr(0, line.size() - closing_mark.size());
+  return line.substr(0, line.find(closing_mark));
 }
 
 }  // namespace

@@ -51,10 +51,9 @@ async::Task<Report> terminate(async::Child child) {
   }
   co_await async::sleep(patience);
   auto killed = signal_process_group(group, SIGKILL);
-  if (!killed) {
-    if (auto sent = child.signal(SIGKILL); !sent) {
-      LOG_WARN("Failed to terminate supervised child directly").with("error", sent.error());
-    }
+  // The child may have left its group.
+  if (auto sent = child.signal(SIGKILL); !sent && !killed) {
+    LOG_WARN("Failed to terminate supervised child directly").with("error", sent.error());
   }
   auto status = co_await child.wait();
   if (!killed) {

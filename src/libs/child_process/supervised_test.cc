@@ -1,6 +1,7 @@
 #include "child_process/supervised.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <csignal>
 
@@ -58,6 +59,21 @@ ASYNC_TEST_ON_THREADS(Supervised, TheWholeGroupIsStoppedWithAStubbornChild) {
   EXPECT_EQ(report->status.signal(), SIGKILL);
   EXPECT_GE(async::now() - start, 2s);
   EXPECT_TRUE(co_await async::timeout(10s, output.read_to_end(0)));
+}
+
+ASYNC_TEST_ON_THREADS(Supervised, AChildCannotEscapeByLeavingItsGroup) {
+  auto script = "setpgrp(0, " + std::to_string(::getpgrp()) + "); syswrite(STDOUT, 1); sleep 1000";
+  auto started = Child::start({.program = "/usr/bin/perl",
+                               .arguments = {"-e", std::move(script)},
+                               .output = Child::Stream::pipe});
+  CO_ASSERT(started);
+  std::array<std::uint8_t, 1> left;
+  EXPECT_TRUE(co_await started->output.read_exact(left));
+  EXPECT_EQ(::getpgid(started->process()), ::getpgrp());
+  auto child = supervise(std::move(*started));
+  auto report = co_await async::timeout(10s, child.cancel_and_wait());
+  CO_ASSERT(report && *report);
+  EXPECT_EQ((*report)->status.signal(), SIGKILL);
 }
 
 ASYNC_TEST_ON_THREADS(Supervised, IsStoppedWhenNobodyWantsItAnyMore) {

@@ -14,9 +14,10 @@ namespace {
 constexpr std::size_t chunk = 64 << 10;
 
 Result<File> open_file(const std::string& path, int access) {
+  constexpr int always = O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   int opened;
   do {
-    opened = ::open(path.c_str(), access | O_NOFOLLOW | O_CLOEXEC, 0666);
+    opened = ::open(path.c_str(), access | always, 0666);
   } while (opened < 0 && errno == EINTR);
   if (opened < 0) return platform::last_error();
   return File(platform::Descriptor(opened));

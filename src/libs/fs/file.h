@@ -2,7 +2,7 @@
 //
 // The daemon is root. Whoever may put a symbolic link where it reads or writes could direct it to
 // any file, so the functions named nofollow fail with ELOOP when the last component of the path is
-// one. Links further up are followed.
+// one. Links further up are followed. A pipe in place of a file does not make them wait either.
 //
 // These functions block; fs/async.h has the same for tasks.
 

@@ -1,5 +1,6 @@
 #include "fs/file.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -46,6 +47,15 @@ TEST_F(FileTest, ALinkIsRefusedOnlyAsTheLastComponent) {
 
   link(directory_, platform::resolve("/way"));
   EXPECT_EQ(read_to_string_nofollow(platform::resolve("/way/file")), "text");
+}
+
+TEST_F(FileTest, APlantedPipeStopsNobody) {
+  ASSERT_EQ(::mkfifo(file_.c_str(), 0666), 0);
+  EXPECT_THAT(*read_nofollow(file_), IsEmpty());
+  EXPECT_EQ(create_file_nofollow(file_).error().code(), ENXIO);
+  EXPECT_EQ(open_append_nofollow(file_).error().code(), ENXIO);
+  platform::Descriptor other_end(::open(file_.c_str(), O_RDWR));
+  EXPECT_EQ(read_nofollow(file_).error().code(), EAGAIN);
 }
 
 TEST_F(FileTest, CreatesAppendsAndCopies) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "async/time.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/directory.h"
@@ -31,17 +30,21 @@ error::Result<FileWatcher> FileWatcher::start(const std::string& path, MissingDi
 }
 
 async::Task<> FileWatcher::next_event() {
-  while (true) {
+  constexpr auto pause = 1s;
+  if (!restart_at_) {
     auto event = co_await readable_.io(async::Direction::read, [this] { return take_events(); });
     if (event) co_return;
     LOG_WARN("File watcher error").with("error", event.error());
-
-    // The watch is over. Nobody knows what a new one has missed.
-    co_await async::sleep(1s);
+    restart_at_ = async::now() + pause;
+  }
+  // The watch is over, and nobody knows what a new one has missed.
+  while (true) {
+    co_await async::sleep_until(*restart_at_);
     if (auto watch = platform::DirectoryWatch::start(directory_)) {
       *this = FileWatcher(std::move(directory_), std::move(name_), std::move(*watch));
       co_return;
     }
+    restart_at_ = async::now() + pause;
   }
 }
 

@@ -8,10 +8,12 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "async/descriptor.h"
 #include "async/task.h"
+#include "async/time.h"
 #include "error/error.h"
 #include "platform/directory_watch.h"
 
@@ -39,6 +41,8 @@ class FileWatcher {
   std::string name_;
   platform::DirectoryWatch watch_;
   async::Descriptor readable_;
+  // Set once the watch has failed. Callers may drop their wait for it as often as they like.
+  std::optional<async::Instant> restart_at_;
 };
 
 }  // namespace fs

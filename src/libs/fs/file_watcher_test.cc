@@ -4,7 +4,6 @@
 
 #include <filesystem>
 
-#include "async/join.h"
 #include "async/spawn.h"
 #include "async/testing.h"
 #include "async/time.h"
@@ -27,36 +26,33 @@ async::Task<> write_later(std::string path) {
   std::ignore = atomic_write_with(path, "x");
 }
 
-// Linux has queued an event before the call that caused it returns, but the runtime hears of it a
-// little later.
-auto event(FileWatcher& watcher) { return async::timeout(10s, watcher.next_event()); }
-auto event_now(FileWatcher& watcher) { return async::poll_once(watcher.next_event()); }
+auto next_event(FileWatcher& watcher) { return async::timeout(1s, watcher.next_event()); }
 
-ASYNC_TEST_ON_THREADS(FileWatcher, CollapsesWhatHappensToItsFile) {
+ASYNC_TEST(FileWatcher, CollapsesWhatHappensToItsFile) {
   platform::TemporaryRoot root;
   std::string directory = platform::resolve("/data/updater");
   auto watcher = fs::FileWatcher::start(directory + "/sentinel");
   CO_ASSERT(watcher);
   std::ignore = atomic_write_with(directory + "/other", "x");
-  EXPECT_FALSE(co_await event_now(*watcher));
+  EXPECT_FALSE(co_await next_event(*watcher));
 
   for (int i = 0; i < 10; ++i) std::ignore = atomic_write_with(directory + "/sentinel", "x");
-  EXPECT_TRUE(co_await event(*watcher));
-  EXPECT_FALSE(co_await event_now(*watcher));
+  EXPECT_TRUE(co_await next_event(*watcher));
+  EXPECT_FALSE(co_await next_event(*watcher));
   std::ignore = remove_file_nofollow(directory + "/sentinel");
-  EXPECT_TRUE(co_await event(*watcher));
+  EXPECT_TRUE(co_await next_event(*watcher));
 
   auto later = async::spawn("writer", write_later(directory + "/SENTINEL"));
-  EXPECT_TRUE(co_await event(*watcher));
+  EXPECT_TRUE(co_await next_event(*watcher));
 }
 
 async::Task<> make_directory_later(std::string path) {
-  co_await async::sleep(100ms);
+  co_await async::sleep(1500ms);
   std::filesystem::remove(path);
   std::filesystem::create_directory(path);
 }
 
-ASYNC_TEST_ON_THREADS(FileWatcher, BeginsAnewAfterAFailure) {
+ASYNC_TEST(FileWatcher, BeginsAnewAfterAFailure) {
   platform::TemporaryRoot root;
   events::Capture log("fs");
   std::string directory = platform::resolve("/data");
@@ -66,12 +62,14 @@ ASYNC_TEST_ON_THREADS(FileWatcher, BeginsAnewAfterAFailure) {
   std::filesystem::remove(directory);
   std::filesystem::create_symlink(directory, directory);  // to itself
   auto repair = async::spawn("repair", make_directory_later(directory));
-  EXPECT_TRUE(co_await event(*watcher));
+  // As by an owner that has other things to do meanwhile.
+  int dropped = 0;
+  while (!co_await async::timeout(100ms, watcher->next_event())) CO_ASSERT(++dropped < 30);
   EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("Watching file for create, modify, and remove"),
                                        StartsWith("WARN fs::file_watcher: File watcher error")));
   std::ignore = atomic_write_with(directory + "/sentinel", "x");
-  EXPECT_TRUE(co_await event(*watcher));
-  EXPECT_FALSE(co_await event_now(*watcher));
+  EXPECT_TRUE(co_await next_event(*watcher));
+  EXPECT_FALSE(co_await next_event(*watcher));
 }
 
 TEST(FileWatcher, NeedsAName) {

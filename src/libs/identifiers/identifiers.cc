@@ -1,5 +1,7 @@
 #include "identifiers/identifiers.h"
 
+#include <openssl/mem.h>
+
 #include "record/describe.h"
 
 namespace identifiers {
@@ -76,6 +78,8 @@ std::string AccountId::to_debug() const { return "AccountId(" + value.to_text() 
 std::string PhysicalDeviceId::to_debug() const {
   return "PhysicalDeviceId(" + value.to_text() + ")";
 }
+
+ApiToken::~ApiToken() { OPENSSL_cleanse(value.bytes.data(), value.bytes.size()); }
 
 secret::Text ApiToken::bearer_token() const {
   std::string header = "Bearer " + value.to_text();

@@ -84,6 +84,8 @@ struct VirtualNetworkId : Identifier<VirtualNetworkId> {
 
 // The secret with which a device authenticates to the device API. All zero when the API gave none.
 struct ApiToken : Identifier<ApiToken> {
+  ~ApiToken();  // wipes it
+
   std::string to_debug() const { return "<REDACTED>"; }
   static constexpr bool is_secret = true;
 

@@ -9,9 +9,8 @@ namespace logger {
 using namespace std::chrono_literals;
 
 namespace {
-constexpr std::size_t block_size = 64 * 1024;
-constexpr std::size_t most_spare = 64;  // while lines keep coming
-constexpr std::size_t few_spare = 2;
+constexpr std::size_t block_size = 65'536;
+constexpr std::size_t most_spare = 32;  // 2 MiB for a log that once was busy
 }  // namespace
 
 std::shared_ptr<BackgroundWriter> BackgroundWriter::start(std::unique_ptr<LineOutput> output) {
@@ -48,7 +47,6 @@ void BackgroundWriter::run() {
   std::unique_lock lock(mutex_);
   while (true) {
     idle_ = blocks_.empty();
-    if (idle_) spare_.resize(std::min(spare_.size(), few_spare));
     changed_.wait(lock, [this] { return !blocks_.empty() || closed_; });
     if (blocks_.empty()) return;
     for (Lines& block : std::exchange(blocks_, {})) {

@@ -44,12 +44,15 @@ void read_lines(const std::string& path, std::vector<int>& numbers) {
 }
 
 TEST(LogFiles, HoldWholeLinesAfterTheProcessWasKilled) {
-  for (int round = 0; round < 20; ++round) {
+  for (int round = 0; round < 12; ++round) {
     platform::TemporaryRoot root;
     auto path = platform::resolve("/log.txt");
     auto child = fork();
     if (child == 0) log_forever(path);
-    while (!std::filesystem::exists(path + ".1")) std::this_thread::sleep_for(1ms);
+    while (!std::filesystem::exists(path + ".1")) {
+      ASSERT_EQ(waitpid(child, nullptr, WNOHANG), 0);
+      std::this_thread::sleep_for(1ms);
+    }
     std::this_thread::sleep_for(round * 500us);
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);

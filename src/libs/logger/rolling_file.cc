@@ -91,11 +91,8 @@ void RollingFile::write(const Lines& lines) {
     }
     std::string_view bytes(lines.text.data() + begin, end - begin);
     auto written = write_fully(file_.get(), bytes);
-    if (written == bytes.size()) {
-      size_ += written;
-    } else if (written > 0 && ftruncate(file_.get(), static_cast<off_t>(size_)) != 0) {
-      size_ += written;  // the end of this line is missing
-    }
+    bool is_cut = written > 0 && written < bytes.size();
+    if (!is_cut || ftruncate(file_.get(), static_cast<off_t>(size_)) != 0) size_ += written;
     begin = end;
   }
 }

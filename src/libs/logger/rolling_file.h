@@ -13,7 +13,7 @@
 namespace logger {
 
 struct RollingLimits {
-  std::uint64_t size = 10 * 1024 * 1024;  // the line that reaches it is the file's last
+  std::uint64_t size = 10'485'760;  // the line that reaches it is the file's last
   int rolled_files = 3;
 };
 

@@ -1,5 +1,8 @@
 // The managed policy file: a property list with the settings that an organisation's administrators
 // give their Macs. It holds one configuration or a list of them.
+//
+// Reading takes about a tenth of a second for a megabyte of the worst content; tasks call it
+// through async::blocking.
 
 #pragma once
 

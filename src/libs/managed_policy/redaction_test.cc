@@ -89,7 +89,7 @@ TEST(Redaction, OmitsWhatItCannotRedact) {
   EXPECT_EQ(redacted("<!DOCTYPE a [<!ENTITY s 's3cret'>]><dict><key>a</key><string>&s;</string>"
                      "</dict>"),
             omitted);
-  EXPECT_EQ(redacted(std::string_view("<\0k\0e\0y\0>", 10)), omitted);
+  EXPECT_EQ(redacted(std::string_view("<\0k\0e\0y\0>", 9)), omitted);
 }
 
 TEST(Redaction, LeavesNoCredentialInFilesThatAreCutOff) {

@@ -24,6 +24,7 @@ namespace {
 // this, writes a byte to the thread's pipe and waits for a limited time.
 struct LastWords {
   std::array<char, 1024> description = {};
+  std::size_t size = 0;  // of the description
   platform::Backtrace backtrace;
   std::atomic<bool> begun = false;
   std::atomic<bool> reported = false;
@@ -37,7 +38,7 @@ void report_last_words(const platform::Descriptor& bell) {
   char rung = 0;
   while (read(bell.get(), &rung, 1) != 1) {
   }
-  report_panic(last_words.description.data(), last_words.backtrace);
+  report_panic({last_words.description.data(), last_words.size}, last_words.backtrace);
   events::flush();
   last_words.reported = true;
 }
@@ -45,8 +46,8 @@ void report_last_words(const platform::Descriptor& bell) {
 // Async-signal-safe. The first failure counts: what follows is mostly its consequence.
 void say_last_words(std::string_view description, const platform::Backtrace& backtrace) {
   if (!last_words.begun.exchange(true)) {
-    auto size = std::min(description.size(), last_words.description.size() - 1);
-    std::copy_n(description.data(), size, last_words.description.data());
+    last_words.size = std::min(description.size(), last_words.description.size());
+    std::copy_n(description.data(), last_words.size, last_words.description.data());
     last_words.backtrace = backtrace;
     if (write(last_words.bell, "!", 1) != 1) return;
   }

@@ -12,10 +12,7 @@ std::chrono::seconds to_seconds(const std::chrono::nanoseconds& delay) {
   return delay - whole < 500ms ? whole : whole + 1s;
 }
 
-std::chrono::nanoseconds from_seconds(std::chrono::seconds delay) {
-  constexpr auto longest = std::chrono::nanoseconds::max();
-  return delay < std::chrono::floor<std::chrono::seconds>(longest) ? delay : longest;
-}
+std::chrono::nanoseconds from_seconds(std::chrono::seconds delay) { return delay; }
 
 }  // namespace
 

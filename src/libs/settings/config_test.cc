@@ -36,7 +36,7 @@ TEST(Config, RoundsTheDelayToSeconds) {
   EXPECT_EQ(written(2400ms), R"({"post_login_delay":2})");
   EXPECT_EQ(written(2500ms), R"({"post_login_delay":3})");
   EXPECT_EQ(rewritten<PreLoginOptions>(R"({"post_login_delay":18446744073709551615})"),
-            R"({"post_login_delay":9223372037})");
+            R"({"post_login_delay":9223372036})");
 }
 
 TEST(Config, HasTextsForPeopleAndAudits) {

@@ -43,10 +43,11 @@ std::optional<std::string> seconds(std::optional<std::uint64_t> count) {
   return count.transform([](std::uint64_t set) { return shown(set) + " seconds"; });
 }
 
-std::string joined(const auto& values, std::string_view separator = ", ") {
+std::string joined(const auto& values) {
   std::string text;
+  std::string_view separator;
   for (const auto& value : values) {
-    if (!text.empty()) text += separator;
+    text += std::exchange(separator, ", ");
     text += shown(value);
   }
   return text;

@@ -22,7 +22,7 @@ std::string GlobalAcceleration::to_text() const {
   text += "  API endpoints: " + record::to_debug(api_endpoints) + "\n";
   text += std::string("  Auto-switch endpoints: ") + truth(autoswitch) + "\n";
   text += std::string("  In region: ") + truth(decision_in_region) + "\n";
-  text += "  Decision reason: REDACTED\n";
+  text += "  Decision reason: " + decision_reason + "\n";
   text += std::string("  Allow manual override: ") + truth(allow_manual_override) + "\n";
   return text;
 }

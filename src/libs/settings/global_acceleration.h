@@ -20,7 +20,7 @@ struct GlobalAcceleration {
   bool allow_manual_override = false;  // by the user's GlobalAccelerationOverride
   RECORD(GlobalAcceleration);
 
-  std::string to_text() const;  // several lines
+  std::string to_text() const;  // several lines for the user, with the reason: not for logs
 };
 
 // The user's choice.

@@ -5,7 +5,10 @@
 
 #include "async/testing.h"
 #include "async/time.h"
+#include "record/fields.h"
 #include "settings/built_in_defaults.h"
+#include "settings/network_policy_settings.h"
+#include "settings/user_overrides.h"
 #include "toml/toml.h"
 
 namespace settings {
@@ -51,6 +54,24 @@ ASYNC_TEST(SettingsLayer, DoesNotCountWithATimeThatHasPassed) {
   EXPECT_EQ(merged.dns_log_until, weaker.dns_log_until);
   EXPECT_EQ(merged.qlog_log_until, stronger.qlog_log_until);
   co_return;
+}
+
+template <class Record>
+std::vector<std::string_view> fields_that_are_no_settings() {
+  std::vector<std::string_view> others;
+  const auto& settings = record::fields_of<OptionalGlobalConfiguration>();
+  for (const auto& field : record::fields_of<Record>()) {
+    auto is_same = [&](const auto& setting) { return setting.name() == field.name(); };
+    if (std::ranges::none_of(settings, is_same)) others.push_back(field.name());
+  }
+  return others;
+}
+
+// Layers carry settings by their name: one that is misspelt would be lost.
+TEST(SettingsLayer, TakesAllSettingsOfItsRecord) {
+  EXPECT_THAT(fields_that_are_no_settings<UserOverrides>(), ElementsAre("version"));
+  EXPECT_THAT(fields_that_are_no_settings<NetworkPolicySettings>(),
+              ElementsAre("virtual_networks"));
 }
 
 // ---- The built-in layer ----

@@ -57,11 +57,11 @@ TEST(GlobalAcceleration, HasADefaultForEveryField) {
   }
 }
 
-TEST(GlobalAcceleration, HidesTheReason) {
+TEST(GlobalAcceleration, TellsUsersTheReasonButNotTheLog) {
   GlobalAcceleration acceleration{
       .masque_endpoints = {*ip::SocketAddress::from_text("192.0.2.1:443"),
                            *ip::SocketAddress::from_text("[::1]:443")},
-      .decision_reason = "5ecret",
+      .decision_reason = "near",
   };
   EXPECT_EQ(acceleration.to_text(),
             "Global Acceleration:\n"
@@ -70,7 +70,7 @@ TEST(GlobalAcceleration, HidesTheReason) {
             "  API endpoints: []\n"
             "  Auto-switch endpoints: false\n"
             "  In region: false\n"
-            "  Decision reason: REDACTED\n"
+            "  Decision reason: near\n"
             "  Allow manual override: false\n");
   EXPECT_TRUE(record::to_debug(acceleration).contains("decision_reason: REDACTED"));
 }

@@ -42,4 +42,8 @@ inline constexpr std::array anycast_excludes = {
     ip::Address(192, 0, 2, 11),
 };
 
+// Hosts of the access layer have the name of their organisation before one of these.
+inline constexpr std::string_view access_domain = "access.quorvane.example";
+inline constexpr std::string_view fedramp_access_domain = "fed.access.quorvane.example";
+
 }  // namespace settings

@@ -5,6 +5,7 @@
 
 #include "record/describe.h"
 #include "record/outcome.h"
+#include "settings/byte_texts.h"
 #include "settings/consumer_overrides.h"
 #include "settings/network_defaults.h"
 #include "settings/optional_global_configuration.h"
@@ -41,10 +42,13 @@ TEST(UserOverrides, TellWhichVersionTheyWereReadFrom) {
 
 // What becomes of one member of an old file.
 TEST(UserOverrides, ReadTheFormsOfOldFiles) {
-  std::string zeros = ",0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0";
   auto bytes = [](std::string_view text) {
     return record::to_json(std::vector<std::uint8_t>(text.begin(), text.end()));
   };
+  auto networks = [](std::vector<TrustedSSID> trusted) {
+    return R"("disable_for_networks":)" + record::to_json(trusted);
+  };
+  TrustedSSID home = *TrustedSSID::of("home");
   struct Case {
     std::string read, written;
   };
@@ -52,12 +56,8 @@ TEST(UserOverrides, ReadTheFormsOfOldFiles) {
       const auto& [read, written] : {
           Case{R"("disable_for_networks":["home","Home","home"])",
                R"("disable_for_networks":["Home","home"])"},
-          Case{R"("disable_for_networks":[{"len":4,"ssid":[104,111,109,101)" + zeros +
-                   R"(]},{"len":0,"ssid":[1,1,1,1)" + zeros + R"(]},{"len":33,"ssid":[1,1,1,1)" +
-                   zeros + "]}]",
-               R"("disable_for_networks":["home"])"},
-          Case{R"("disable_for_networks":[{"len":0,"ssid":[1,1,1,1)" + zeros + "]}]",
-               R"("disable_for_networks":[])"},
+          Case{networks({home, {}, {.len = 33}}), R"("disable_for_networks":["home"])"},
+          Case{networks({{}}), R"("disable_for_networks":[])"},
           Case{R"("gateway_id":[97,98,255])", R"("gateway_id":"ab�")"},
           Case{R"("gateway_id":)" + bytes(std::string(65, 'a')),
                R"("gateway_id":")" + std::string(64, 'a') + '"'},

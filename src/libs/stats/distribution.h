@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "stats/key.h"
+#include "stats/samples.h"
 
 namespace stats {
 
@@ -21,11 +22,15 @@ struct HistogramBin {
 struct HistogramDistribution {
   HistogramDistribution() = default;
   explicit HistogramDistribution(std::vector<double> samples);
+  // Of more samples than were kept.
+  HistogramDistribution(std::vector<double> kept, const Totals& all);
 
   // Divides the range of the samples into equal parts; into one when all samples are equal.
   std::vector<HistogramBin> histogram(std::size_t bins) const;
 
-  std::vector<double> values;  // ascending
+  // Ascending. When there are fewer than `count`, they are a random choice of the samples: the
+  // deviation, the percentiles and the bins are then estimates, all else is exact.
+  std::vector<double> values;
   std::uint64_t count = 0;
   double min = 0;
   double max = 0;
@@ -35,6 +40,9 @@ struct HistogramDistribution {
   double median = 0;
   std::map<std::uint8_t, double> percentiles;  // samples, not values between two of them
 };
+
+// The distribution of all their samples together.
+HistogramDistribution join(const std::vector<const HistogramDistribution*>& distributions);
 
 struct EnhancedHistogramStat {
   std::string name;

@@ -24,12 +24,9 @@ std::string display_histograms(const Histograms& histograms) {
 }
 
 HistogramDistribution join(const Members& members) {
-  std::vector<double> samples;
-  for (const auto* member : members) {
-    const auto& values = member->distribution.values;
-    samples.insert(samples.end(), values.begin(), values.end());
-  }
-  return HistogramDistribution(std::move(samples));
+  std::vector<const HistogramDistribution*> distributions;
+  for (const auto* member : members) distributions.push_back(&member->distribution);
+  return stats::join(distributions);
 }
 
 // ---- Selecting. ----

@@ -43,6 +43,18 @@ TEST(HistogramDistribution, DividesItsRangeIntoBins) {
   EXPECT_THAT(counts(HistogramDistribution(), 10), ElementsAre());
 }
 
+TEST(HistogramDistribution, JoinsInProportionWhatWasKeptInPart) {
+  Totals all = {.count = 900, .sum = 990, .min = 1, .max = 91};
+  HistogramDistribution part(std::vector<double>(90, 1.0), all);
+  HistogramDistribution whole(std::vector<double>(100, 5.0));
+  auto joined = join({&part, &whole});
+  EXPECT_EQ(joined.count, 1000);
+  EXPECT_EQ(joined.mean, 1.49);
+  EXPECT_EQ(joined.max, 91);
+  EXPECT_EQ(joined.percentiles[75], 1);
+  EXPECT_EQ(joined.percentiles[95], 5);
+}
+
 TEST(ValueFormat, FollowsTheRange) {
   struct Case {
     std::vector<double> samples;

@@ -1,7 +1,5 @@
 #include "stats/recorder.h"
 
-#include <numeric>
-
 #include "stats/metrics_bridge.h"
 
 namespace stats {
@@ -81,11 +79,11 @@ StatisticsSnapshot StatisticsRecorder::export_statistics() const {
         .name = series.key.name, .labels = series.key.labels, .value = series.value.load()});
   });
   histograms.each([&](const auto& series) {
-    auto values = series.value.values();
+    auto totals = series.value.totals();
     statistics.push_back(HistogramStat{.name = series.key.name,
                                        .labels = series.key.labels,
-                                       .sum = std::accumulate(values.begin(), values.end(), 0.0),
-                                       .count = values.size()});
+                                       .sum = totals.sum,
+                                       .count = totals.count});
   });
   return snapshot;
 }
@@ -93,9 +91,11 @@ StatisticsSnapshot StatisticsRecorder::export_statistics() const {
 HistogramSnapshot StatisticsRecorder::export_histograms() const {
   HistogramSnapshot snapshot;
   std::get<Table<Histogram::Value>>(tables_).each([&](const auto& series) {
-    snapshot.histograms.push_back({.name = series.key.name,
-                                   .distribution = HistogramDistribution(series.value.values()),
-                                   .labels = series.key.labels});
+    auto totals = series.value.totals();
+    snapshot.histograms.push_back(
+        {.name = series.key.name,
+         .distribution = HistogramDistribution(series.value.values(), totals),
+         .labels = series.key.labels});
   });
   return snapshot;
 }

@@ -65,7 +65,8 @@ class Gauge {
   detail::Series<Value>* series_;
 };
 
-// Keeps every single value until the recorder is reset.
+// Counts and adds up all values until the recorder is reset. Their distribution is exact for the
+// first 65520; of more it keeps as many, chosen at random among all: half a megabyte at most.
 class Histogram {
  public:
   using Value = Samples;

@@ -42,8 +42,7 @@ BENCHMARK(counter_with_two_labels)->Setup(prepare)->ThreadRange(1, 8)->UseRealTi
 void histogram(benchmark::State& state) {
   for (auto _ : state) StatisticsRecorder::histogram(BenchStats::sent, "bench").record(1.5);
 }
-// A fixed number, as each sample is kept. The first run with so many also pays for their memory.
-BENCHMARK(histogram)->Setup(prepare)->Iterations(1 << 20)->ThreadRange(1, 8)->UseRealTime();
+BENCHMARK(histogram)->Setup(prepare)->ThreadRange(1, 8)->UseRealTime();
 
 }  // namespace
 }  // namespace stats

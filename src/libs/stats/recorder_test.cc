@@ -92,6 +92,25 @@ TEST(StatisticsRecorder, BeginsAnewAfterAReset) {
             "\tsent (count = 1)\n");
 }
 
+TEST(StatisticsRecorder, HistogramsDoNotGrowForEver) {
+  Recording recording;
+  constexpr int count = 1'000'000;
+  auto rtt = StatisticsRecorder::histogram(BusStats::rtt, "bus");
+  for (int i = 1; i <= count; ++i) rtt.record(i);
+
+  EXPECT_EQ(recording.text(), "bus:\n\trtt (count = 1000000, avg = 500000.5000)\n");
+  auto distribution = recording.recorder().export_histograms().histograms.front().distribution;
+  EXPECT_EQ(distribution.values.size(), Samples::most_kept);
+  EXPECT_EQ(distribution.count, count);
+  EXPECT_EQ(distribution.min, 1);
+  EXPECT_EQ(distribution.max, count);
+  // Neither the first nor the last samples prevail.
+  for (auto [percent, value] : distribution.percentiles)
+    EXPECT_NEAR(value, percent / 100.0 * count, 0.005 * count);
+  for (const auto& bin : distribution.histogram(10))
+    EXPECT_NEAR(bin.count, 0.1 * count, 0.005 * count);
+}
+
 TEST(StatisticsRecorder, TotalsOnlyRise) {
   Recording recording;
   auto counter = StatisticsRecorder::counter("total", "quic");

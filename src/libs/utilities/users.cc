@@ -11,18 +11,9 @@
 namespace utilities {
 namespace {
 
-bool is_alphanumeric(wint_t character) {
+bool is_alphanumeric(char32_t character) {
   static const locale_t unicode = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
   return iswalnum_l(character, unicode) != 0;
-}
-
-// The code point of one UTF-8 character.
-wint_t code_point(std::string_view character) {
-  auto lead = static_cast<std::uint8_t>(character[0]);
-  if (character.size() == 1) return lead;
-  wint_t code = lead & (0x7f >> character.size());
-  for (char next : character.substr(1)) code = code << 6 | (next & 0x3f);
-  return code;
 }
 
 }  // namespace
@@ -41,7 +32,7 @@ std::string sanitized_name(std::string_view name) {
   while (std::size_t size = name.empty() ? 0 : text::character_size(name)) {
     std::string_view character = name.substr(0, size);
     name.remove_prefix(size);
-    if (character == "-" || character == "_" || is_alphanumeric(code_point(character)))
+    if (character == "-" || character == "_" || is_alphanumeric(text::code_point(character)))
       kept += character;
   }
   return kept;

@@ -51,15 +51,19 @@ async::Task<IoResult<std::size_t>> FramedRead::read_framed(std::span<std::uint8_
 }
 
 async::Task<IoResult<>> FramedWrite::write_framed(std::span<const std::uint8_t> message) {
-  std::vector<std::uint8_t> framed = frame(message);
-  std::span<const std::uint8_t> left = framed;
+  CO_TRY(co_await finish_frame());
+  frame_ = frame(message);
+  co_return co_await finish_frame();
+}
+
+async::Task<IoResult<>> FramedWrite::finish_frame() {
   auto pause = 10ms;
-  for (int retries = 0; !left.empty();) {
-    auto written = co_await async::polled([&](async::Waiter& waiter, async::Context& context) {
-      return stream_->poll_write(left, waiter, context);
+  for (int retries = 0; written_ < frame_.size();) {
+    auto written = co_await async::polled([this](async::Waiter& waiter, async::Context& context) {
+      return stream_->poll_write(std::span(frame_).subspan(written_), waiter, context);
     });
     if (written) {
-      left = left.subspan(*written);
+      written_ += *written;
     } else if (written.error() == std::errc::no_buffer_space && retries++ < most_retries) {
       LOG_DEBUG("IPC pipe full; backing off");
       co_await async::sleep(pause);
@@ -68,6 +72,8 @@ async::Task<IoResult<>> FramedWrite::write_framed(std::span<const std::uint8_t> 
       co_return std::unexpected(written.error());
     }
   }
+  frame_ = {};
+  written_ = 0;
   co_return {};
 }
 

@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 #include "async/byte_stream.h"
 #include "async/unix_socket.h"
@@ -37,10 +38,15 @@ class FramedWrite {
  public:
   explicit FramedWrite(std::shared_ptr<async::ByteWriter> stream) : stream_(std::move(stream)) {}
 
+  // The next write finishes one that was dropped, so that the peer gets whole messages.
   async::Task<IoResult<>> write_framed(std::span<const std::uint8_t> message);
 
  private:
+  async::Task<IoResult<>> finish_frame();
+
   std::shared_ptr<async::ByteWriter> stream_;
+  std::vector<std::uint8_t> frame_;  // the one that is being written
+  std::size_t written_ = 0;          // of its bytes
 };
 
 // The halves may belong to different tasks. The connection is closed when both have gone.

@@ -49,6 +49,21 @@ ASYNC_TEST(Framing, ADroppedReadTakesNothing) {
   EXPECT_THAT(buffer, ElementsAre('a', 'b', 'c'));
 }
 
+ASYNC_TEST(Framing, ADroppedWriteIsFinishedByTheNext) {
+  auto [ours, theirs] = async::memory_streams(10);
+  FramedWrite writer(std::move(ours));
+  FramedRead reader(std::move(theirs));
+  std::array<std::uint8_t, 5> first = {1, 2, 3, 4, 5}, buffer;
+  EXPECT_FALSE(co_await async::timeout(1s, writer.write_framed(first)));
+  auto [written, length] = co_await async::join(writer.write_framed(std::array<std::uint8_t, 1>{6}),
+                                                reader.read_framed(buffer));
+  EXPECT_TRUE(written);
+  EXPECT_EQ(length.value(), 5u);
+  EXPECT_EQ(buffer, first);
+  EXPECT_EQ((co_await reader.read_framed(buffer)).value(), 1u);
+  EXPECT_EQ(buffer[0], 6);
+}
+
 ASYNC_TEST(Framing, TellsTheEndFromABrokenMessage) {
   const struct {
     std::string_view stream;

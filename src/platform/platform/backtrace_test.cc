@@ -35,7 +35,8 @@ TEST(Backtrace, TellsWhereAnExceptionWasThrown) {
   }).join();
   try {
     throw 1;
-  } catch (int) {
+  } catch (int other) {
+    EXPECT_EQ(other, 1);
   }
   try {
     std::rethrow_exception(failure);

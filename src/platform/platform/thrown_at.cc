@@ -4,7 +4,6 @@
 #include <dlfcn.h>
 
 #include <algorithm>
-#include <cstring>
 #include <mutex>
 #include <typeinfo>
 
@@ -31,6 +30,7 @@ void remember(const void* exception, const platform::Backtrace& place) {
 
 }  // namespace
 
+// NOLINTBEGIN(bugprone-reserved-identifier)
 extern "C" {
 
 // The sanitizers' own, where there is one.
@@ -47,14 +47,14 @@ extern "C" {
 }
 
 }  // extern "C"
+// NOLINTEND(bugprone-reserved-identifier)
 
 namespace platform {
 
 std::optional<Backtrace> thrown_at(const std::exception_ptr& exception) {
   // The pointer to the exception object is all that it holds, in every standard library.
-  const void* object = nullptr;
-  static_assert(sizeof(exception) == sizeof(object));
-  std::memcpy(&object, &exception, sizeof(object));
+  static_assert(sizeof(exception) == sizeof(void*));
+  const void* object = *reinterpret_cast<const void* const*>(&exception);
   std::lock_guard lock(mutex);
   // An address is used again by later exceptions.
   for (auto age = 1uz; age <= std::min(next, std::size(latest)); ++age) {

@@ -57,7 +57,9 @@ bool offer(SSL& ssl, const std::vector<std::string>& protocols) {
 }
 
 HandshakeError failure_of(const SSL& ssl, int reason) {
-  if (reason == SSL_ERROR_SYSCALL) return {Kind::transport, "the server closed the connection"};
+  // With or without saying so.
+  if (reason == SSL_ERROR_ZERO_RETURN || reason == SSL_ERROR_SYSCALL)
+    return {Kind::transport, "the server closed the connection"};
   bool is_refused = ERR_GET_REASON(ERR_peek_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED;
   std::string stack = crypto::ErrorStack::take().to_text();
   if (!is_refused) return {Kind::protocol, stack};

@@ -123,13 +123,19 @@ ASYNC_TEST_ON_THREADS(Stream, WaitsForTheServerAndGivesUpWithoutHarm) {
                                     std::make_unique<async::TcpStream>(*std::move(tcp)));
   EXPECT_FALSE(co_await async::timeout(50ms, std::move(connecting)));
 
-  tcp = co_await async::TcpStream::connect(*address);
-  silent = co_await listener->accept();
-  EXPECT_TRUE(co_await silent->write_all("HTTP/1.1 400 Bad Request\r\n\r\n"));
-  auto stream = co_await Stream::connect(config, *tls::ServerName::from_text("localhost"),
-                                         std::make_unique<async::TcpStream>(*std::move(tcp)));
-  CO_ASSERT(!stream);
-  EXPECT_EQ(stream.error().kind, HandshakeError::Kind::protocol) << stream.error().to_text();
+  constexpr std::string_view close_notify("\x15\x03\x03\x00\x02\x01\x00", 7);
+  for (auto [answer, kind] :
+       {std::pair<std::string_view, HandshakeError::Kind>("HTTP/1.1 400 Bad Request\r\n\r\n",
+                                                          HandshakeError::Kind::protocol),
+        {close_notify, HandshakeError::Kind::transport}}) {
+    tcp = co_await async::TcpStream::connect(*address);
+    silent = co_await listener->accept();
+    EXPECT_TRUE(co_await silent->write_all(answer));
+    auto stream = co_await Stream::connect(config, *tls::ServerName::from_text("localhost"),
+                                           std::make_unique<async::TcpStream>(*std::move(tcp)));
+    CO_ASSERT(!stream);
+    EXPECT_EQ(stream.error().kind, kind) << stream.error().to_text();
+  }
 }
 
 namespace {

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "record/record.h"
+
+namespace dex_commands {
+
+struct DefaultInterface {};
+struct TunnelInterface {};
+struct AllInterfaces {};
+struct NamedInterface {
+  std::string name;
+};
+
+// The interface that a speed test or a capture is asked to use.
+struct DexInterface
+    : std::variant<DefaultInterface, TunnelInterface, AllInterfaces, NamedInterface> {
+  using variant::variant;
+  UNION(DexInterface);
+
+  // "default" and "tunnel" are the first two, any other text is a name, even "all".
+  static DexInterface from(std::string_view text);
+  std::string name() const;
+};
+
+// Clients select an interface with the same record.
+using InterfaceDescriptor = DexInterface;
+
+struct InterfaceName {
+  std::string name;  // the tool knows "_default" and "_tun"
+};
+struct InterfaceIndex {
+  std::uint32_t index = 0;
+};
+
+// An interface as the tool's command line names it.
+struct DexCommandInterfaceArg : std::variant<InterfaceName, InterfaceIndex, AllInterfaces> {
+  using variant::variant;
+  UNION(DexCommandInterfaceArg);
+
+  // What follows the option, if anything does.
+  std::optional<std::string> to_arg_value() const;
+};
+
+}  // namespace dex_commands

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "record/record.h"
+#include "secret/secret.h"
+
+namespace settings {
+struct SpeedTestServersSettings;
+}
+
+namespace dex_commands {
+
+// Why the tool cannot be started for a speed test.
+enum class SpeedTestFault : std::uint8_t {
+  no_throughput_url,
+  no_turn_server,
+  malformed_turn_credentials,
+  no_turn_credentials,
+};
+std::string_view to_text(SpeedTestFault fault);
+
+// Issued by the device API for one test.
+struct ShortLivedTurnCredentials {
+  std::string username;
+  secret::Text credential;
+  RECORD(ShortLivedTurnCredentials);
+
+  secret::Text get_creds_for_vayl_dex_cli() const;  // user:password
+};
+
+struct TurnCredential {
+  secret::Text text;  // user:password
+};
+struct TurnRequestUrl {
+  std::string url;  // where the tool asks for credentials itself
+};
+
+struct SpeedTestTURNCredParam : std::variant<TurnCredential, TurnRequestUrl> {
+  using variant::variant;
+  UNION(SpeedTestTURNCredParam);
+
+  // Takes a text with exactly one colon and something on both sides of it.
+  static std::expected<ShortLivedTurnCredentials, SpeedTestFault> parse_turn_credentials(
+      std::string_view text);
+};
+
+// The checked parameters of one run.
+struct SpeedTestVaylDexParameters {
+  SpeedTestTURNCredParam turn_credentials;
+  std::string throughput_base_url;
+  std::string turn_server_host_with_port;
+  std::chrono::nanoseconds latency_probe_timeout{};
+  bool single_connection = false;
+  RECORD(SpeedTestVaylDexParameters);
+
+  // `credential` goes before the URL that the settings name for requesting one.
+  static std::expected<SpeedTestVaylDexParameters, SpeedTestFault> make(
+      const settings::SpeedTestServersSettings& servers, std::optional<secret::Text> credential,
+      bool single_connection);
+
+  // For starting the tool, not for logs: the credential is among them.
+  std::vector<std::string> get_vayl_dex_arguments() const;
+};
+
+}  // namespace dex_commands

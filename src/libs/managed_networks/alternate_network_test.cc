@@ -1,0 +1,54 @@
+#include "managed_networks/alternate_network.h"
+
+#include <gtest/gtest.h>
+
+#include "record/outcome.h"
+
+namespace managed_networks {
+namespace {
+
+using record::rewritten;
+
+TEST(AlternateNetwork, HasTheMembersOfItsCheckBesideItsName) {
+  std::string_view text = R"({"name":"office","tls_sockaddr":"10.0.0.1:443","sha256":"00ff"})";
+  EXPECT_EQ(rewritten<AlternateNetwork>(text), text);
+  EXPECT_EQ(rewritten<AlternateNetwork>(
+                R"({"sha256":"00FF","port":1,"tls_sockaddr":"10.0.0.1:443","name":"office"})"),
+            text);
+  EXPECT_EQ(record::shown<AlternateNetwork>(text),
+            R"(AlternateNetwork { name: "office", check: Tls { tls_sockaddr: "10.0.0.1:443", )"
+            R"(sha256: Some("00ff") } })");
+  EXPECT_EQ(rewritten<AlternateNetwork>(R"({"name":"office","tls_sockaddr":"lan:443"})"),
+            R"({"name":"office","tls_sockaddr":"lan:443","sha256":null})");
+  EXPECT_EQ(record::to_json(AlternateNetwork{.name = "office", .check = Unknown()}),
+            R"({"name":"office"})");
+}
+
+TEST(AlternateNetwork, SaysWhatIsWrong) {
+  const std::string no_check =
+      "data did not match any variant of untagged enum AlternateNetworkCheck at line 1 column ";
+  for (std::string_view text : {
+           R"({"name":"office"})",
+           R"({"name":"office","sha256":"00ff"})",
+           R"({"name":"office","tls_sockaddr":"10.0.0.1:443","sha256":"00f"})",
+           R"({"name":"office","tls_sockaddr":"10.0.0.1:443","sha256":5})",
+       }) {
+    EXPECT_EQ(rewritten<AlternateNetwork>(text), no_check + std::to_string(text.size())) << text;
+  }
+  EXPECT_EQ(rewritten<AlternateNetwork>(R"({"sha256":"00ff"})"),
+            "missing field `name` at line 1 column 17");
+}
+
+TEST(AlternateNetworkCheck, GivesTheSocketOfAnAddressOnly) {
+  auto socket = [](AlternateNetworkCheck check) {
+    auto address = check.get_ip_socket();
+    return address ? address->to_text() : "none";
+  };
+  EXPECT_EQ(socket(Tls{"10.0.0.1:443", {}}), "10.0.0.1:443");
+  EXPECT_EQ(socket(Tls{"[fd00::1]:443", {}}), "[fd00::1]:443");
+  EXPECT_EQ(socket(Tls{"probe.corp:443", {}}), "none");
+  EXPECT_EQ(socket(Unknown()), "none");
+}
+
+}  // namespace
+}  // namespace managed_networks

@@ -1,0 +1,57 @@
+#include "registration/account.h"
+
+#include "record/describe.h"
+
+namespace registration {
+
+DESCRIBE_ENUMERATION(Managed) {
+  enumeration.value<Managed::NotManaged>("not_managed").also("not_api_managed").also("mdm");
+  enumeration.value<Managed::Managed>("managed").also("api");
+}
+
+DESCRIBE_ENUMERATION(VaylAccountType) {
+  enumeration.value<VaylAccountType::Free>("free");
+  enumeration.value<VaylAccountType::Team>("team");
+}
+
+DESCRIBE_RECORD(Free) { record.field("id", id); }
+
+DESCRIBE_RECORD(Team) {
+  record.field("id", id);
+  record.field("managed", managed);
+  record.field("organization", organization);
+}
+
+DESCRIBE_UNION(VaylAccount) {
+  choice.tagged_by("account_type");
+  choice.variant<Free>("free");
+  choice.variant<Team>("team");
+}
+
+DESCRIBE_RECORD(VaylDevice) {
+  record.field("id", id);
+  record.field("device_type", device_type).key("type");
+  record.field("name", name).omit_unset();
+  record.field("model", model).omit_unset();
+  record.field("active", active);
+}
+
+VaylAccountType VaylAccount::account_type() const {
+  return std::holds_alternative<Team>(*this) ? VaylAccountType::Team : VaylAccountType::Free;
+}
+
+const identifiers::AccountId& VaylAccount::id() const {
+  return std::visit([](const auto& account) -> const auto& { return account.id; }, *this);
+}
+
+bool VaylAccount::is_managed() const {
+  auto* team = std::get_if<Team>(this);
+  return team && team->managed == Managed::Managed;
+}
+
+std::optional<std::string> VaylAccount::organization() const {
+  auto* team = std::get_if<Team>(this);
+  return team ? std::optional(team->organization) : std::nullopt;
+}
+
+}  // namespace registration

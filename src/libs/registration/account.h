@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+
+#include "identifiers/identifiers.h"
+#include "record/record.h"
+
+namespace registration {
+
+// Whether the organisation manages the account through the device API.
+enum class Managed : std::uint8_t { NotManaged, Managed };
+ENUMERATION(Managed);
+
+enum class VaylAccountType : std::uint8_t { Free, Team };
+ENUMERATION(VaylAccountType);
+
+// The account of a consumer.
+struct Free {
+  identifiers::AccountId id;
+  RECORD(Free);
+};
+struct Team {
+  identifiers::AccountId id;
+  Managed managed = Managed::NotManaged;
+  std::string organization;  // as the device API spells it
+  RECORD(Team);
+};
+
+// The account to which a registration belongs.
+struct VaylAccount : std::variant<Free, Team> {
+  using variant::variant;
+
+  VaylAccountType account_type() const;
+  const identifiers::AccountId& id() const;
+  bool is_managed() const;
+  std::optional<std::string> organization() const;
+
+  UNION(VaylAccount);
+};
+
+// One of the account's devices.
+struct VaylDevice {
+  std::string id;
+  std::string device_type;
+  std::optional<std::string> name;
+  std::optional<std::string> model;
+  bool active = false;
+  RECORD(VaylDevice);
+};
+
+}  // namespace registration

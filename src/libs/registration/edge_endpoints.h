@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "ip/socket_address.h"
+#include "record/record.h"
+
+// Addresses as the service gives them: always one of each family.
+namespace registration {
+
+// The device's own addresses in the tunnel.
+struct VaylEndpoint {
+  ip::Address v4;
+  ip::Address v6{0, 0, 0, 0, 0, 0, 0, 0};
+  RECORD(VaylEndpoint);
+};
+
+// Where an edge of the tunnel is reached.
+struct VaylSocketAddrPair {
+  ip::SocketAddress v4;
+  ip::SocketAddress v6{.address{0, 0, 0, 0, 0, 0, 0, 0}};
+  RECORD(VaylSocketAddrPair);
+};
+
+// ---- The tunnel as the device API describes it ----
+
+struct VaylInterface {
+  VaylEndpoint addresses;
+  RECORD(VaylInterface);
+};
+
+struct VaylServerEndpoint {
+  ip::SocketAddress v4;
+  ip::SocketAddress v6{.address{0, 0, 0, 0, 0, 0, 0, 0}};
+  std::optional<std::vector<std::uint16_t>> ports;  // in place of the ports above
+  RECORD(VaylServerEndpoint);
+};
+
+struct VaylServer {
+  std::string public_key;
+  VaylServerEndpoint endpoint;
+  RECORD(VaylServer);
+};
+
+}  // namespace registration

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <variant>
+
+#include "registration/missing_reason.h"
+
+namespace settings {
+struct Organization;
+}
+
+namespace registration {
+
+struct Registration;
+
+struct Missing {
+  RegistrationMissingReason reason;
+};
+struct NewInProgress {};
+struct Registered {
+  std::shared_ptr<const Registration> registration;  // never null
+};
+// The old one stays in force meanwhile.
+struct RefreshInProgress {
+  std::shared_ptr<const Registration> registration;  // never null
+};
+
+// What the configuration actor publishes. Copies share the registration.
+struct RegistrationState : std::variant<Missing, NewInProgress, Registered, RefreshInProgress> {
+  using variant::variant;
+
+  std::shared_ptr<const Registration> get_registration() const;  // null when there is none
+  bool matches_org(const settings::Organization& organization) const;
+
+  std::string to_text() const;  // Registered(reg=t.8f14e45f-...)
+};
+
+}  // namespace registration
