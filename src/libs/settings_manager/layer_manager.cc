@@ -25,13 +25,9 @@ std::shared_ptr<const settings::GlobalConfiguration> effective(const ConfigHolde
 // Wakes the subscribers only if there is something new. Answers whether there was.
 template <class T>
 bool publish_change(async::WatchSender<T>& sender, T value, auto is_equal) {
-  bool is_new = false;
-  sender.modify([&](T& current) {
-    is_new = !is_equal(current, value);
-    if (is_new) std::swap(current, value);
-    return is_new;
-  });
-  return is_new;
+  if (is_equal(sender.value(), value)) return false;
+  sender.send(std::move(value));
+  return true;
 }
 
 async::Task<managed_policy::LocalPolicySettings> load_local_policy(
@@ -161,7 +157,7 @@ void LayerManager::merge() {
     duration = seconds(std::min<std::uint64_t>(*now, longest.count()));
   }
   layers_.final_overrides.adjust_pause_for_auto_connect_change(duration);
-  layers_.refresh();
+  layers_.refresh();  // with the pause as it is now
 }
 
 void LayerManager::publish() {
