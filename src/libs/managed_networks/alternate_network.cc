@@ -28,7 +28,8 @@ DESCRIBE_UNION(AlternateNetworkCheck) {
 DESCRIBE_RECORD(AlternateNetwork) {
   record.objects_only();
   record.field("name", name);
-  record.field("check", check).flattened();
+  // One network that was entered wrongly must not cost the device its registration.
+  record.field("check", check).flattened().lenient();
 }
 
 std::optional<ip::SocketAddress> AlternateNetworkCheck::get_ip_socket() const {

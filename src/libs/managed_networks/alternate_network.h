@@ -32,7 +32,7 @@ struct Tls {
   std::optional<Fingerprint> sha256;
   RECORD(Tls);
 };
-struct Unknown {};  // a check that this client does not know
+struct Unknown {};  // a check that this client does not know or cannot read
 
 struct AlternateNetworkCheck : std::variant<Tls, Unknown> {
   using variant::variant;
@@ -45,7 +45,7 @@ struct AlternateNetworkCheck : std::variant<Tls, Unknown> {
 
 struct AlternateNetwork {
   std::string name;
-  AlternateNetworkCheck check;
+  AlternateNetworkCheck check = Unknown();
   RECORD(AlternateNetwork);
 };
 

@@ -20,20 +20,17 @@ TEST(AlternateNetwork, HasTheMembersOfItsCheckBesideItsName) {
             R"(sha256: Some("00ff") } })");
   EXPECT_EQ(rewritten<AlternateNetwork>(R"({"name":"office","tls_sockaddr":"lan:443"})"),
             R"({"name":"office","tls_sockaddr":"lan:443","sha256":null})");
-  EXPECT_EQ(record::to_json(AlternateNetwork{.name = "office", .check = Unknown()}),
-            R"({"name":"office"})");
 }
 
-TEST(AlternateNetwork, SaysWhatIsWrong) {
-  const std::string no_check =
-      "data did not match any variant of untagged enum AlternateNetworkCheck at line 1 column ";
+TEST(AlternateNetwork, MayHaveACheckThatDoesNotRead) {
   for (std::string_view text : {
            R"({"name":"office"})",
            R"({"name":"office","sha256":"00ff"})",
-           R"({"name":"office","tls_sockaddr":"10.0.0.1:443","sha256":"00f"})",
+           R"({"name":"office","dns_name":"probe.corp"})",
+           R"({"name":"office","tls_sockaddr":"10.0.0.1:443","sha256":"00:ff"})",
            R"({"name":"office","tls_sockaddr":"10.0.0.1:443","sha256":5})",
        }) {
-    EXPECT_EQ(rewritten<AlternateNetwork>(text), no_check + std::to_string(text.size())) << text;
+    EXPECT_EQ(rewritten<AlternateNetwork>(text), R"({"name":"office"})") << text;
   }
   EXPECT_EQ(rewritten<AlternateNetwork>(R"({"sha256":"00ff"})"),
             "missing field `name` at line 1 column 17");
