@@ -9,12 +9,29 @@ DESCRIBE_ENUMERATION(Managed) {
   enumeration.value<Managed::Managed>("managed").also("api");
 }
 
+DESCRIBE_ENUMERATION(VaylAccountRole) {
+  enumeration.value<VaylAccountRole::Parent>("parent");
+  enumeration.value<VaylAccountRole::Child>("child");
+}
+
 DESCRIBE_ENUMERATION(VaylAccountType) {
   enumeration.value<VaylAccountType::Free>("free");
+  enumeration.value<VaylAccountType::Limited>("limited");
+  enumeration.value<VaylAccountType::Unlimited>("unlimited");
   enumeration.value<VaylAccountType::Team>("team");
 }
 
 DESCRIBE_RECORD(Free) { record.field("id", id); }
+
+DESCRIBE_RECORD(Limited) {
+  record.field("id", id);
+  record.field("role", role).omit_unset();
+}
+
+DESCRIBE_RECORD(Unlimited) {
+  record.field("id", id);
+  record.field("role", role).omit_unset();
+}
 
 DESCRIBE_RECORD(Team) {
   record.field("id", id);
@@ -25,6 +42,8 @@ DESCRIBE_RECORD(Team) {
 DESCRIBE_UNION(VaylAccount) {
   choice.tagged_by("account_type");
   choice.variant<Free>("free");
+  choice.variant<Limited>("limited");
+  choice.variant<Unlimited>("unlimited");
   choice.variant<Team>("team");
 }
 
@@ -36,9 +55,7 @@ DESCRIBE_RECORD(VaylDevice) {
   record.field("active", active);
 }
 
-VaylAccountType VaylAccount::account_type() const {
-  return std::holds_alternative<Team>(*this) ? VaylAccountType::Team : VaylAccountType::Free;
-}
+VaylAccountType VaylAccount::account_type() const { return static_cast<VaylAccountType>(index()); }
 
 const identifiers::AccountId& VaylAccount::id() const {
   return std::visit([](const auto& account) -> const auto& { return account.id; }, *this);

@@ -14,14 +14,30 @@ namespace registration {
 enum class Managed : std::uint8_t { NotManaged, Managed };
 ENUMERATION(Managed);
 
-enum class VaylAccountType : std::uint8_t { Free, Team };
+enum class VaylAccountRole : std::uint8_t { Parent, Child };
+ENUMERATION(VaylAccountRole);
+
+enum class VaylAccountType : std::uint8_t { Free, Limited, Unlimited, Team };
 ENUMERATION(VaylAccountType);
 
-// The account of a consumer.
+// The accounts of consumers. The client treats them alike, but has to know them all: a registration
+// whose account does not read is lost.
 struct Free {
   identifiers::AccountId id;
   RECORD(Free);
 };
+struct Limited {
+  identifiers::AccountId id;
+  std::optional<VaylAccountRole> role;
+  RECORD(Limited);
+};
+struct Unlimited {
+  identifiers::AccountId id;
+  std::optional<VaylAccountRole> role;
+  RECORD(Unlimited);
+};
+
+// The account of an organisation.
 struct Team {
   identifiers::AccountId id;
   Managed managed = Managed::NotManaged;
@@ -30,7 +46,7 @@ struct Team {
 };
 
 // The account to which a registration belongs.
-struct VaylAccount : std::variant<Free, Team> {
+struct VaylAccount : std::variant<Free, Limited, Unlimited, Team> {
   using variant::variant;
 
   VaylAccountType account_type() const;

@@ -18,9 +18,14 @@ TEST(VaylAccount, IsTaggedByItsType) {
       rewritten<VaylAccount>(R"({"managed":{"api":null},"organization":"Acme","role":"child",)"
                              R"("id":"8F14E45FCEEA467FA2F45E3B1C0D9A77","account_type":"team"})"),
       text);
-  EXPECT_EQ(rewritten<VaylAccount>(
-                R"({"account_type":"free","id":"8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})"),
-            R"({"account_type":"free","id":"8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})");
+  for (std::string_view consumer : {
+           R"({"account_type":"free","id":"8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})",
+           R"({"account_type":"limited","id":"8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})",
+           R"({"account_type":"unlimited","id":"8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77",)"
+           R"("role":"child"})",
+       }) {
+    EXPECT_EQ(rewritten<VaylAccount>(consumer), consumer);
+  }
   EXPECT_EQ(
       rewritten<std::vector<Managed>>(R"(["mdm","not_api_managed","not_managed","api","managed"])"),
       R"(["not_managed","not_managed","not_managed","managed","managed"])");
@@ -33,7 +38,9 @@ TEST(VaylAccount, SaysWhatIsWrong) {
   for (auto [text, error] : {
            Case{R"({"id":"x"})", "missing field `account_type` at line 1 column 10"},
            Case{R"({"account_type":"TEAM"})",
-                "unknown variant `TEAM`, expected `free` or `team` at line 1 column 22"},
+                "unknown variant `TEAM`, expected one of `free`, `limited`, `unlimited`, `team` at "
+                "line 1 "
+                "column 22"},
            Case{R"({"account_type":"team","id":"8f14e45fceea467fa2f45e3b1c0d9a77",)"
                 R"("organization":"Acme"})",
                 "missing field `managed` at line 1 column 85"},
@@ -52,6 +59,7 @@ TEST(VaylAccount, HasAnOrganizationOnlyAsATeam) {
   EXPECT_EQ(team.id(), id);
   EXPECT_TRUE(team.is_managed());
   EXPECT_EQ(to_debug(team.account_type()), "Team");
+  EXPECT_EQ(to_debug(VaylAccount(Unlimited{.id = id}).account_type()), "Unlimited");
   EXPECT_EQ(VaylAccount(Free{id}).organization(), std::nullopt);
   EXPECT_NE(VaylAccount(Free{id}), team);
 }
