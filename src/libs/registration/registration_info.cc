@@ -4,7 +4,7 @@
 
 #include <filesystem>
 
-#include "paths/paths.h"
+#include "managed_policy/policy_file.h"
 #include "record/describe.h"
 #include "registration/registration.h"
 #include "text/format.h"
@@ -43,9 +43,7 @@ namespace {
 
 bool has_managed_policy() {
   std::error_code ignored;
-  std::string path = paths::mdm_path_override();
-  if (!std::filesystem::exists(path, ignored)) path = paths::mdm_path();
-  return std::filesystem::is_regular_file(path, ignored);
+  return std::filesystem::is_regular_file(managed_policy::get_mdm_path(), ignored);
 }
 
 identifiers::PhysicalDeviceId device_of(const RegistrationConfig& config) {
