@@ -48,6 +48,7 @@ TEST(MaybeSessionContext, IsNarrowedToOneKind) {
             "Registration type mismatch: expected: Consumer, actual: Gatefold");
   EXPECT_EQ(outcome<ConsumerSessionContext>(PreRegistration()), "Registration missing");
   EXPECT_EQ(MaybeSessionContext(*GuildSessionContext::try_from(of_team)), of_team);
+  EXPECT_EQ(MaybeSessionContext(*ConsumerSessionContext::try_from(of_consumer)), of_consumer);
 }
 
 // Older versions stored no account.

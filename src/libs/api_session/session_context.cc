@@ -45,14 +45,26 @@ const AnySessionContext& RegistrationContext::session() const {
 
 // ---- A context of any kind ----
 
+namespace {
+
+template <class Context>
+AnySessionContext widened(const Context& context) {
+  return {
+      .registration_persistence = context.registration_persistence,
+      .compliance_environment = context.compliance_environment,
+      .account_id = context.account_id,
+      .reg_id = context.reg_id,
+      .api_token = context.api_token,
+  };
+}
+
+}  // namespace
+
 MaybeSessionContext::MaybeSessionContext(const GuildSessionContext& context)
-    : variant(AnySessionContext{
-          .registration_persistence = context.registration_persistence,
-          .compliance_environment = context.compliance_environment,
-          .account_id = context.account_id,
-          .reg_id = context.reg_id,
-          .api_token = context.api_token,
-      }) {}
+    : variant(widened(context)) {}
+
+MaybeSessionContext::MaybeSessionContext(const ConsumerSessionContext& context)
+    : variant(widened(context)) {}
 
 MaybeSessionContext MaybeSessionContext::from(const registration::Registration& registration) {
   return session_of(registration);

@@ -51,6 +51,7 @@ struct PreRegistration {
 struct MaybeSessionContext : std::variant<PreRegistration, AnySessionContext> {
   using variant::variant;
   MaybeSessionContext(const GuildSessionContext& context);
+  MaybeSessionContext(const ConsumerSessionContext& context);
 
   static MaybeSessionContext from(const registration::Registration& registration);
   static MaybeSessionContext from(const registration::RegistrationState& state);

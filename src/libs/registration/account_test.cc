@@ -39,8 +39,7 @@ TEST(VaylAccount, SaysWhatIsWrong) {
            Case{R"({"id":"x"})", "missing field `account_type` at line 1 column 10"},
            Case{R"({"account_type":"TEAM"})",
                 "unknown variant `TEAM`, expected one of `free`, `limited`, `unlimited`, `team` at "
-                "line 1 "
-                "column 22"},
+                "line 1 column 22"},
            Case{R"({"account_type":"team","id":"8f14e45fceea467fa2f45e3b1c0d9a77",)"
                 R"("organization":"Acme"})",
                 "missing field `managed` at line 1 column 85"},
