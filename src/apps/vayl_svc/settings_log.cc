@@ -2,6 +2,7 @@
 
 #include "events/log.h"
 #include "settings/configuration_with_sources.h"
+#include "settings/global_configuration.h"
 #include "settings/queries.h"
 
 namespace vayl_svc {
@@ -10,7 +11,9 @@ async::Task<> log_settings(
     async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration,
     async::WatchReceiver<std::map<settings::FieldName, settings::SettingsSource>> sources) {
   auto log_listing = [&] {
-    LOG_INFO("{}", settings::ConfigurationWithSources{configuration.value(), sources.value()});
+    auto shown = std::make_shared<const settings::GlobalConfiguration>(
+        settings::without_decision_reason(*configuration.value()));
+    LOG_INFO("{}", settings::ConfigurationWithSources{std::move(shown), sources.value()});
   };
   auto current = configuration.latest();
   LOG_INFO("New User Settings");

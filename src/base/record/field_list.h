@@ -108,7 +108,8 @@ struct Extent {
 };
 
 // The description of a record, filled by the body of DESCRIBE_RECORD. It must name all members: one
-// that is forgotten would be missing from files and from operator== without anybody noticing.
+// that is forgotten would be missing from files and from operator== without anybody noticing. Only
+// one that fits into the padding between others can still be forgotten.
 class FieldList {
  public:
   // `prototype` is a new record: where its members stand, and what they hold by default.

@@ -186,6 +186,7 @@ TEST(LenientFields, KeepTheDefaultWhenTheyDoNotRead) {
             R"({"ips":["192.0.2.1"],"multicast":true})");
   // Text that is no JSON still fails.
   EXPECT_EQ(rewritten<Resolvers>(R"({"ips":[x]})"), "expected value at line 1 column 9");
+  EXPECT_EQ(rewritten<Resolvers>(R"({"ips":[5,x]})"), "expected value at line 1 column 11");
   EXPECT_EQ(rewritten<Resolvers>(R"({"ips":5} x)"), "trailing characters at line 1 column 11");
 }
 

@@ -142,7 +142,8 @@ bool RecordType::read_field(Reader& reader, const Field& field, const json::Node
   if (field.is_nullable && node.kind == json::Kind::null) return true;
   Hidden hidden(reader, field.is_secret);
   if (field.form->read(reader, node, field.in(record))) return true;
-  if (field.is_lenient && !node.is_cut()) {
+  if (field.is_lenient) {
+    if (node.is_cut()) return reader.cut();
     field.type->assign(field.in(record), field.in(prototype_));
     return true;
   }

@@ -1,5 +1,7 @@
 #include "settings/global_configuration.h"
 
+#include <concepts>
+
 #include "record/describe.h"
 #include "settings/optional_global_configuration.h"
 
@@ -22,6 +24,21 @@ VaylConnectorTokenParam redacted(const VaylConnectorTokenParam& token) { return 
 template <class T>
 T as_read(T value) {
   return value;
+}
+
+template <class T>
+void add_setting(record::FieldList& record, std::string_view key, const T& setting) {
+  record.field(key, setting);
+}
+
+// What holds a secret is written without it.
+template <class T>
+  requires requires(const T& secret) {
+    { redacted(secret) } -> std::same_as<T>;
+  }
+void add_setting(record::FieldList& record, std::string_view key, const std::optional<T>& setting) {
+  T (*without_secret)(const T&) = redacted;
+  record.field(key, setting).as(without_secret, as_read<T>);
 }
 
 }  // namespace
@@ -58,13 +75,10 @@ GlobalConfiguration GlobalConfiguration::from(OptionalGlobalConfiguration merged
 
 DESCRIBE_RECORD(GlobalConfiguration) {
 #define LAYER_ONLY(...)
-#define SETTING(type, key, ...) record.field(#key, key);
+#define SETTING(type, key, ...) add_setting(record, #key, key);
 #include "settings/table.inc"
 
   // What is written otherwise than under its name.
-  record[auth_client_secret].as<secret::Text>(redacted, as_read<secret::Text>);
-  record[vayl_connector_token].as<VaylConnectorTokenParam>(redacted,
-                                                           as_read<VaylConnectorTokenParam>);
   record[lan_access_time].without_key();
   record[lan_allow_settings].flattened();
   record[pkix_config].omit_unset();

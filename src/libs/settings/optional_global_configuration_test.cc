@@ -56,22 +56,24 @@ ASYNC_TEST(SettingsLayer, DoesNotCountWithATimeThatHasPassed) {
   co_return;
 }
 
+// The members of a layer's record that are described but no settings, or the other way round.
 template <class Record>
-std::vector<std::string_view> fields_that_are_no_settings() {
-  std::vector<std::string_view> others;
-  const auto& settings = record::fields_of<OptionalGlobalConfiguration>();
-  for (const auto& field : record::fields_of<Record>()) {
-    auto is_same = [&](const auto& setting) { return setting.name() == field.name(); };
-    if (std::ranges::none_of(settings, is_same)) others.push_back(field.name());
-  }
-  return others;
+std::vector<std::string_view> members_apart() {
+  std::set<std::string_view> described, settings;
+  for (const auto& field : record::fields_of<Record>()) described.insert(field.name());
+#define SETTING(type, key, ...) \
+  if constexpr (requires(Record record) { record.key; }) settings.insert(#key);
+#include "settings/table.inc"
+  std::vector<std::string_view> apart;
+  std::ranges::set_symmetric_difference(described, settings, std::back_inserter(apart));
+  return apart;
 }
 
-// Layers carry settings by their name: one that is misspelt would be lost.
+// Layers carry settings by their name: one that is misspelt would be lost. One that the description
+// leaves out would not get into the file.
 TEST(SettingsLayer, TakesAllSettingsOfItsRecord) {
-  EXPECT_THAT(fields_that_are_no_settings<UserOverrides>(), ElementsAre("version"));
-  EXPECT_THAT(fields_that_are_no_settings<NetworkPolicySettings>(),
-              ElementsAre("virtual_networks"));
+  EXPECT_THAT(members_apart<UserOverrides>(), ElementsAre("version"));
+  EXPECT_THAT(members_apart<NetworkPolicySettings>(), ElementsAre("virtual_networks"));
 }
 
 // ---- The built-in layer ----

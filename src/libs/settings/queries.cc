@@ -71,8 +71,13 @@ bool invalidates_dynamic_split_tunnel_cache(const C& before, const C& after) {
 }
 
 std::string diff_string(const C& before, const C& after) {
-  return utilities::diff_string(with_redacted_pkix_for_logging(before),
-                                with_redacted_pkix_for_logging(after));
+  C shown_before = without_decision_reason(with_redacted_pkix_for_logging(before));
+  C shown_after = without_decision_reason(with_redacted_pkix_for_logging(after));
+  if (before.unpause_time == after.unpause_time) {
+    // What remains of a pause is written, and that differs from one moment to the next.
+    shown_before.unpause_time = shown_after.unpause_time = EndTime();
+  }
+  return utilities::diff_string(shown_before, shown_after);
 }
 
 C with_redacted_pkix_for_logging(const C& configuration) {
@@ -81,6 +86,12 @@ C with_redacted_pkix_for_logging(const C& configuration) {
     copy.pkix_config->ca_bundle = CaBundle("sha256:" + copy.pkix_config->ca_bundle_hash());
   }
   return copy;
+}
+
+C without_decision_reason(C configuration) {
+  auto& acceleration = configuration.global_acceleration;
+  if (acceleration) acceleration->decision_reason = "REDACTED";
+  return configuration;
 }
 
 // ---- Endpoints ----

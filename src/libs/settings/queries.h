@@ -38,9 +38,11 @@ struct DohResolvers {
 };
 DohResolvers doh_resolvers(const GlobalConfiguration& configuration);
 
-// What differs, as one line for logs.
+// What differs, as one line for logs: without secrets, certificates and the decision's reason.
 std::string diff_string(const GlobalConfiguration& before, const GlobalConfiguration& after);
 // A copy that holds the digest of the certificate authorities in place of their certificates.
 GlobalConfiguration with_redacted_pkix_for_logging(const GlobalConfiguration& configuration);
+// Users are told why the service decided for or against global acceleration, logs are not.
+GlobalConfiguration without_decision_reason(GlobalConfiguration configuration);
 
 }  // namespace settings

@@ -148,5 +148,19 @@ TEST(SettingsDifference, HidesCertificatesAndSecrets) {
                 after.pkix_config->ca_bundle_hash() + R"(","sni":{"tunnel":"","proxy":""}}] , })");
 }
 
+TEST(SettingsDifference, HidesWhyGlobalAccelerationWasDecided) {
+  GlobalConfiguration before;
+  before.global_acceleration = GlobalAcceleration{.decision_reason = "far"};
+  GlobalConfiguration after = before;
+  after.global_acceleration = GlobalAcceleration{.autoswitch = true, .decision_reason = "near"};
+  EXPECT_EQ(diff_string(before, after), "{global_acceleration.autoswitch: false->true, }");
+}
+
+TEST(SettingsDifference, IsNotMadeByAPauseThatGoesOn) {
+  GlobalConfiguration paused;
+  paused.unpause_time = EndTime::until(async::after(90s));
+  EXPECT_EQ(diff_string(paused, paused), "{}");
+}
+
 }  // namespace
 }  // namespace settings
