@@ -238,8 +238,10 @@ TEST(FieldOptions, MayFollowTheDescription) {
   EXPECT_EQ(to_json(Timer{.name = "x", .ends_at = 5}), R"({"name":"x"})");
   EXPECT_NE((Timer{.name = "x", .ends_at = 5}), (Timer{.name = "x"}));
   // Where an array holds the fields in their order, one without a key has no place.
-  EXPECT_EQ(rewritten<Timer>(R"(["x",null])"),
-            "invalid type: sequence, expected struct Timer at line 1 column 0");
+  EXPECT_EQ(shown<Timer>(R"(["x",true])"),
+            R"(Timer { name: "x", ends_at: 0, repeats: Some(true) })");
+  EXPECT_EQ(rewritten<Timer>("[]"),
+            "invalid length 0, expected struct Timer with 2 elements at line 1 column 2");
 }
 
 struct Forgetful {

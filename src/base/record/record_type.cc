@@ -22,8 +22,7 @@ RecordType::RecordType(FieldList& list)
       prototype_(list.prototype_),
       has_flattened_(std::ranges::any_of(fields_, &Field::is_flattened)),
       refuses_other_keys_(list.refuses_other_keys_),
-      objects_only_(list.objects_only_ || has_flattened_ ||
-                    !std::ranges::all_of(fields_, &Field::has_key)),
+      objects_only_(list.objects_only_ || has_flattened_),
       is_secret_(list.is_secret_) {
   if (fields_.size() > most_fields) list.refuse("too many fields", "");
   for (const Field& field : fields_) {
@@ -122,19 +121,20 @@ bool RecordType::read_flattened(Reader& reader, Members& members, void* record) 
 
 bool RecordType::read_elements(Reader& reader, const json::Node& array, const json::Node* element,
                                void* record, std::string_view title) const {
+  auto size = static_cast<std::size_t>(std::ranges::count(fields_, true, &Field::has_key));
   std::size_t place = 0;
   for (const Field& field : fields_) {
+    if (!field.has_key) continue;
     if (element != array.next()) {
       if (!read_field(reader, field, *element, record)) return false;
       element = element->next();
     } else if (!field.has_default) {
-      std::string count =
-          std::to_string(fields_.size()) + (fields_.size() == 1 ? " element" : " elements");
+      std::string count = std::to_string(size) + (size == 1 ? " element" : " elements");
       return reader.wrong_length(array, place, std::string(title) + " with " + count);
     }
     ++place;
   }
-  return element == array.next() || reader.surplus(array, *element, fields_.size());
+  return element == array.next() || reader.surplus(array, *element, size);
 }
 
 bool RecordType::read_field(Reader& reader, const Field& field, const json::Node& node,

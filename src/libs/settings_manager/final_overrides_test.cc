@@ -196,10 +196,10 @@ ASYNC_TEST(FinalOverrides, AnEmergencyGoesBeforeTheAdministratorAndOutlivesThePr
 TEST(FinalOverrides, AreReadFromTheirFile) {
   using record::rewritten;
   constexpr std::string_view none = R"({"emergency_disconnect":null})";
-  for (auto text : {"{}", R"({"emergency_disconnect":null,"other":{"a":1}})"}) {
+  for (auto text : {"{}", R"({"emergency_disconnect":null,"other":{"a":1}})", "[null]"}) {
     EXPECT_EQ(rewritten<FinalOverrides>(text), none) << text;
   }
-  for (auto text : {"[]", "1", R"({"emergency_disconnect":{"disconnect":true}})",
+  for (auto text : {"[]", "[null,null]", "1", R"({"emergency_disconnect":{"disconnect":true}})",
                     R"({"emergency_disconnect":null,"emergency_disconnect":null})"}) {
     EXPECT_NE(rewritten<FinalOverrides>(text), none) << text;
   }

@@ -92,13 +92,12 @@ LayerManager::LayerManager(ConfigHolder layers, MdmConfigs offered,
       current_config_(std::move(selected)),
       admin_override_until_(std::optional<async::Instant>()),
       mdm_configs_(std::make_shared<async::WatchSender<MdmConfigs>>(std::move(offered))),
-      sender_(std::move(updates.sender)),
-      updates_(std::move(updates.receiver)),
-      policies_(async::channel<LayerUpdateTransaction>(waiting_updates)) {}
+      sender_(std::make_shared<async::Sender<LayerUpdateTransaction>>(std::move(updates.sender))),
+      updates_(std::move(updates.receiver)) {}
 
 void LayerManager::follow(std::string path, fs::FileWatcher file) {
   watchers_.emplace_back(std::move(path), std::move(file),
-                         MdmWatcher::Surroundings{.layers = policies_.sender,
+                         MdmWatcher::Surroundings{.layers = sender_,
                                                   .mdm_configs = mdm_configs_,
                                                   .current_config = current_config_.subscribe(),
                                                   .configuration = subscribe()});
@@ -135,9 +134,9 @@ async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next() {
   if (std::exchange(is_mode_override_over_, false)) {
     co_return LayerUpdateTransaction{update::OperationModeOverride{}};
   }
-  auto as_it_is = [](std::optional<LayerUpdateTransaction> transaction) { return transaction; };
   co_return co_await async::select(
-      on(updates_.receive(), as_it_is), on(policies_.receiver.receive(), as_it_is),
+      on(updates_.receive(),
+         [](std::optional<LayerUpdateTransaction> transaction) { return transaction; }),
       on(async::sleep_until(layers_.final_overrides.next_end()), [this] {
         return std::optional(LayerUpdateTransaction{layers_.final_overrides.expired()});
       }));

@@ -28,7 +28,7 @@ class LayerManager {
   // Reads the layers' files. `selected` is the managed configuration to begin with.
   static async::Task<std::unique_ptr<LayerManager>> load(std::optional<MdmConfig> selected);
 
-  async::Sender<LayerUpdateTransaction> take_sender() { return *std::exchange(sender_, {}); }
+  LayerSender take_sender() { return std::move(sender_); }
   async::WatchReceiver<Configuration> subscribe() const { return configuration_.subscribe(); }
   async::WatchReceiver<Sources> sources() const { return sources_.subscribe(); }
   async::WatchReceiver<MdmConfigs> mdm_configs() const { return mdm_configs_->subscribe(); }
@@ -58,9 +58,8 @@ class LayerManager {
   async::WatchSender<std::optional<async::Instant>> admin_override_until_;
   std::shared_ptr<async::WatchSender<MdmConfigs>> mdm_configs_;
 
-  std::optional<async::Sender<LayerUpdateTransaction>> sender_;  // until it is taken
+  LayerSender sender_;  // until it is taken
   async::Receiver<LayerUpdateTransaction> updates_;
-  async::Channel<LayerUpdateTransaction> policies_;  // from the watchers
   std::vector<MdmWatcher> watchers_;
 };
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <memory>
 #include <optional>
 #include <string>
 #include <variant>
@@ -82,8 +83,11 @@ struct LayerUpdateTransaction {
   std::optional<async::OneshotSender<MutateResult>> reply = {};
 };
 
+// The way to the task, which ends when nobody holds it any more. What belongs to the task itself
+// holds it only while it sends.
+using LayerSender = std::shared_ptr<const async::Sender<LayerUpdateTransaction>>;
+
 // Completes when everybody can see what the update has changed.
-async::Task<Answer> send_layer_and_block_on_update(async::Sender<LayerUpdateTransaction> layers,
-                                                   LayerUpdate update);
+async::Task<Answer> send_layer_and_block_on_update(LayerSender layers, LayerUpdate update);
 
 }  // namespace settings_manager

@@ -150,7 +150,9 @@ class Follower {
       co_return;
     }
     unavailable_since_.reset();
-    if (!co_await send_layer_and_block_on_update(surroundings_.layers, *std::move(update))) {
+    auto layers = surroundings_.layers.lock();
+    if (!layers) co_return;  // the settings are about to end, and this with them
+    if (!co_await send_layer_and_block_on_update(std::move(layers), *std::move(update))) {
       LOG_ERROR("Config updater terminated prematurely");
       stopped_ = true;
     }

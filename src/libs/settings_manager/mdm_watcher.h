@@ -28,7 +28,7 @@ namespace settings_manager {
 class MdmWatcher {
  public:
   struct Surroundings {
-    async::Sender<LayerUpdateTransaction> layers;
+    std::weak_ptr<const async::Sender<LayerUpdateTransaction>> layers;
     std::shared_ptr<async::WatchSender<MdmConfigs>> mdm_configs;
     async::WatchReceiver<std::optional<MdmConfig>> current_config;
     async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration;

@@ -24,7 +24,7 @@ auto set(std::optional<T> Layer::* setting, std::type_identity_t<std::optional<T
 
 UserMutator set_always_on(bool always_on) { return set(&UserOverrides::always_on, always_on); }
 
-UserMutator set_gateway_id(std::string id) {
+UserMutator set_gateway_id(std::optional<std::string> id) {
   return set(&UserOverrides::gateway_id, std::move(id));
 }
 
@@ -90,11 +90,11 @@ UserMutator set_device_active_state_enabled(std::optional<bool> enabled) {
   return set(&UserOverrides::collect_device_active_state, enabled);
 }
 
-UserMutator set_high_timeouts(bool enabled) {
+UserMutator set_high_timeouts(std::optional<bool> enabled) {
   return set(&UserOverrides::high_timeouts_enabled, enabled);
 }
 
-UserMutator set_masque_protocol_options(settings::MasqueProtocolSettings options) {
+UserMutator set_masque_protocol_options(std::optional<settings::MasqueProtocolSettings> options) {
   return set(&UserOverrides::masque_settings, options);
 }
 
@@ -102,7 +102,8 @@ UserMutator set_compliance_environment(std::optional<settings::ComplianceEnviron
   return set(&UserOverrides::compliance_environment, environment);
 }
 
-UserMutator set_global_acceleration_override(settings::GlobalAccelerationOverride override) {
+UserMutator set_global_acceleration_override(
+    std::optional<settings::GlobalAccelerationOverride> override) {
   return set(&UserOverrides::global_acceleration_override, override);
 }
 

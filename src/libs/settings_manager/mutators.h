@@ -27,7 +27,7 @@ namespace settings_manager {
 // ---- Preferences ----
 
 UserMutator set_always_on(bool always_on);
-UserMutator set_gateway_id(std::string id);
+UserMutator set_gateway_id(std::optional<std::string> id);
 UserMutator set_disable_wifi(bool disabled);
 UserMutator set_disable_ethernet(bool disabled);
 UserMutator set_trusted_ssid(std::string name);    // AlreadyExists when it is one
@@ -41,10 +41,11 @@ UserMutator set_doh_endpoint(std::optional<ip::Address> endpoint);
 UserMutator set_tunnel_mtu(std::optional<std::uint64_t> mtu);
 UserMutator set_pmtud(std::optional<bool> enabled, std::optional<settings::NonZeroSeconds> search);
 UserMutator set_device_active_state_enabled(std::optional<bool> enabled);
-UserMutator set_high_timeouts(bool enabled);
-UserMutator set_masque_protocol_options(settings::MasqueProtocolSettings options);
+UserMutator set_high_timeouts(std::optional<bool> enabled);
+UserMutator set_masque_protocol_options(std::optional<settings::MasqueProtocolSettings> options);
 UserMutator set_compliance_environment(std::optional<settings::ComplianceEnvironment> environment);
-UserMutator set_global_acceleration_override(settings::GlobalAccelerationOverride override);
+UserMutator set_global_acceleration_override(
+    std::optional<settings::GlobalAccelerationOverride> override);
 
 // ---- Lists. The user's own list takes the place of those of weaker layers. So that the first
 // change does not empty it, it begins as a copy of the one in effect, `current`. An entry that is

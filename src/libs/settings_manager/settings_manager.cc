@@ -19,11 +19,9 @@ using settings::LanAllowType;
 using std::chrono::floor;
 using std::chrono::seconds;
 
-using Layers = async::Sender<LayerUpdateTransaction>;
-
 Task<> run(std::unique_ptr<LayerManager> layers) { co_await layers->run(); }
 
-Task<Answer> reset_to_organization(Layers layers,
+Task<Answer> reset_to_organization(LayerSender layers,
                                    std::optional<settings::Organization> organization) {
   Answer preferences = co_await send_layer_and_block_on_update(
       layers, update::UserOverrides{start_anew(std::move(organization))});
@@ -32,7 +30,7 @@ Task<Answer> reset_to_organization(Layers layers,
   co_return preferences ? consumer : preferences;
 }
 
-Task<> reread_local_policy(Layers layers, std::optional<settings::Config> name) {
+Task<> reread_local_policy(LayerSender layers, std::optional<settings::Config> name) {
   auto policy = co_await read_local_policy(managed_policy::get_mdm_path(), name);
   if (!policy) {
     LOG_WARN("Unable to refresh local policy from file").with("error", policy.error());
@@ -45,12 +43,12 @@ Task<> reread_local_policy(Layers layers, std::optional<settings::Config> name) 
   }
 }
 
-Task<Answer> suppress_policy(Layers layers, std::optional<Duration> duration) {
+Task<Answer> suppress_policy(LayerSender layers, std::optional<Duration> duration) {
   SPAN_DEBUG(span, "set_admin_override_until").with("duration", duration);
   co_return co_await send_layer_and_block_on_update(layers, update::SuppressPolicy{duration});
 }
 
-Task<Answer> override_doh_mss_clamp(Layers layers, std::optional<bool> enabled) {
+Task<Answer> override_doh_mss_clamp(LayerSender layers, std::optional<bool> enabled) {
   SPAN_DEBUG(span, "set_doh_mss_clamp_final_override").with("enabled", enabled);
   co_return co_await send_layer_and_block_on_update(layers, update::DohMssClampOverride{enabled});
 }

@@ -93,7 +93,7 @@ class VaylSettingsManager {
  private:
   explicit VaylSettingsManager(LayerManager& layers);
 
-  async::Sender<LayerUpdateTransaction> layers_;
+  std::shared_ptr<const async::Sender<LayerUpdateTransaction>> layers_;
   async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration_;
   async::WatchReceiver<std::map<settings::FieldName, settings::SettingsSource>> sources_;
   async::WatchReceiver<std::vector<std::pair<settings::Config, settings::Organization>>>

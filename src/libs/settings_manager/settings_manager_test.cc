@@ -221,11 +221,6 @@ ASYNC_TEST_ON_THREADS(SettingsManager, LosesNoChangeOfManyTasks) {
   }
 }
 
-async::Task<> change(std::optional<VaylSettingsManager>* manager, int* applied) {
-  auto task = (*manager)->update_user_prefs_with(set_disable_wifi(*applied % 2 == 0));
-  if (co_await std::move(task)) ++*applied;
-}
-
 // The configuration actor follows all channels: they end, and say by that that nothing will change.
 ASYNC_TEST(SettingsManager, FinishesWhatWasAskedAndEndsItsChannels) {
   Files files;
@@ -234,14 +229,13 @@ ASYNC_TEST(SettingsManager, FinishesWhatWasAskedAndEndsItsChannels) {
   auto until = manager->admin_override_until();
   EXPECT_EQ(co_await manager->set_admin_override_until(1h), Applied);
 
-  int applied = 0;
-  std::vector<async::TaskHandle<>> changes;
-  for (int i = 0; i < 20; ++i)
-    changes.push_back(async::spawn("change", change(&manager, &applied)));
-  co_await async::sleep(0ns);
+  std::vector<async::TaskHandle<Answer>> changes;
+  for (int i = 0; i < 20; ++i) {
+    changes.push_back(
+        async::spawn("change", manager->update_user_prefs_with(set_disable_wifi(i % 2 == 0))));
+  }
   manager.reset();
-  for (auto& each : changes) EXPECT_TRUE(co_await each.wait());
-  EXPECT_EQ(applied, 20);
+  for (auto& each : changes) EXPECT_EQ(*co_await each.wait(), Applied);
   while (co_await configuration.changed()) {
   }
   EXPECT_TRUE(co_await until.changed());
