@@ -10,6 +10,7 @@
 #include "events/log.h"
 #include "logger/logger.h"
 #include "paths/paths.h"
+#include "platform/descriptor.h"
 #include "settings_manager/settings_manager.h"
 #include "vayl_svc/settings_log.h"
 #include "vayl_svc/targeted_log_config.h"
@@ -46,6 +47,7 @@ async::Task<int> serve() {
 }  // namespace
 
 int main(int count, char** arguments) {
+  platform::replace_closed_standard_streams();
   child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
   async::Runtime runtime;
   return runtime.block_on(serve());

@@ -36,4 +36,8 @@ struct Pipe {
 // Both ends are closed in every program that this process starts.
 Result<Pipe> open_pipe();
 
+// For the start of a program. Whoever started it may have closed standard input, output or error:
+// the next file or socket would take its number and receive what is printed.
+void replace_closed_standard_streams();
+
 }  // namespace platform
