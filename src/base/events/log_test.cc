@@ -41,6 +41,7 @@ TEST(Log, WritesMessagesAndFields) {
 
   LOG_INFO("Started");
   LOG_WARN("{} of {} connections to {}", 2, 3.5, host);
+  LOG_WARN("Names:\n\t{}", "\x1b[31mred");
   LOG_ERROR("No way").with("error", Failure()).with("as", debug(Failure())).with("of", Request());
   LOG_TRACE("").with("colour", Colour::red).with("unset", unset).with("set", std::optional(true));
   LOG_DEBUG("Slow").with("took", 1500ms).with("of", 20us).with("path", std::filesystem::path("/a"));
@@ -52,6 +53,7 @@ TEST(Log, WritesMessagesAndFields) {
   EXPECT_THAT(log.lines(),
               ElementsAre("INFO events::log_test: Started",
                           "WARN events::log_test: 2 of 3.5 connections to a.example",
+                          "WARN events::log_test: Names:\n\t\\x1b[31mred",
                           "ERROR events::log_test: No way error=it broke as=Failure(7) "
                           "of=Request { id: 3 }",
                           "TRACE events::log_test: colour=red set=true",

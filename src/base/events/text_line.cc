@@ -23,9 +23,14 @@ void append_spans(text::Buffer& line, const OpenSpan& span, const Style& style) 
 
 bool is_control(char c) { return static_cast<unsigned char>(c) < ' '; }
 
+// Messages may be listings of several lines.
+bool is_control_in_message(char c) { return is_control(c) && c != '\n' && c != '\t'; }
+
+// What users can name must not command the terminal of whoever reads the log.
+template <bool (*must_be_escaped)(char)>
 void append_escaped(text::Buffer& line, std::string_view text) {
   while (true) {
-    auto control = std::ranges::find_if(text, is_control);
+    auto control = std::ranges::find_if(text, [](char c) { return must_be_escaped(c); });
     line += std::string_view(text.begin(), control);
     if (control == text.end()) return;
     if (*control == '\n') {
@@ -45,7 +50,7 @@ void append_fields(text::Buffer& line, const Fields& fields) {
     line += field.name;
     line += '=';
     if (auto* text = field.value.as_text()) {
-      append_escaped(line, *text);
+      append_escaped<is_control>(line, *text);
     } else {
       field.value.append_to(line);
     }
@@ -62,7 +67,7 @@ void append_line(text::Buffer& line, const Event& event, const Style& style) {
   line += event.site.target();
   line += style.end;
   line += ": ";
-  line += event.message;
+  append_escaped<is_control_in_message>(line, event.message);
   if (!event.message.empty() && !event.fields.empty()) line += ' ';
   append_fields(line, event.fields);
 }

@@ -16,8 +16,12 @@ namespace {
 
 error::Result<std::shared_ptr<BackgroundWriter>> write_to_file(std::string path,
                                                                RollingLimits limits = {}) {
-  auto file = TRY(RollingFile::open(std::move(path), limits), "to create rolling file appender");
-  return BackgroundWriter::start(std::move(file));
+  auto file = RollingFile::open(path, limits);
+  if (!file) {
+    return std::unexpected(
+        error::Error(file.error()).context(path).context("to create rolling file appender"));
+  }
+  return BackgroundWriter::start(*std::move(file));
 }
 
 Colour colour_of_standard_output() {

@@ -40,7 +40,8 @@ ASYNC_TEST_ON_THREADS(Logger, WritesWhatItsFiltersSay) {
   auto failed = set_up("/no/such/directory/log.txt", async::channel<std::string>(1).receiver);
   CO_ASSERT(!failed);
   EXPECT_EQ(failed.error().to_text(),
-            "to create rolling file appender: No such file or directory (os error 2)");
+            "to create rolling file appender: /no/such/directory/log.txt: "
+            "No such file or directory (os error 2)");
 
   {
     auto guard = set_up(topic, std::move(filters.receiver));
