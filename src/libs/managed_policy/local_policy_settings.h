@@ -92,15 +92,6 @@ struct LocalPolicySettings {
   std::optional<bool> allow_managed_deployments;
   RECORD(LocalPolicySettings);  // only printed and compared
 
-  // The configuration with this name, or the first, of the managed policy file whose bytes these
-  // are. Fails with an IoError: invalid_data when they cannot be read, else not_found.
-  static error::Result<LocalPolicySettings> load_local_policy(
-      std::span<const std::uint8_t> file, const std::optional<settings::Config>& name);
-
-  // The configurations that users can choose from: those that name an organisation.
-  static error::Result<std::vector<std::pair<settings::Config, settings::Organization>>>
-  enumerate_mdm_configs(std::span<const std::uint8_t> file);
-
   settings::OptionalGlobalConfiguration widen(
       const settings::OptionalGlobalConfiguration& weaker) const;
 };

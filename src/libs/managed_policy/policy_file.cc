@@ -131,9 +131,8 @@ error::Result<std::vector<LocalPolicySettings>> get_unique_mdm_configs(
   return invalid("Found one single configuration, but it appears invalid. Error: " + fault);
 }
 
-error::Result<LocalPolicySettings> LocalPolicySettings::load_local_policy(
-    std::span<const std::uint8_t> file, const std::optional<settings::Config>& name) {
-  std::vector<LocalPolicySettings> configurations = TRY(get_unique_mdm_configs(file));
+error::Result<LocalPolicySettings> load_local_policy(
+    std::vector<LocalPolicySettings> configurations, const std::optional<settings::Config>& name) {
   for (LocalPolicySettings& configuration : configurations) {
     if (!name || configuration.config_name == name) return std::move(configuration);
   }
@@ -146,13 +145,13 @@ error::Result<LocalPolicySettings> LocalPolicySettings::load_local_policy(
               "the available configurations have the required `display_name` key-value pair.");
 }
 
-error::Result<std::vector<std::pair<settings::Config, settings::Organization>>>
-LocalPolicySettings::enumerate_mdm_configs(std::span<const std::uint8_t> file) {
+std::vector<std::pair<settings::Config, settings::Organization>> enumerate_mdm_configs(
+    const std::vector<LocalPolicySettings>& configurations) {
   std::vector<std::pair<settings::Config, settings::Organization>> offered;
-  for (const LocalPolicySettings& configuration : TRY(get_unique_mdm_configs(file))) {
-    const auto& [name, organization] =
-        std::tie(configuration.config_name, configuration.organization);
-    if (name && organization) offered.emplace_back(*name, *organization);
+  for (const LocalPolicySettings& each : configurations) {
+    if (each.config_name && each.organization) {
+      offered.emplace_back(*each.config_name, *each.organization);
+    }
   }
   return offered;
 }

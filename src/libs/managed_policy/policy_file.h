@@ -30,4 +30,12 @@ inline constexpr std::size_t most_configurations = 100;
 error::Result<std::vector<LocalPolicySettings>> get_unique_mdm_configs(
     std::span<const std::uint8_t> file);
 
+// The configuration with this name, or the first. Fails with an IoError of the kind not_found.
+error::Result<LocalPolicySettings> load_local_policy(
+    std::vector<LocalPolicySettings> configurations, const std::optional<settings::Config>& name);
+
+// Those that users can choose from: they name an organisation.
+std::vector<std::pair<settings::Config, settings::Organization>> enumerate_mdm_configs(
+    const std::vector<LocalPolicySettings>& configurations);
+
 }  // namespace managed_policy

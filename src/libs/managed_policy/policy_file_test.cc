@@ -117,7 +117,7 @@ TEST(PolicyFile, SetsForAnOrganisationWhatGoesBeforeItsConfigurations) {
 
 TEST(PolicyFile, GivesTheConfigurationThatIsAskedFor) {
   auto load = [](std::string_view file, std::optional<Config> name) {
-    auto policy = LocalPolicySettings::load_local_policy(bytes(file), name);
+    auto policy = load_local_policy(*get_unique_mdm_configs(bytes(file)), name);
     return policy ? policy->config_name->to_text() : policy.error().to_text();
   };
   std::string list = "<array>" + configuration("A") + configuration("B") + "</array>";
@@ -134,9 +134,9 @@ TEST(PolicyFile, GivesTheConfigurationThatIsAskedFor) {
 TEST(PolicyFile, OffersTheConfigurationsOfOrganisations) {
   std::string list =
       configuration("A", "<key>organization</key><string>Corp</string>") + configuration("B");
-  auto offered = LocalPolicySettings::enumerate_mdm_configs(bytes("<array>" + list + "</array>"));
-  ASSERT_TRUE(offered);
-  EXPECT_THAT(*offered,
+  auto offered =
+      enumerate_mdm_configs(*get_unique_mdm_configs(bytes("<array>" + list + "</array>")));
+  EXPECT_THAT(offered,
               ElementsAre(std::pair(Config(NamedConfig{"A"}), settings::Organization{"corp"})));
 }
 
@@ -163,7 +163,7 @@ TEST(PolicyFile, SurvivesHostileContent) {
                      configuration("A", "<key>pkix_config</key>" + deep +
                                             "<key>support_url</key><string>&b;</string>" + many +
                                             "<key>switch_locked</key><true/>");
-  auto policy = LocalPolicySettings::load_local_policy(bytes(file), {});
+  auto policy = load_local_policy(*get_unique_mdm_configs(bytes(file)), {});
   ASSERT_TRUE(policy);
   EXPECT_EQ(*policy, (LocalPolicySettings{.config_name = SingleConfig(), .switch_locked = true}));
 }

@@ -1,5 +1,7 @@
 #include "settings/configuration_with_sources.h"
 
+#include <algorithm>
+
 #include "record/describe.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
@@ -75,7 +77,11 @@ class Listing {
   void heading(SettingsSource source, std::string_view label) {
     text_ += "(" + shown(source) + ")\t" + std::string(label) + ":";
   }
-  void below(const std::string& line) { text_ += line + "\n"; }
+  // One line, whatever people and policies have written into their names.
+  void below(std::string line) {
+    std::ranges::replace_if(line, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    text_ += line + "\n";
+  }
 
   template <class Source, class T>
   void line(Source source, std::string_view label, const T& value) {
@@ -168,7 +174,9 @@ std::string ConfigurationWithSources::to_text() const {
   list.line(F::EnforceRoutes, "Enforce Routes", c.enforce_routes);
   list.line(F::PersistentTunnelDevice, "Persistent Tunnel Device",
             c.persistent_tunnel_device.value_or(false));
-  list.line(F::MasqueSettings, "MASQUE Protocol Settings", c.masque_settings);
+  list.heading(F::MasqueSettings, "MASQUE Protocol Settings");
+  list.below(" ");
+  list.below("  HTTP Version: " + shown(c.masque_settings.http_version));
   list.line(F::PkixConfig, "PKIX config", c.pkix_config ? shown(*c.pkix_config) : "not set");
   list.line(F::PostQuantumSupport, "Post-quantum support for MASQUE", c.post_quantum);
   list.line(F::DisableForWifi, "Disabled for Wifi", c.disable_for_wifi);

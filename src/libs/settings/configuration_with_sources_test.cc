@@ -73,6 +73,7 @@ TEST(SettingsListing, ShowsWhatIsSet) {
         c.apple_connectivity_check = {*ip::Network::from_text("17.0.0.0/8")};
         c.lan_allow_settings.minutes = LanAllowMinutes{500};
         c.mdm_file_debounce_secs = 5;
+        c.support_url = "https://a.example\n(override)\tSwitch Locked: true";
         c.version_config = VersionConfig{.target_client_version = "2.0"};
         c.dns_search_suffixes = {{"b.example", {}}, {"a.example", {}}};
         c.global_acceleration = GlobalAcceleration{.decision_reason = "near"};
@@ -95,6 +96,7 @@ TEST(SettingsListing, ShowsWhatIsSet) {
            "  corp\t(office)\t-> [192.0.2.1]\n"
            "  lan\n"
            "(not set)\tDaemon Guild Auth: false\n",
+           "(not set)\tSupport URL: https://a.example (override)\tSwitch Locked: true\n",
            "(not set)\tVersion Config: target=2.0\n",
            "(not set)\tKnown apple connectivity check IPs: 17.0.0.0/8; \n",
            "(not set)\tLAN Access Settings: Allowed for 7200 seconds on a /24 subnet\n",

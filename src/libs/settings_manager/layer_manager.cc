@@ -30,12 +30,29 @@ bool publish_change(async::WatchSender<T>& sender, T value, auto is_equal) {
   return true;
 }
 
-async::Task<managed_policy::LocalPolicySettings> load_local_policy(
-    std::string path, std::optional<settings::Config> name) {
-  auto policy = co_await read_local_policy(std::move(path), std::move(name));
-  if (!policy) LOG_WARN("Unable to read local policy file").with("e", policy.error());
-  co_return policy ? std::move(*policy).value_or(managed_policy::LocalPolicySettings())
-                   : managed_policy::LocalPolicySettings();
+struct PolicyFile {
+  managed_policy::LocalPolicySettings chosen;
+  MdmConfigs offered;
+};
+
+async::Task<PolicyFile> load_policy_file(std::string path, std::optional<settings::Config> name) {
+  auto log_failure = [&path](const error::Error& error) {
+    LOG_WARN("Unable to read local policy file").with("e", error).with("path", path);
+  };
+  PolicyFile file;
+  auto configurations = co_await read_policy_file(path);
+  if (!configurations) {
+    log_failure(configurations.error());
+  } else if (*configurations) {
+    file.offered = managed_policy::enumerate_mdm_configs(**configurations);
+    auto chosen = parse_local_policy(**std::move(configurations), name);
+    if (chosen) {
+      file.chosen = *std::move(chosen);
+    } else {
+      log_failure(chosen.error());
+    }
+  }
+  co_return file;
 }
 
 }  // namespace
@@ -67,16 +84,14 @@ async::Task<std::unique_ptr<LayerManager>> LayerManager::load(std::optional<MdmC
       co_await settings_manager::load<settings::UserOverrides>(user_overrides_file);
   layers.consumer_overrides =
       co_await settings_manager::load<settings::ConsumerOverrides>(consumer_overrides_file);
-  std::string policy_file = managed_policy::get_mdm_path();
-  layers.local_policy = co_await load_local_policy(
-      policy_file, selected ? std::optional(selected->first) : std::nullopt);
+  PolicyFile policy = co_await load_policy_file(
+      managed_policy::get_mdm_path(), selected ? std::optional(selected->first) : std::nullopt);
+  layers.local_policy = std::move(policy.chosen);
   layers.final_overrides = co_await settings_manager::load<FinalOverrides>(final_overrides_file);
   layers.refresh();
 
-  MdmConfigs offered = co_await read_mdm_configs(policy_file);
-
   std::unique_ptr<LayerManager> manager(
-      new LayerManager(std::move(layers), std::move(offered), std::move(selected),
+      new LayerManager(std::move(layers), std::move(policy.offered), std::move(selected),
                        async::channel<LayerUpdateTransaction>(waiting_updates)));
   if (preferences) manager->follow(paths::mdm_path(), *std::move(preferences));
   if (override) manager->follow(paths::mdm_path_override(), *std::move(override));

@@ -6,35 +6,46 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/async.h"
+#include "managed_policy/policy_file.h"
 
 namespace settings_manager {
 
 using managed_policy::LocalPolicySettings;
 
-error::Result<LocalPolicySettings> parse_local_policy(std::span<const std::uint8_t> file,
-                                                      const std::optional<settings::Config>& name) {
-  auto policy = LocalPolicySettings::load_local_policy(file, name);
-  if (!policy) LOG_ERROR("Couldn't parse local policy").with("e", policy.error());
-  return policy;
+namespace {
+
+template <class T>
+error::Result<T> logged(error::Result<T> result) {
+  if (!result) LOG_ERROR("Couldn't parse local policy").with("e", result.error());
+  return result;
+}
+
+}  // namespace
+
+error::Result<std::vector<LocalPolicySettings>> parse_policy_file(
+    std::span<const std::uint8_t> file) {
+  return logged(managed_policy::get_unique_mdm_configs(file));
+}
+
+async::Task<error::Result<std::optional<std::vector<LocalPolicySettings>>>> read_policy_file(
+    std::string path) {
+  std::error_code ignored;
+  if (!std::filesystem::exists(path, ignored)) co_return std::nullopt;
+  auto file = CO_TRY(co_await fs::async_::read_nofollow(std::move(path), largest_policy_file));
+  co_return CO_TRY(
+      co_await async::blocking([file = std::move(file)] { return parse_policy_file(file); }));
+}
+
+error::Result<LocalPolicySettings> parse_local_policy(
+    std::vector<LocalPolicySettings> configurations, const std::optional<settings::Config>& name) {
+  return logged(managed_policy::load_local_policy(std::move(configurations), name));
 }
 
 async::Task<error::Result<std::optional<LocalPolicySettings>>> read_local_policy(
     std::string path, std::optional<settings::Config> name) {
-  std::error_code ignored;
-  if (!std::filesystem::exists(path, ignored)) co_return std::nullopt;
-  auto file = CO_TRY(co_await fs::async_::read_nofollow(std::move(path), largest_policy_file));
-  co_return CO_TRY(co_await async::blocking(
-      [file = std::move(file), name = std::move(name)] { return parse_local_policy(file, name); }));
-}
-
-async::Task<MdmConfigs> read_mdm_configs(std::string path) {
-  auto file = co_await fs::async_::read_nofollow(std::move(path), largest_policy_file);
-  if (!file) co_return {};
-  auto offered = co_await async::blocking(
-      [file = *std::move(file)] { return LocalPolicySettings::enumerate_mdm_configs(file); });
-  if (offered) co_return *std::move(offered);
-  LOG_ERROR("Couldn't parse local policy").with("e", offered.error());
-  co_return {};
+  auto configurations = CO_TRY(co_await read_policy_file(std::move(path)));
+  if (!configurations) co_return std::nullopt;
+  co_return CO_TRY(parse_local_policy(*std::move(configurations), name));
 }
 
 }  // namespace settings_manager

@@ -22,16 +22,19 @@ using MdmConfigs = std::vector<MdmConfig>;
 // Larger policy files are refused: everybody's settings wait for the reader.
 inline constexpr std::size_t largest_policy_file = 16 << 20;
 
-// The local policy of the configuration with this name, or of the first. None when there is no
-// file.
+// The configurations of the file. Blocks as long as it takes to parse them; logs its failure.
+error::Result<std::vector<managed_policy::LocalPolicySettings>> parse_policy_file(
+    std::span<const std::uint8_t> file);
+// None when there is no file.
+async::Task<error::Result<std::optional<std::vector<managed_policy::LocalPolicySettings>>>>
+read_policy_file(std::string path);
+
+// The configuration with this name, or the first. Logs its failure.
+error::Result<managed_policy::LocalPolicySettings> parse_local_policy(
+    std::vector<managed_policy::LocalPolicySettings> configurations,
+    const std::optional<settings::Config>& name);
+// None when there is no file.
 async::Task<error::Result<std::optional<managed_policy::LocalPolicySettings>>> read_local_policy(
     std::string path, std::optional<settings::Config> name);
-
-// The configurations of the file; none when it cannot be read.
-async::Task<MdmConfigs> read_mdm_configs(std::string path);
-
-// Blocks as long as it takes to parse the file. Logs its failure.
-error::Result<managed_policy::LocalPolicySettings> parse_local_policy(
-    std::span<const std::uint8_t> file, const std::optional<settings::Config>& name);
 
 }  // namespace settings_manager

@@ -60,19 +60,22 @@ std::optional<settings::Config> check_for_mdm_configs(const MdmWatcher::Surround
 
 // The layer that the file asks for; none when the file is unavailable and may come back.
 std::optional<update::LocalPolicy> load(const fs::Result<std::vector<std::uint8_t>>& file,
-                                        UnavailablePolicy on_unavailable,
+                                        const std::string& path, UnavailablePolicy on_unavailable,
                                         const MdmWatcher::Surroundings& surroundings) {
-  error::Result<MdmConfigs> configs =
-      file ? LocalPolicySettings::enumerate_mdm_configs(*file) : std::unexpected(file.error());
-  if (!configs) {
+  error::Result<std::vector<LocalPolicySettings>> configurations =
+      file ? managed_policy::get_unique_mdm_configs(*file) : std::unexpected(file.error());
+  if (!configurations) {
     LOG_WARN("Local policy file is unavailable")
-        .with("error", configs.error())
-        .with("on_unavailable", on_unavailable);
+        .with("error", configurations.error())
+        .with("on_unavailable", on_unavailable)
+        .with("path", path);
     if (on_unavailable == UnavailablePolicy::Retain) return std::nullopt;
     check_for_mdm_configs(surroundings, {});
     return update::LocalPolicy{};
   }
-  auto policy = parse_local_policy(*file, check_for_mdm_configs(surroundings, *configs));
+  auto name =
+      check_for_mdm_configs(surroundings, managed_policy::enumerate_mdm_configs(*configurations));
+  auto policy = parse_local_policy(*std::move(configurations), name);
   if (policy) return update::LocalPolicy{*std::move(policy)};
   LOG_WARN("Unable to refresh local policy from file").with("error", policy.error());
   return update::LocalPolicy{};
@@ -140,10 +143,10 @@ class Follower {
           .with("mdm_path_process", path);
     }
 
-    auto file = co_await fs::async_::read_nofollow(std::move(path), largest_policy_file);
+    auto file = co_await fs::async_::read_nofollow(path, largest_policy_file);
     auto update = co_await async::blocking(
-        [file = std::move(file), on_unavailable, surroundings = surroundings_] {
-          return load(file, on_unavailable, surroundings);
+        [file = std::move(file), path, on_unavailable, surroundings = surroundings_] {
+          return load(file, path, on_unavailable, surroundings);
         });
     if (!update) {
       unavailable_since_ = since;
