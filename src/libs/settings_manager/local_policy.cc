@@ -22,18 +22,13 @@ error::Result<T> logged(error::Result<T> result) {
 
 }  // namespace
 
-error::Result<std::vector<LocalPolicySettings>> parse_policy_file(
-    std::span<const std::uint8_t> file) {
-  return logged(managed_policy::get_unique_mdm_configs(file));
-}
-
 async::Task<error::Result<std::optional<std::vector<LocalPolicySettings>>>> read_policy_file(
     std::string path) {
   std::error_code ignored;
   if (!std::filesystem::exists(path, ignored)) co_return std::nullopt;
   auto file = CO_TRY(co_await fs::async_::read_nofollow(std::move(path), largest_policy_file));
-  co_return CO_TRY(
-      co_await async::blocking([file = std::move(file)] { return parse_policy_file(file); }));
+  co_return CO_TRY(co_await async::blocking(
+      [file = std::move(file)] { return logged(managed_policy::get_unique_mdm_configs(file)); }));
 }
 
 error::Result<LocalPolicySettings> parse_local_policy(

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <span>
 #include <string>
 #include <utility>
 #include <vector>
@@ -22,10 +21,7 @@ using MdmConfigs = std::vector<MdmConfig>;
 // Larger policy files are refused: everybody's settings wait for the reader.
 inline constexpr std::size_t largest_policy_file = 16 << 20;
 
-// The configurations of the file. Blocks as long as it takes to parse them; logs its failure.
-error::Result<std::vector<managed_policy::LocalPolicySettings>> parse_policy_file(
-    std::span<const std::uint8_t> file);
-// None when there is no file.
+// The configurations of the file; none when there is no file. Logs what it cannot parse.
 async::Task<error::Result<std::optional<std::vector<managed_policy::LocalPolicySettings>>>>
 read_policy_file(std::string path);
 
