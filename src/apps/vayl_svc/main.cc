@@ -10,6 +10,7 @@
 #include "events/log.h"
 #include "logger/logger.h"
 #include "paths/paths.h"
+#include "platform/descriptor.h"
 #include "settings_manager/settings_manager.h"
 #include "vayl_svc/settings_log.h"
 #include "vayl_svc/targeted_log_config.h"
@@ -47,6 +48,7 @@ async::Task<int> serve() {
 
 int main(int count, char** arguments) {
   child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
+  platform::open_standard_streams();
   async::Runtime runtime;
   return runtime.block_on(serve());
 }

@@ -36,4 +36,8 @@ struct Pipe {
 // Both ends are closed in every program that this process starts.
 Result<Pipe> open_pipe();
 
+// Opens /dev/null for each standard stream that is closed: the next file would take its number, and
+// with it what is meant for standard output. To be called before anything is opened.
+void open_standard_streams();
+
 }  // namespace platform

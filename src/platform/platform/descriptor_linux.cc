@@ -15,4 +15,10 @@ Result<Pipe> open_pipe() {
   return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
 }
 
+void open_standard_streams() {
+  int lowest_free = 0;
+  while (lowest_free >= 0 && lowest_free <= STDERR_FILENO) lowest_free = open("/dev/null", O_RDWR);
+  Descriptor surplus(lowest_free);
+}
+
 }  // namespace platform
