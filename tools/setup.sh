@@ -29,6 +29,6 @@ build() {
   local flavour=$1
   shift
   install_packages
-  [ -f "build/$flavour/build.ninja" ] || cmake --preset "$flavour"
+  [ "build/$flavour/build.ninja" -nt CMakePresets.json ] || cmake --preset "$flavour"
   cmake --build "build/$flavour" --target "${@:-all}"
 }

@@ -5,8 +5,9 @@
 #include <array>
 #include <atomic>
 #include <cstddef>
-#include <memory_resource>
+#include <memory>
 #include <string_view>
+#include <vector>
 
 #include "events/value.h"
 
@@ -54,8 +55,11 @@ class Fields {
   std::string_view keep(std::string_view text);
 
  private:
-  std::array<std::byte, 384> near_;
-  std::pmr::monotonic_buffer_resource memory_{near_.data(), near_.size()};
+  std::byte* allocate(std::size_t size);
+
+  alignas(Node) std::array<std::byte, 384> near_;
+  std::size_t used_ = 0;                           // of it
+  std::vector<std::unique_ptr<std::byte[]>> far_;  // what found no room there
   std::atomic<const Node*> first_ = nullptr;
   std::atomic<const Node*>* end_ = &first_;
 };

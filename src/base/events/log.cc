@@ -34,7 +34,11 @@ Fields& EventDraft::fields() {
 
 EventDraft::~EventDraft() {
   if (auto* listening = subscriber()) {
-    listening->on_event({site_, message_, fields_ ? *fields_ : no_fields(), current_span()});
+    listening->on_event({.site = site_,
+                         .message = message_,
+                         .fields = fields_ ? *fields_ : no_fields(),
+                         .span = current_span(),
+                         .time = async::wall_now()});
   }
   if (fields_) fields_->~Fields();
 }

@@ -51,6 +51,7 @@ struct Event {
   std::string_view message;  // may be empty
   const Fields& fields;
   const OpenSpan* span;  // the innermost, or null
+  timing::WallTime time;
 };
 
 // Of several sinks behind one subscriber, the greatest interest counts.

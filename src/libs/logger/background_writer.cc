@@ -4,6 +4,8 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/prefetch.h"
+
 namespace logger {
 
 using namespace std::chrono_literals;
@@ -36,6 +38,9 @@ void BackgroundWriter::write(std::string_view head, std::string_view tail) {
   block.text += head;
   block.text += tail;
   block.ends.push_back(block.text.size());
+  // The thread read this memory last. A line that had to wait for it would cost half as much again.
+  const char* next = block.text.data() + block.text.size();
+  for (int ahead : {64, 128}) platform::prefetch_for_writing(next + ahead);
   ++queued_;
   if (std::exchange(idle_, false)) {
     lock.unlock();

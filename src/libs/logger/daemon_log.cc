@@ -13,6 +13,16 @@ constexpr std::uint32_t structured = 1U << 30;
 constexpr std::uint32_t most_topics = 24;
 constexpr std::uint32_t all_topics = (1U << most_topics) - 1;
 
+// Those of the innermost span. One that only the dynamic log wanted does not count: its filter must
+// not change what the other logs hold.
+std::uint32_t topics_of(const events::OpenSpan* span) {
+  for (; span; span = span->parent()) {
+    auto note = span->site.note.load(std::memory_order_relaxed);
+    if (note & admitted) return note & all_topics;
+  }
+  return 0;
+}
+
 }  // namespace
 
 DaemonLog::DaemonLog(Sinks sinks) : sinks_(std::move(sinks)) {
@@ -38,9 +48,7 @@ bool DaemonLog::wants(const events::CallSite& site, const events::OpenSpan* span
 void DaemonLog::on_event(const events::Event& event) {
   auto note = event.site.note.load(std::memory_order_relaxed);
   if (note & admitted) {
-    auto topics = note & all_topics;
-    if (event.span) topics |= event.span->site.note.load(std::memory_order_relaxed) & all_topics;
-    write_texts(event, topics);
+    write_texts(event, (note & all_topics) | topics_of(event.span));
     if (note & structured) sinks_.structured->on_event(event);
     sinks_.crash_reports->on_event(event);
   }

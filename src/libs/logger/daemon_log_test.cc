@@ -151,6 +151,13 @@ TEST_F(DaemonLogs, TheDynamicLogFollowsItsFilter) {
   EXPECT_EQ(take("dynamic"), "");
 }
 
+TEST_F(DaemonLogs, TheDynamicLogLeavesTheOthersAlone) {
+  dynamic_->set_filter(Filter::parse("trace"));
+  SPAN_TRACE_TO("dex", span, "too fine for the topic");
+  LOG_INFO("inside");
+  EXPECT_THAT(take_names(), UnorderedElementsAre("stdout", "main", "dynamic"));
+}
+
 TEST_F(DaemonLogs, TheDynamicLogFindsSpansByTheirFields) {
   dynamic_->set_filter(Filter::parse("logger[request{id=7}]=trace"));
   for (int id : {6, 7}) {

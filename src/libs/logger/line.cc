@@ -26,9 +26,9 @@ std::string_view padded(events::Level level) {
   return texts[static_cast<int>(level)];
 }
 
-std::array<char, 24> time_now() {
+std::array<char, 24> log_time(const events::Event& event) {
   std::array<char, 24> time;
-  timing::write_log_time(async::wall_now(), time);
+  timing::write_log_time(event.time, time);
   return time;
 }
 
@@ -65,7 +65,7 @@ TextLine::TextLine(const events::Event& event, Colour colour) {
   bool coloured = colour == Colour::yes;
   events::Style style;
   if (coloured) style = {.span = "\x1b[1m", .target = dim, .end = plain};
-  auto time = time_now();
+  auto time = log_time(event);
   text_ += style.target;
   text_ += std::string_view(time.data(), time.size());
   text_ += style.end;
@@ -81,7 +81,7 @@ TextLine::TextLine(const events::Event& event, Colour colour) {
 }
 
 SpanEvent::SpanEvent(std::string_view what, const events::OpenSpan& span)
-    : event_{span.site, what, fields_, &span} {
+    : event_{span.site, what, fields_, &span, async::wall_now()} {
   if (what != "close") return;
   auto [busy, idle] = span.times();
   fields_.add("time.busy", std::string_view(timing::duration_text(busy)));
@@ -93,7 +93,7 @@ std::string json_line(const events::Event& event, bool shows_level) {
   json::Writer writer(line);
   writer.begin_object();
   writer.key("timestamp");
-  auto time = time_now();
+  auto time = log_time(event);
   writer.string({time.data(), time.size()});
   if (shows_level) {
     writer.key("level");

@@ -37,7 +37,7 @@ async::Task<> get_dynamic_layer(std::shared_ptr<DynamicLog> log,
     LOG_DEBUG("Setting new filter on dynamic layer")
         .with("new_filter", *text)
         .with("new_env_filter", filter.to_text())
-        .with("span_config", filter.empty() ? "none" : "new | enter | exit | close");
+        .with("span_config", text->empty() ? "none" : "new | enter | exit | close");
     log->set_filter(std::move(filter));
   }
 }

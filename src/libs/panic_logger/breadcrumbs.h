@@ -5,8 +5,8 @@
 #include <array>
 #include <atomic>
 #include <mutex>
-#include <string>
-#include <vector>
+#include <optional>
+#include <string_view>
 
 #include "events/subscriber.h"
 #include "json/value.h"
@@ -27,9 +27,8 @@ class Breadcrumbs {
     std::mutex mutex;
     timing::WallTime time;
     const events::CallSite* site = nullptr;
-    std::string texts;  // the message and those of the fields
-    std::size_t message_size = 0;
-    std::vector<events::Field> fields;
+    std::optional<events::Fields> fields;
+    std::string_view message;  // kept by the fields
   };
 
   std::array<Crumb, 100> latest_;  // a ring

@@ -46,8 +46,9 @@ void report_last_words(const platform::Descriptor& bell) {
 // Async-signal-safe. The first failure counts: what follows is mostly its consequence.
 void say_last_words(std::string_view description, const platform::Backtrace& backtrace) {
   if (!last_words.begun.exchange(true)) {
-    last_words.size = std::min(description.size(), last_words.description.size());
-    std::copy_n(description.data(), last_words.size, last_words.description.data());
+    description = description.substr(0, last_words.description.size());
+    std::ranges::copy(description, last_words.description.begin());
+    last_words.size = description.size();
     last_words.backtrace = backtrace;
     if (write(last_words.bell, "!", 1) != 1) return;
   }

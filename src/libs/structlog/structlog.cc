@@ -65,7 +65,7 @@ events::Interest StructLogLayer::interest(const events::CallSite& site) {
 }
 
 void StructLogLayer::on_event(const events::Event& event) {
-  auto now = std::chrono::floor<std::chrono::microseconds>(async::wall_now().time_since_epoch());
+  auto time = std::chrono::floor<std::chrono::microseconds>(event.time.time_since_epoch());
   json::Object record;
   if (!event.message.empty()) record["message"] = event.message;
   for (const auto& field : event.fields) {
@@ -76,7 +76,7 @@ void StructLogLayer::on_event(const events::Event& event) {
   record["app_version"] = product::version;
   record["os"] = "macOS";
   record["os_version"] = os_version();
-  record["timestamp"] = std::int64_t{now.count()};
+  record["timestamp"] = std::int64_t{time.count()};
   record["session_id"] = session_id();
 
   auto outcome = uploader_.try_send(std::move(record));
