@@ -17,9 +17,9 @@ add_compile_options(
   # The standard library uses what it has deprecated itself, and precompiled it does so aloud.
   -Wno-deprecated-declarations
   -fno-omit-frame-pointer
-  # ccache hands the compiler paths relative to the build folder. What is embedded of them then reads
-  # src/..., the same from every clone, so that clones share what they have compiled.
-  -ffile-compilation-dir=. -ffile-prefix-map=../../=
+  # What is embedded of paths reads src/..., the same from every clone, so that clones share what they
+  # have compiled. ccache hands the compiler paths relative to the build folder.
+  -ffile-compilation-dir=. -ffile-prefix-map=../../= -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=
   # Line tables name functions and lines in reports and keep hundreds of test programs small.
   -gline-tables-only)
 add_link_options(-fuse-ld=lld -Wl,--gc-sections)

@@ -31,7 +31,8 @@ class Backtrace {
   std::size_t size_ = 0;
 };
 
-// Where the exception was thrown, as long as few others were thrown since.
+// Where the exception was thrown, as long as few others were thrown since. For one that was never
+// thrown it may be where an earlier one was.
 std::optional<Backtrace> thrown_at(const std::exception_ptr& exception);
 
 struct StackFrame {

@@ -46,7 +46,6 @@ TEST(Backtrace, TellsWhereAnExceptionWasThrown) {
     EXPECT_THAT(describe(*place),
                 Contains(Field(&StackFrame::file, EndsWith("backtrace_test.cc"))));
   }
-  EXPECT_FALSE(thrown_at(std::make_exception_ptr(1)));
 }
 
 }  // namespace
