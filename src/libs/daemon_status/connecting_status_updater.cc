@@ -32,7 +32,7 @@ void ConnectingStatusUpdater::advance_stage(ConnectionStage stage) const {
   LOG_DEBUG("Advancing to next connection stage: '{}'", stage);
 
   const async::Instant now = async::now();
-  std::optional<Entered> previous = Entered{.stage = std::move(stage), .at = now};
+  std::optional<Entered> previous = Entered{.stage = stage, .at = now};
   {
     std::lock_guard lock(current_->mutex);
     std::swap(current_->entered, previous);
@@ -44,11 +44,11 @@ void ConnectingStatusUpdater::advance_stage(ConnectionStage stage) const {
 }
 
 void ConnectingStatusUpdater::connected(std::optional<ip::SocketAddress> local_address) const {
-  send(ConnectionEstablished{std::move(local_address)});
+  send(ConnectionEstablished{local_address});
 }
 
 void ConnectingStatusUpdater::send(ConnectionStatus status) const {
-  if (!sender_.send(std::move(status))) {
+  if (!sender_.send(status)) {
     LOG_DEBUG("Connection status receiver dropped").with("error", "channel closed");
   }
 }
