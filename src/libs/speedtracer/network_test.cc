@@ -19,7 +19,7 @@ ip::Address address(std::string_view text) { return *ip::Address::from_text(text
 class NetworkTest : public testing::Test {
  protected:
   void SetUp() override {
-    if (!network_) GTEST_SKIP() << "only root can make networks";
+    if (!network_) GTEST_SKIP() << "this process may not make networks";
     std::string router = network_.add_host(), target = network_.add_host();
     auto run = [&](std::string_view command) {
       network_.run(fmt::format(fmt::runtime(command), fmt::arg("router", router),

@@ -1,7 +1,7 @@
 // For tests: a network of their own.
 //
 //   platform::TemporaryNetwork network;
-//   if (!network) GTEST_SKIP() << "networks need root's rights";
+//   if (!network) GTEST_SKIP() << "this process may not make networks";
 //   std::string router = network.add_host();
 //   network.run("ip link add uplink type veth peer name port netns " + router);
 //   network.run("ip -n " + router + " addr add 10.0.0.1/24 dev port");
@@ -32,6 +32,8 @@ class TemporaryNetwork {
   void run(const std::string& command);
 
  private:
+  void leave();
+
   Descriptor outer_;
   std::vector<std::string> hosts_;
 };

@@ -23,15 +23,25 @@ TemporaryNetwork::TemporaryNetwork() {
   Descriptor outer(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
   if (!outer || unshare(CLONE_NEWNET) != 0) return;
   outer_ = std::move(outer);
-  run(std::string(trust_addresses) + "ip link set lo up");
+  // Containers may let root have a network, but no hosts or no links in it.
+  try {
+    run(std::string(trust_addresses) + "ip link set lo up");
+    run("ip link add trial type veth peer name trial netns " + add_host());
+    run("ip link delete trial");
+  } catch (const std::runtime_error&) {
+    leave();
+  }
 }
 
-TemporaryNetwork::~TemporaryNetwork() {
+TemporaryNetwork::~TemporaryNetwork() { leave(); }
+
+void TemporaryNetwork::leave() {
   if (!outer_) return;
   for (const std::string& host : hosts_) {
     [[maybe_unused]] int status = std::system(("ip netns delete " + host).c_str());
   }
   setns(outer_.get(), CLONE_NEWNET);
+  outer_ = {};
 }
 
 std::string TemporaryNetwork::add_host() {
