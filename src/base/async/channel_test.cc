@@ -326,5 +326,16 @@ ASYNC_TEST(TaskMap, ReplacesTheTaskOfAKey) {
   EXPECT_TRUE(map.empty());
 }
 
+ASYNC_TEST(TaskMap, ReportsTheTaskOfAKeyThatWasAborted) {
+  TaskMap<int, int> map;
+  map.spawn(1, "aborted", end_after(1h, 10));
+  map.spawn(2, "other", end_after(1s, 20));
+  map.abort(1);
+  map.abort(3);
+  auto aborted = co_await map.next();
+  EXPECT_TRUE(aborted.key == 1 && aborted.outcome.error().aborted);
+  EXPECT_EQ((co_await map.next()).outcome, 20);
+}
+
 }  // namespace
 }  // namespace async

@@ -91,6 +91,9 @@ class TaskSet {
   void abort_all() {
     for (auto& [id, task] : tasks_) task.abort();
   }
+  void abort(std::uint64_t id) {
+    if (auto task = tasks_.find(id); task != tasks_.end()) task->second.abort();
+  }
   // Aborts a task and forgets it.
   void remove(std::uint64_t id) { tasks_.erase(id); }
 
@@ -146,6 +149,9 @@ class TaskMap {
   Next next() { return Next(*this); }
 
   void abort_all() { set_.abort_all(); }
+  void abort(const Key& key) {
+    if (auto entry = keys_.find(key); entry != keys_.end()) set_.abort(entry->second);
+  }
   void remove(const Key& key) {
     if (auto entry = keys_.extract(key)) set_.remove(entry.mapped());
   }
