@@ -44,7 +44,7 @@ struct RegistrationConfig {
   timing::WallTime time_created;
   VaylEndpoint interface;
   std::vector<VaylSocketAddrPair> endpoints;
-  TunnelClientPublicKey public_key;  // of the edge
+  std::string public_key;  // of the edge: Base64 for WireGuard, PEM for MASQUE
   VaylAccount account;
   std::optional<settings::NetworkPolicySettings> policy;
   std::optional<settings::PolicyVirtualNetworks> virtual_networks;

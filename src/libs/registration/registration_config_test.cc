@@ -57,6 +57,14 @@ TEST(RegistrationConfig, IsWrittenInTheOrderOfItsFields) {
   EXPECT_EQ(rewritten<RegistrationConfig>(text), text);
 }
 
+// The edges of MASQUE tunnels have keys in PEM, those of WireGuard in Base64.
+TEST(RegistrationConfig, KeepsTheKeyOfTheEdgeAsItCame) {
+  std::string text = "{" + required + "}";
+  std::string pem = cert_utils::KeyPair::generate()->public_key()->to_text();
+  text.replace(text.find(R"("ZWRnZQ==")"), 10, json::Value(pem).to_json());
+  EXPECT_EQ(read(text).public_key, pem);
+}
+
 TEST(RegistrationConfig, SaysWhatIsWrong) {
   auto with = [](std::string_view from, std::string_view to) {
     std::string text = "{" + required + "}";

@@ -17,6 +17,11 @@ DESCRIBE_RECORD(RegistrationTunnelKeys) {
   record.field("tunnel_type", tunnel_type);
 }
 
+RegistrationTunnelKeys RegistrationTunnelKeys::for_protocol(settings::VaylTunnelProtocol protocol) {
+  bool is_masque = protocol == settings::VaylTunnelProtocol::Masque;
+  return {is_masque ? TunnelKeyType::NistP256 : TunnelKeyType::Curve25519, protocol};
+}
+
 std::expected<TunnelClientPublicKey, utilities::Base64ConversionError>
 TunnelClientPublicKey::from_text(std::string_view text) {
   return TunnelClientPublicKey(TRY(utilities::Base64String::from_text(text)));

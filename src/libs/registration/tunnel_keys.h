@@ -68,6 +68,9 @@ struct RegistrationTunnelKeys {
   settings::VaylTunnelProtocol tunnel_type = settings::VaylTunnelProtocol::Masque;
   RECORD(RegistrationTunnelKeys);
 
+  // What a registration is made with for the tunnel of the settings.
+  static RegistrationTunnelKeys for_protocol(settings::VaylTunnelProtocol protocol);
+
   // New keys of the type.
   std::expected<TunnelClientKeys, cert_utils::BoringCertError> generate_keypair() const;
 };

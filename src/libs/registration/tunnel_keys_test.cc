@@ -10,15 +10,16 @@ namespace {
 
 using settings::VaylTunnelProtocol;
 
-TEST(RegistrationTunnelKeys, GeneratesKeysOfItsType) {
-  auto x25519 = RegistrationTunnelKeys{TunnelKeyType::Curve25519}.generate_keypair();
+TEST(RegistrationTunnelKeys, GeneratesKeysForItsTunnel) {
+  auto x25519 =
+      RegistrationTunnelKeys::for_protocol(VaylTunnelProtocol::Wireguard).generate_keypair();
   ASSERT_TRUE(x25519);
   EXPECT_EQ(x25519->public_key.to_text().size(), 44u);
   EXPECT_EQ(x25519->secret_key.as_bytes().reveal().size(), 32u);
   EXPECT_TRUE(x25519->public_key.key_length_matches_protocol(VaylTunnelProtocol::Wireguard));
   EXPECT_FALSE(x25519->public_key.key_length_matches_protocol(VaylTunnelProtocol::Masque));
 
-  auto p256 = RegistrationTunnelKeys{TunnelKeyType::NistP256}.generate_keypair();
+  auto p256 = RegistrationTunnelKeys::for_protocol(VaylTunnelProtocol::Masque).generate_keypair();
   auto other = RegistrationTunnelKeys{TunnelKeyType::NistP256}.generate_keypair();
   ASSERT_TRUE(p256 && other);
   EXPECT_EQ(p256->public_key.as_bytes().size(), 91u);
