@@ -9,6 +9,9 @@
 namespace json {
 namespace {
 
+constexpr std::size_t longest_escape = 6;  // \u001f
+constexpr std::size_t longest_real = 32;
+
 void append_escaped(std::string& out, char c) {
   switch (c) {
     case '"':
@@ -74,18 +77,21 @@ void Writer::natural(std::uint64_t value) { word(std::to_string(value)); }
 
 void Writer::real(double value) {
   if (!std::isfinite(value)) return null();
+  make_room(longest_real);
   separate();
   text::append_real(out_, value);
 }
 
 void Writer::real(float value) {
   if (!std::isfinite(value)) return null();
+  make_room(longest_real);
   separate();
   text::append_real(out_, value);
 }
 
 void Writer::string(std::string_view text) {
   bool is_key = key_due_;
+  make_room(longest_escape * text.size());
   separate();
   append_quoted(out_, text);
   if (!is_key) return;
@@ -99,7 +105,15 @@ void Writer::refuse(std::string_view reason) {
   null();
 }
 
+// For a value of at most `size` bytes and all that may stand around it.
+void Writer::make_room(std::size_t size) {
+  if (!grow_) return;
+  size += 8 + 2 * static_cast<std::size_t>(depth_);  // quotes, comma, line break, indentation
+  if (out_.capacity() - out_.size() < size) grow_(out_, size);
+}
+
 void Writer::begin(char bracket) {
+  make_room(1);
   separate();
   out_ += bracket;
   ++depth_;
@@ -107,6 +121,7 @@ void Writer::begin(char bracket) {
 }
 
 void Writer::end(char bracket) {
+  make_room(1);
   --depth_;
   if (!first_) break_line();
   out_ += bracket;
@@ -115,6 +130,7 @@ void Writer::end(char bracket) {
 
 void Writer::word(std::string_view text) {
   if (key_due_) return string(text);
+  make_room(text.size());
   separate();
   out_ += text;
 }

@@ -15,7 +15,12 @@ enum class Layout : std::uint8_t {
 // line breaks and indentation follow by themselves.
 class Writer {
  public:
-  explicit Writer(std::string& out, Layout layout = Layout::compact) : out_(out), layout_(layout) {}
+  // Where a text holds secrets, `grow` makes room for so many more bytes in place of the string
+  // itself, which would leave a copy in the memory it had.
+  using Grow = void (*)(std::string& out, std::size_t room);
+
+  explicit Writer(std::string& out, Layout layout = Layout::compact, Grow grow = nullptr)
+      : out_(out), layout_(layout), grow_(grow) {}
 
   void begin_object() { begin('{'); }
   void end_object() { end('}'); }
@@ -40,6 +45,7 @@ class Writer {
   const std::string& refusal() const { return refusal_; }  // empty when there was none
 
  private:
+  void make_room(std::size_t size);
   void begin(char bracket);
   void end(char bracket);
   void word(std::string_view text);
@@ -50,6 +56,7 @@ class Writer {
   std::string refusal_;
   int depth_ = 0;
   Layout layout_;
+  Grow grow_;
   bool first_ = true;  // nothing stands yet in the innermost array or object
   bool key_due_ = false;
   bool value_due_ = false;  // a key has been written

@@ -6,6 +6,7 @@
 #include "json/value.h"
 #include "record/enumeration.h"
 #include "record/type.h"
+#include "secret/secret.h"
 
 namespace record {
 
@@ -48,6 +49,19 @@ std::expected<std::string, std::string> try_to_json(const Type& type, const void
   type.write(writer, value);
   if (!writer.refusal().empty()) return std::unexpected(writer.refusal());
   return text;
+}
+
+secret::Text to_secret_json(const Type& type, const void* value) {
+  std::string text;
+  json::Writer writer(text, json::Layout::compact, [](std::string& out, std::size_t room) {
+    std::string larger;
+    larger.reserve(2 * (out.size() + room));
+    larger += out;
+    secret::wipe(out);
+    out = std::move(larger);
+  });
+  type.write(writer, value);
+  return secret::Text::take(text);
 }
 
 std::string to_debug(const Type& type, const void* value) {

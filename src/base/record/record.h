@@ -17,6 +17,10 @@ class Document;
 class Value;
 }  // namespace json
 
+namespace secret {
+class Text;
+}
+
 namespace record {
 
 class Enumeration;
@@ -77,6 +81,7 @@ bool read_value(const Type& type, const json::Value& source, void* value, ReadEr
 std::string to_json(const Type& type, const void* value, json::Layout layout);
 std::expected<std::string, std::string> try_to_json(const Type& type, const void* value,
                                                     json::Layout layout);
+secret::Text to_secret_json(const Type& type, const void* value);
 std::string to_debug(const Type& type, const void* value);
 bool equal(const Type& type, const void* a, const void* b);
 
@@ -113,6 +118,12 @@ std::expected<T, ReadError> from_document(const json::Document& document) {
 template <class T>
 std::string to_json(const T& value, json::Layout layout = json::Layout::compact) {
   return to_json(TypeOf<T>::get(), &value, layout);
+}
+
+// For records with secrets: the text is wiped when it goes, and leaves no copy (secret/secret.h).
+template <class T>
+auto to_secret_json(const T& value) {
+  return to_secret_json(TypeOf<T>::get(), &value);
 }
 
 // For records with values that may have no JSON form, where to_json() writes null: the error says

@@ -27,15 +27,28 @@ bool Bytes::operator==(const Bytes& other) const {
   return size_ == other.size_ && CRYPTO_memcmp(data_, other.data_, size_) == 0;
 }
 
+void wipe(std::string& plain) {
+  plain.resize(plain.capacity());  // also what an earlier, longer text left behind
+  OPENSSL_cleanse(plain.data(), plain.size());
+  plain.clear();
+}
+
 Text::Text(std::string_view plain)
     : characters_({reinterpret_cast<const std::uint8_t*>(plain.data()), plain.size()}) {}
 
 Text Text::take(std::string& plain) {
   Text text(plain);
-  plain.resize(plain.capacity());  // also what an earlier, longer text left behind
-  OPENSSL_cleanse(plain.data(), plain.size());
-  plain.clear();
+  wipe(plain);
   return text;
+}
+
+Text Text::join(std::initializer_list<std::string_view> parts) {
+  std::size_t size = 0;
+  for (std::string_view part : parts) size += part.size();
+  Bytes joined(size);
+  auto* end = joined.reveal().data();
+  for (std::string_view part : parts) end = std::ranges::copy(part, end).out;
+  return Text(std::move(joined));
 }
 
 std::string_view Text::reveal() const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <span>
 #include <string>
 #include <string_view>
@@ -38,6 +39,9 @@ class Bytes {
   std::size_t size_ = 0;
 };
 
+// Wipes a text that held a secret, and empties it.
+void wipe(std::string& plain);
+
 class Text {
  public:
   Text() = default;
@@ -45,6 +49,7 @@ class Text {
   explicit Text(Bytes characters) : characters_(std::move(characters)) {}
   // Takes the text out of `plain` and leaves that empty and wiped.
   static Text take(std::string& plain);
+  static Text join(std::initializer_list<std::string_view> parts);
 
   std::string_view reveal() const;
 

@@ -81,16 +81,23 @@ std::string PhysicalDeviceId::to_debug() const {
 
 ApiToken::~ApiToken() { OPENSSL_cleanse(value.bytes.data(), value.bytes.size()); }
 
+secret::Text ApiToken::to_form() const {
+  std::string text = value.to_text();
+  return secret::Text::take(text);
+}
+
+std::expected<ApiToken, uuid::SyntaxError> ApiToken::from_form(const secret::Text& text) {
+  return from_text(text.reveal());
+}
+
 secret::Text ApiToken::bearer_token() const {
-  std::string header = "Bearer " + value.to_text();
-  return secret::Text::take(header);
+  return secret::Text::join({"Bearer ", to_form().reveal()});
 }
 
 secret::Text ApiToken::bearer_vayl_token(const AccountId& account,
                                          const RegistrationId& registration) const {
-  std::string header = "Bearer " + std::string(token_scheme) + account.to_text() + ":" +
-                       registration.format_uuid() + ":" + value.to_text();
-  return secret::Text::take(header);
+  return secret::Text::join({"Bearer ", token_scheme, account.to_text(), ":",
+                             registration.format_uuid(), ":", to_form().reveal()});
 }
 
 }  // namespace identifiers

@@ -88,6 +88,8 @@ struct ApiToken : Identifier<ApiToken> {
 
   std::string to_debug() const { return "<REDACTED>"; }
   static constexpr bool is_secret = true;
+  secret::Text to_form() const;
+  static std::expected<ApiToken, uuid::SyntaxError> from_form(const secret::Text& text);
 
   // Values of the Authorization header: the usual one, and the one of connector devices.
   secret::Text bearer_token() const;
