@@ -19,13 +19,12 @@ using Kind = HandshakeError::Kind;
 
 // One task may read while another writes, but BoringSSL serves one at a time.
 struct Stream::Connection {
-  Connection(const ClientConfig& config, std::unique_ptr<async::ByteStream> transport)
-      : ciphertext(std::move(transport)), ssl(SSL_new(config.context())) {
+  Connection(SSL_CTX* context, std::unique_ptr<async::ByteStream> transport)
+      : ciphertext(std::move(transport)), ssl(SSL_new(context)) {
     bssl::UniquePtr<BIO> bio = ciphertext.bio();
     SSL_set_bio(ssl.get(), bio.get(), bio.get());
     std::ignore = bio.release();
     Signing::attach(*ssl, signing);
-    SSL_set_connect_state(ssl.get());
   }
 
   std::mutex mutex;
@@ -59,7 +58,7 @@ bool offer(SSL& ssl, const std::vector<std::string>& protocols) {
 HandshakeError failure_of(const SSL& ssl, int reason) {
   // With or without saying so.
   if (reason == SSL_ERROR_ZERO_RETURN || reason == SSL_ERROR_SYSCALL)
-    return {Kind::transport, "the server closed the connection"};
+    return {Kind::transport, "the peer closed the connection"};
   bool is_refused = ERR_GET_REASON(ERR_peek_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED;
   std::string stack = crypto::ErrorStack::take().to_text();
   if (!is_refused) return {Kind::protocol, stack};
@@ -109,13 +108,26 @@ std::string HandshakeError::to_text() const {
 async::Task<std::expected<Stream, HandshakeError>> Stream::connect(
     ClientConfig config, ServerName server, std::unique_ptr<async::ByteStream> transport,
     std::vector<std::string> protocols) {
-  auto connection = std::make_unique<Connection>(config, std::move(transport));
+  auto connection = std::make_unique<Connection>(config.context(), std::move(transport));
+  SSL& ssl = *connection->ssl;
+  SSL_set_connect_state(&ssl);
+  if (!expect(ssl, server) || !offer(ssl, protocols))
+    co_return std::unexpected(failure_of(ssl, SSL_ERROR_SSL));
+  co_return co_await shake_hands(std::move(connection));
+}
+
+async::Task<std::expected<Stream, HandshakeError>> Stream::accept(
+    bssl::UniquePtr<SSL_CTX> context, std::unique_ptr<async::ByteStream> transport) {
+  auto connection = std::make_unique<Connection>(context.get(), std::move(transport));
+  SSL_set_accept_state(connection->ssl.get());
+  co_return co_await shake_hands(std::move(connection));
+}
+
+async::Task<std::expected<Stream, HandshakeError>> Stream::shake_hands(
+    std::unique_ptr<Connection> connection) {
   SSL& ssl = *connection->ssl;
   Ciphertext& ciphertext = connection->ciphertext;
   Signing& signing = connection->signing;
-  if (!expect(ssl, server) || !offer(ssl, protocols))
-    co_return std::unexpected(failure_of(ssl, SSL_ERROR_SSL));
-
   for (;;) {
     ERR_clear_error();
     int result = SSL_do_handshake(&ssl);

@@ -29,6 +29,10 @@ class Stream final : public async::ByteStream {
       ClientConfig config, ServerName server, std::unique_ptr<async::ByteStream> transport,
       std::vector<std::string> protocols = {});
 
+  // The server's end, by a context that has its certificate.
+  static async::Task<std::expected<Stream, HandshakeError>> accept(
+      bssl::UniquePtr<SSL_CTX> context, std::unique_ptr<async::ByteStream> transport);
+
   Stream(Stream&&) noexcept;
   Stream& operator=(Stream&&) noexcept;
   ~Stream() override;
@@ -50,6 +54,8 @@ class Stream final : public async::ByteStream {
   struct Connection;
 
   explicit Stream(std::unique_ptr<Connection> connection);
+  static async::Task<std::expected<Stream, HandshakeError>> shake_hands(
+      std::unique_ptr<Connection> connection);
   std::optional<platform::Result<std::size_t>> poll_source(
       std::span<std::uint8_t> buffer, async::Waiter& waiter,
       async::Context& context) noexcept override;

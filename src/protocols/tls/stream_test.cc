@@ -26,11 +26,11 @@ bssl::UniquePtr<SSL_CTX> context_that_trusts(const TestAuthority& authority) {
   return context;
 }
 
-Task<std::expected<Stream, HandshakeError>> connect(const TestServer* server,
+Task<std::expected<Stream, HandshakeError>> connect(ip::SocketAddress server,
                                                     tls::ClientConfig config,
                                                     std::string name = "localhost",
                                                     std::vector<std::string> protocols = {}) {
-  auto tcp = co_await async::TcpStream::connect(server->address());
+  auto tcp = co_await async::TcpStream::connect(server);
   co_return co_await Stream::connect(std::move(config), *tls::ServerName::from_text(name),
                                      std::make_unique<async::TcpStream>(std::move(tcp).value()),
                                      std::move(protocols));
@@ -50,7 +50,7 @@ ASYNC_TEST_ON_THREADS(Stream, CarriesBytesBothWays) {
   tls::ClientConfig config(context_that_trusts(authority));
   for (std::string version : {"-tls1_2", "-tls1_3"}) {
     auto server = co_await TestServer::start(&authority, "server", {version, "-alpn", "h2"});
-    auto stream = co_await connect(&server, config, "127.0.0.1", {"http/1.1", "h2"});
+    auto stream = co_await connect(server.address(), config, "127.0.0.1", {"http/1.1", "h2"});
     CO_ASSERT(stream);
     EXPECT_EQ(stream->protocol(), "h2");
     EXPECT_EQ(stream->peer_certificates().size(), 1);
@@ -82,7 +82,7 @@ ASYNC_TEST_ON_THREADS(Stream, IsNotMadeWithWhomeverAnswers) {
   authority.issue("server", "DNS:localhost");
   auto server = co_await TestServer::start(&authority, "server");
   tls::ClientConfig trusting(context_that_trusts(authority));
-  EXPECT_TRUE(co_await connect(&server, trusting));
+  EXPECT_TRUE(co_await connect(server.address(), trusting));
 
   struct {
     tls::ClientConfig config;
@@ -91,10 +91,42 @@ ASYNC_TEST_ON_THREADS(Stream, IsNotMadeWithWhomeverAnswers) {
                  {trusting, "127.0.0.1"},
                  {tls::ClientConfig(context_that_trusts(stranger)), "localhost"}};
   for (auto& [config, name] : refused) {
-    auto stream = co_await connect(&server, config, name);
+    auto stream = co_await connect(server.address(), config, name);
     CO_ASSERT(!stream);
     EXPECT_EQ(stream.error().kind, HandshakeError::Kind::certificate) << stream.error().to_text();
   }
+}
+
+namespace {
+
+Task<std::string> read_all(ip::SocketAddress server, tls::ClientConfig config,
+                           std::vector<std::string> protocols = {}) {
+  auto stream = co_await connect(server, std::move(config), "localhost", std::move(protocols));
+  if (!stream) co_return stream.error().to_text();
+  co_return (co_await stream->read_to_end(1000)).value_or("cut");
+}
+
+Task<> tell_certificates(Stream client) {
+  auto count = std::to_string(client.peer_certificates().size());
+  std::ignore = co_await client.write_all(count + " by " + std::string(client.protocol()));
+  std::ignore = co_await client.shutdown();
+}
+
+}  // namespace
+
+ASYNC_TEST_ON_THREADS(TestService, ServesClientsWithAndWithoutCertificate) {
+  TestAuthority authority;
+  authority.issue("server", "DNS:localhost");
+  authority.issue("client", "DNS:client");
+  tls::TestService service(authority, "server", tell_certificates, {"h2", "http/1.1"});
+  EXPECT_EQ(co_await read_all(service.address(), tls::ClientConfig(context_that_trusts(authority)),
+                              {"http/1.1", "h2"}),
+            "0 by h2");
+  auto certified = context_that_trusts(authority);
+  SSL_CTX_use_certificate_chain_file(certified.get(), authority.file("client.crt").c_str());
+  SSL_CTX_use_PrivateKey_file(certified.get(), authority.file("client.key").c_str(),
+                              SSL_FILETYPE_PEM);
+  EXPECT_EQ(co_await read_all(service.address(), tls::ClientConfig(std::move(certified))), "1 by ");
 }
 
 // A connection that somebody cuts must not pass for one that has ended.
@@ -102,7 +134,8 @@ ASYNC_TEST_ON_THREADS(Stream, TellsAnEndFromACut) {
   TestAuthority authority;
   authority.issue("server", "DNS:localhost");
   std::optional<TestServer> server = co_await TestServer::start(&authority, "server");
-  auto stream = co_await connect(&*server, tls::ClientConfig(context_that_trusts(authority)));
+  auto stream =
+      co_await connect(server->address(), tls::ClientConfig(context_that_trusts(authority)));
   CO_ASSERT(stream);
   EXPECT_TRUE(co_await stream->write_all("a\n"));
   EXPECT_EQ(co_await read_text(&*stream, 2), "a\n");
@@ -178,7 +211,7 @@ class Identity final : public tls::ClientCertificate {
 // What the server answers, or why it does not.
 Task<std::string> reversed_by(const TestServer* server, tls::ClientConfig config,
                               std::string line) {
-  auto stream = co_await connect(server, std::move(config));
+  auto stream = co_await connect(server->address(), std::move(config));
   if (!stream) co_return stream.error().to_text();
   std::ignore = co_await stream->write_all(line);
   co_return co_await read_text(&*stream, line.size());

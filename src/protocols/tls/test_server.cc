@@ -58,4 +58,60 @@ async::Task<TestServer> TestServer::start(const TestAuthority* authority, std::s
   co_return server;
 }
 
+// ---- TestService ----
+
+struct TestService::Settings {
+  bssl::UniquePtr<SSL_CTX> context{SSL_CTX_new(TLS_method())};
+  Serve serve;
+  std::string protocols;  // as ALPN writes them
+};
+
+TestService::TestService(const TestAuthority& authority, const std::string& name, Serve serve,
+                         std::vector<std::string> protocols) {
+  auto settings = std::make_shared<Settings>();
+  settings->serve = std::move(serve);
+  for (const std::string& protocol : protocols)
+    settings->protocols += static_cast<char>(protocol.size()) + protocol;
+
+  SSL_CTX* context = settings->context.get();
+  if (!SSL_CTX_use_certificate_chain_file(context, authority.file(name + ".crt").c_str()) ||
+      !SSL_CTX_use_PrivateKey_file(context, authority.file(name + ".key").c_str(),
+                                   SSL_FILETYPE_PEM))
+    throw std::runtime_error("no certificate for " + name);
+  SSL_CTX_set_custom_verify(context, SSL_VERIFY_PEER,
+                            [](SSL*, std::uint8_t*) { return ssl_verify_ok; });
+  SSL_CTX_set_alpn_select_cb(
+      context,
+      [](SSL*, const std::uint8_t** chosen, std::uint8_t* size, const std::uint8_t* offered,
+         unsigned offered_size, void* own) {
+        const auto& protocols = *static_cast<const std::string*>(own);
+        int outcome =
+            SSL_select_next_proto(const_cast<std::uint8_t**>(chosen), size,
+                                  reinterpret_cast<const std::uint8_t*>(protocols.data()),
+                                  static_cast<unsigned>(protocols.size()), offered, offered_size);
+        return outcome == OPENSSL_NPN_NEGOTIATED ? SSL_TLSEXT_ERR_OK : SSL_TLSEXT_ERR_NOACK;
+      },
+      &settings->protocols);
+
+  auto listener = async::TcpListener::bind({ip::Address(127, 0, 0, 1), 0}).value();
+  address_ = async::local_address(listener.descriptor()).value();
+  task_ = async::spawn("test service", run(std::move(listener), std::move(settings)));
+}
+
+async::Task<> TestService::run(async::TcpListener listener,
+                               std::shared_ptr<const Settings> settings) {
+  async::TaskSet<> connections;
+  for (;;) {
+    if (auto client = co_await listener.accept())
+      connections.spawn("test connection", serve(*std::move(client), settings));
+  }
+}
+
+async::Task<> TestService::serve(async::TcpStream client,
+                                 std::shared_ptr<const Settings> settings) {
+  auto stream = co_await Stream::accept(bssl::UpRef(settings->context),
+                                        std::make_unique<async::TcpStream>(std::move(client)));
+  if (stream) co_await settings->serve(*std::move(stream));
+}
+
 }  // namespace tls

@@ -1,13 +1,16 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <vector>
 
 #include "async/child.h"
-#include "ip/socket_address.h"
+#include "async/task_set.h"
+#include "async/tcp.h"
+#include "tls/stream.h"
 
-// Real TLS servers on this computer, for tests: the program openssl.
+// TLS servers on this computer, for tests.
 namespace tls {
 
 // An authority of one's own. Its files go with it.
@@ -28,7 +31,8 @@ class TestAuthority {
   std::filesystem::path folder_;
 };
 
-// Answers each line with its letters in reverse order.
+// A peer that is not BoringSSL: the program openssl. Answers each line with its letters in reverse
+// order.
 class TestServer {
  public:
   // `arguments` are further ones of `openssl s_server`.
@@ -42,6 +46,32 @@ class TestServer {
 
   async::Child child_;
   ip::SocketAddress address_;
+};
+
+// Speaks whatever the test wants: `serve` gets each connection, at the same time as others.
+//
+//   async::Task<> answer(tls::Stream client) { co_await client.write_all("hello"); ... }
+//
+//   tls::TestService service(authority, "server", answer);
+//
+// It asks clients for a certificate and takes any or none: see Stream::peer_certificates().
+class TestService {
+ public:
+  using Serve = std::function<async::Task<>(Stream client)>;
+
+  // `protocols` are those it accepts, best first (ALPN).
+  TestService(const TestAuthority& authority, const std::string& name, Serve serve,
+              std::vector<std::string> protocols = {});
+
+  const ip::SocketAddress& address() const { return address_; }
+
+ private:
+  struct Settings;
+  static async::Task<> run(async::TcpListener listener, std::shared_ptr<const Settings> settings);
+  static async::Task<> serve(async::TcpStream client, std::shared_ptr<const Settings> settings);
+
+  ip::SocketAddress address_;
+  async::TaskHandle<> task_;
 };
 
 }  // namespace tls
