@@ -215,6 +215,17 @@ std::expected<Url, SyntaxError> Url::resolve(std::string_view reference) const {
   return Parser::parse(reference, this);
 }
 
+void Url::append_query(std::string_view key, std::string_view value) {
+  auto encode = [](std::string_view text) {
+    std::string encoded = escape(text, "!\"#$%&'()+,/:;<=>?@[\\]^`{|}~");
+    std::ranges::replace(encoded, ' ', '+');
+    return encoded;
+  };
+  std::string& query = query_ ? *query_ : query_.emplace();
+  if (!query.empty()) query += '&';
+  query += encode(key) + '=' + encode(value);
+}
+
 std::string Url::to_text() const {
   std::string text = scheme_ + ":";
   if (host_) {

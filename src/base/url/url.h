@@ -29,6 +29,9 @@ class Url {
   // What `reference` means on a page with this URL: another URL, //host/path, /path, path, ?query.
   std::expected<Url, SyntaxError> resolve(std::string_view reference) const;
 
+  // Adds key=value to the query, in the encoding of HTML forms: "a b&" becomes a+b%26.
+  void append_query(std::string_view key, std::string_view value);
+
   std::string to_text() const;
 
   const std::string& scheme() const { return scheme_; }

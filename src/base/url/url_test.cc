@@ -79,6 +79,13 @@ TEST(Url, TellsNamesFromAddresses) {
   EXPECT_EQ(numeric->port_or_default(), 8443);
 }
 
+TEST(Url, TakesWhatAFormWouldSend) {
+  auto url = *Url::from_text("https://example.com/a");
+  url.append_query("network", "caf\u00e9 & bar~*-._");
+  url.append_query("page", "2");
+  EXPECT_EQ(url.to_text(), "https://example.com/a?network=caf%C3%A9+%26+bar%7E*-._&page=2");
+}
+
 TEST(Url, ResolvesReferences) {
   auto base = *Url::from_text("https://me@example.com:8443/a/b/c?q#f");
   std::pair<std::string_view, std::string_view> cases[] = {

@@ -68,6 +68,14 @@ std::expected<void, SyntaxError> HeaderMap::append(std::string_view name, std::s
   return append(name, *std::move(checked));
 }
 
+void HeaderMap::remove(std::string_view name) {
+  auto found = std::ranges::find_if(
+      headers_, [&](const Header& header) { return text::equal_ignoring_case(header.name, name); });
+  if (found == headers_.end()) return;
+  further_values_ -= found->values.size() - 1;
+  headers_.erase(found);
+}
+
 const std::vector<HeaderValue>& HeaderMap::values(std::string_view name) const {
   static const std::vector<HeaderValue> none;
   auto found = std::ranges::find_if(

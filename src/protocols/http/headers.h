@@ -46,6 +46,8 @@ class HeaderMap {
   std::expected<void, SyntaxError> append(std::string_view name, HeaderValue value);
   std::expected<void, SyntaxError> append(std::string_view name, std::string_view value);
 
+  void remove(std::string_view name);
+
   const std::vector<HeaderValue>& values(std::string_view name) const;  // empty without the name
 
   bool empty() const { return headers_.empty(); }

@@ -17,6 +17,9 @@ TEST(HeaderMap, KeepsTheOrderOfNamesAndValues) {
   ASSERT_TRUE(headers.append("Via", "a\tb"));
   EXPECT_EQ(headers.values("VIA").front().text(), "a\tb");
   EXPECT_TRUE(headers.values("x").empty());
+  headers.remove("x");
+  headers.remove("vIA");
+  EXPECT_TRUE(headers.empty());
 }
 
 TEST(HeaderMap, RefusesWhatIsNoHeader) {
