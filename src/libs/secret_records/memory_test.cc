@@ -39,10 +39,8 @@ TEST(SecretRecords, LeaveNothingInMemoryWhenTheyAreStored) {
       registration::ServiceToken{.id = std::string(5000, '\n'), .key = secret::Text(secrets[1])};
 
   is_watching = true;
-  {
-    std::string plain(secrets[0]);
-  }
-  EXPECT_EQ(std::exchange(leaks, 0), 1) << "the test sees nothing";
+  std::ignore = record::to_json(stored);
+  EXPECT_GT(std::exchange(leaks, 0), 0) << "the test sees nothing";
   {
     secret::Text text = record::to_secret_json(stored);
     auto loaded = record::from_json<registration::RegistrationSecrets>(text.reveal());
