@@ -34,7 +34,7 @@ refuse "Includes of modules that the folder's CMakeLists.txt does not name:" "$(
   ' $(sources 'src/*/*/CMakeLists.txt') $(sources 'src/*.cc' 'src/*.h'))"
 
 refuse "Too slow to compile for a header; include it in a source file:" "$(
-  sources 'src/*.h' | xargs -r grep -nE '#include <(boost/asio|toml)')"
+  sources 'src/*.h' | xargs -r grep -nE '#include <(boost/asio|filesystem|toml)')"
 
 refuse "Headers without #pragma once:" "$(
   sources 'src/*.h' | xargs -r grep -L '#pragma once')"

@@ -3,7 +3,7 @@
 #include <optional>
 #include <variant>
 
-#include "cert_utils/certificate.h"
+#include "cert_utils/cert_pem.h"
 #include "device_keys/key_id.h"
 #include "identifiers/identifiers.h"
 #include "registration/auth_method.h"

@@ -3,6 +3,8 @@
 #include <locale.h>
 #include <wctype.h>
 
+#include <filesystem>
+
 #include "events/log.h"
 #include "platform/users.h"
 #include "text/number.h"
@@ -25,7 +27,9 @@ std::optional<UserId> UserId::from_string(std::string_view text) {
   return UserId{static_cast<std::uint32_t>(*number)};
 }
 
-std::filesystem::path User::qz_log_dir() const { return home_dir / "Library/Logs/Quorvane"; }
+std::string User::qz_log_dir() const {
+  return std::filesystem::path(home_dir) / "Library/Logs/Quorvane";
+}
 
 std::string sanitized_name(std::string_view name) {
   std::string kept;
@@ -51,12 +55,12 @@ std::vector<User> get_all_users() {
       LOG_ERROR("Username string is not properly encoded as UTF-8.").with("uid", account.id);
       continue;
     }
-    std::filesystem::path home = account.home;
-    users.push_back({.name = account.name,
-                     .sanitized_name = sanitized_name(account.name),
-                     .home_dir = home,
-                     .app_support_dir = home / "Library/Application Support",
-                     .uid = {account.id}});
+    users.push_back(
+        {.name = account.name,
+         .sanitized_name = sanitized_name(account.name),
+         .home_dir = account.home,
+         .app_support_dir = std::filesystem::path(account.home) / "Library/Application Support",
+         .uid = {account.id}});
   }
   return users;
 }

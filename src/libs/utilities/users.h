@@ -2,7 +2,6 @@
 
 #include <compare>
 #include <cstdint>
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -28,11 +27,11 @@ struct UserId {
 struct User {
   std::string name;
   std::string sanitized_name;  // the letters, digits, "-" and "_" of the name: fit for file names
-  std::filesystem::path home_dir;
-  std::filesystem::path app_support_dir;
+  std::string home_dir;
+  std::string app_support_dir;
   UserId uid;
 
-  std::filesystem::path qz_log_dir() const;  // where the programs that the user starts log
+  std::string qz_log_dir() const;  // where the programs that the user starts log
 };
 
 // All accounts, those of the system included. Leaves out names that are not UTF-8.

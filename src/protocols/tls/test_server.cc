@@ -2,6 +2,7 @@
 
 #include <stdlib.h>
 
+#include <filesystem>
 #include <stdexcept>
 
 namespace tls {
@@ -19,7 +20,7 @@ const std::string new_certificate = "openssl req -x509 -nodes -days 2 -newkey ";
 TestAuthority::TestAuthority() {
   std::string folder = std::filesystem::temp_directory_path() / "authority-XXXXXX";
   if (!mkdtemp(folder.data())) throw std::runtime_error("no temporary folder");
-  folder_ = folder;
+  folder_ = std::move(folder);
   run(new_certificate + "ec -pkeyopt ec_paramgen_curve:P-256 -subj /CN=Authority -keyout " +
       file("ca.key") + " -out " + file("ca.crt"));
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <string>
 #include <vector>
@@ -25,10 +24,10 @@ class TestAuthority {
   // Makes NAME.crt and NAME.key. `subject` is whom the certificate is for: "DNS:localhost".
   void issue(const std::string& name, const std::string& subject,
              const std::string& key = "ec -pkeyopt ec_paramgen_curve:P-256");
-  std::string file(const std::string& name) const { return folder_ / name; }
+  std::string file(const std::string& name) const { return folder_ + "/" + name; }
 
  private:
-  std::filesystem::path folder_;
+  std::string folder_;
 };
 
 // A peer that is not BoringSSL: the program openssl. Answers each line with its letters in reverse
