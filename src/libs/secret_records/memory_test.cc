@@ -6,13 +6,33 @@
 
 #include "registration/registration.h"
 
+namespace {
+
+constexpr std::string_view secrets[] = {"5ec2e700-5ec2-4ec2-8ec2-5ec2e75ec2e7", "s3cret",
+                                        "czNjcmV0"};
+
+registration::RegistrationSecrets secrets_to_store() {
+  registration::RegistrationSecrets stored;
+  stored.api_token = *identifiers::ApiToken::from_text(secrets[0]);
+  stored.secret_key = *registration::TunnelClientSecretKey::from_text(secrets[2]);
+  stored.override_codes = registration::OverrideCodes{{.secret = secret::Text(secrets[1])}};
+  stored.stored_auth_method =
+      registration::ServiceToken{.id = std::string(5000, '\n'), .key = secret::Text(secrets[1])};
+  return stored;
+}
+
+}  // namespace
+
+TEST(SecretRecords, AreStoredAsTheJsonOfOthers) {
+  auto stored = secrets_to_store();
+  EXPECT_EQ(record::to_secret_json(stored).reveal(), record::to_json(stored));
+}
+
 // The thread sanitizer brings operators of its own.
 #if !__has_feature(thread_sanitizer)
 
 namespace {
 
-constexpr std::string_view secrets[] = {"5ec2e700-5ec2-4ec2-8ec2-5ec2e75ec2e7", "s3cret",
-                                        "czNjcmV0"};
 thread_local bool is_watching = false;
 thread_local int leaks = 0;
 
@@ -31,13 +51,7 @@ void operator delete(void* memory) noexcept { release(memory, 0); }
 void operator delete(void* memory, std::size_t size) noexcept { release(memory, size); }
 
 TEST(SecretRecords, LeaveNothingInMemoryWhenTheyAreStored) {
-  registration::RegistrationSecrets stored;
-  stored.api_token = *identifiers::ApiToken::from_text(secrets[0]);
-  stored.secret_key = *registration::TunnelClientSecretKey::from_text(secrets[2]);
-  stored.override_codes = registration::OverrideCodes{{.secret = secret::Text(secrets[1])}};
-  stored.stored_auth_method =
-      registration::ServiceToken{.id = std::string(5000, '\n'), .key = secret::Text(secrets[1])};
-
+  auto stored = secrets_to_store();
   is_watching = true;
   std::ignore = record::to_json(stored);
   EXPECT_GT(std::exchange(leaks, 0), 0) << "the test sees nothing";
@@ -49,7 +63,6 @@ TEST(SecretRecords, LeaveNothingInMemoryWhenTheyAreStored) {
   }
   is_watching = false;
   EXPECT_EQ(leaks, 0);
-  EXPECT_EQ(record::to_secret_json(stored).reveal(), record::to_json(stored));
 }
 
 #endif
