@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* service_time_server = "time.quorvane.com";
+constexpr const char* service_time_server = "time.quorvane.example";
 constexpr async::Duration longest_forced_sync = 500ms;
 constexpr nanoseconds significant_offset = 5s;
 constexpr async::Duration report_interval = 1h;
