@@ -7,8 +7,7 @@ namespace plist {
 namespace {
 
 bool is_unquoted(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-         std::string_view("_$/:.-").contains(c);
+  return text::is_alphanumeric(c) || std::string_view("_$/:.-").contains(c);
 }
 
 // The form from before XML: { name = "a text"; list = (a, b); data = <0fbd77>; }. It has no other

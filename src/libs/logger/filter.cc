@@ -36,8 +36,7 @@ std::optional<LevelFilter> parse_level(std::string_view text) {
 
 bool is_name(std::string_view text) {
   return std::ranges::all_of(text, [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
-           c == ':' || c == '-' || c == '.';
+    return text::is_alphanumeric(c) || c == '_' || c == ':' || c == '-' || c == '.';
   });
 }
 
