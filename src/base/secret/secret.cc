@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "text/bytes.h"
+
 namespace secret {
 
 Bytes::Bytes(std::size_t size) : data_(new std::uint8_t[size]()), size_(size) {}
@@ -33,8 +35,7 @@ void wipe(std::string& plain) {
   plain.clear();
 }
 
-Text::Text(std::string_view plain)
-    : characters_({reinterpret_cast<const std::uint8_t*>(plain.data()), plain.size()}) {}
+Text::Text(std::string_view plain) : characters_(text::bytes_of(plain)) {}
 
 Text Text::take(std::string& plain) {
   Text text(plain);
@@ -51,9 +52,6 @@ Text Text::join(std::initializer_list<std::string_view> parts) {
   return Text(std::move(joined));
 }
 
-std::string_view Text::reveal() const {
-  auto bytes = characters_.reveal();
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+std::string_view Text::reveal() const { return text::characters_of(characters_.reveal()); }
 
 }  // namespace secret

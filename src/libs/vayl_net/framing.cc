@@ -29,7 +29,7 @@ bool is_end(const std::error_code& error) { return error == error::IoKind::unexp
 
 }  // namespace
 
-async::Task<IoResult<std::size_t>> FramedRead::read_framed(std::span<std::uint8_t> buffer) {
+async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<std::uint8_t> buffer) {
   if (!length_) {
     std::array<std::uint8_t, header_size> header;
     if (auto read = co_await stream_->read_exact(header); !read) {
@@ -50,13 +50,13 @@ async::Task<IoResult<std::size_t>> FramedRead::read_framed(std::span<std::uint8_
   co_return *std::exchange(length_, std::nullopt);
 }
 
-async::Task<IoResult<>> FramedWrite::write_framed(std::span<const std::uint8_t> message) {
+async::Task<error::IoResult<>> FramedWrite::write_framed(std::span<const std::uint8_t> message) {
   CO_TRY(co_await finish_frame());
   frame_ = frame(message);
   co_return co_await finish_frame();
 }
 
-async::Task<IoResult<>> FramedWrite::finish_frame() {
+async::Task<error::IoResult<>> FramedWrite::finish_frame() {
   auto pause = 10ms;
   for (int retries = 0; written_ < frame_.size();) {
     auto written = co_await async::polled([this](async::Waiter& waiter, async::Context& context) {
