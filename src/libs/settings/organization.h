@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <string>
 #include <string_view>
 
@@ -15,6 +16,7 @@ struct Organization {
   static Organization from_form(std::string_view name);
 
   bool operator==(const Organization&) const = default;
+  auto operator<=>(const Organization&) const = default;
   bool operator==(std::string_view text) const;  // whatever the case of ASCII letters
 };
 
