@@ -99,11 +99,6 @@ platform::Result<> Child::signal(int signal) const {
   return {};
 }
 
-platform::Result<> Child::signal_group(int signal) const {
-  if (::kill(-process(), signal) != 0) return platform::last_error();
-  return {};
-}
-
 platform::Result<ExitStatus> Child::exit_status(int process) {
   siginfo_t exit = {};
   // Leaves the child as it is, so that its id is not given to another process.

@@ -53,7 +53,6 @@ class Child {
   platform::Result<> resume() const;
   // An exited child ignores signals.
   platform::Result<> signal(int signal) const;
-  platform::Result<> signal_group(int signal) const;
 
   // Lets the child run on.
   void detach() &&;

@@ -2,6 +2,7 @@
 
 #include "error/try.h"
 #include "ip/sockaddr.h"
+#include "platform/socket_options.h"
 
 namespace async {
 
@@ -47,8 +48,7 @@ Task<platform::Result<TcpStream>> TcpStream::connect(ip::SocketAddress remote) {
 platform::Result<TcpListener> TcpListener::bind(const ip::SocketAddress& local) {
   auto socket = TRY(TcpSocket::open(local.address));
   // Connections of an earlier process that still linger do not stand in the way.
-  int on = 1;
-  ::setsockopt(socket.descriptor().get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof(on));
+  std::ignore = platform::set_option(socket.descriptor().get(), SOL_SOCKET, SO_REUSEADDR, 1);
   TRY(socket.bind(local));
   return std::move(socket).listen();
 }

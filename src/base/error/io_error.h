@@ -52,6 +52,9 @@ class IoError {
   Error cause_;
 };
 
+template <class T = void>
+using IoResult = std::expected<T, IoError>;
+
 }  // namespace error
 
 template <>

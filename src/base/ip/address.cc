@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "text/bytes.h"
 #include "text/number.h"
 
 namespace ip {
@@ -172,5 +173,5 @@ std::expected<Address, SyntaxError> Address::from_text(std::string_view text) {
 
 std::size_t std::hash<ip::Address>::operator()(const ip::Address& address) const noexcept {
   auto bytes = address.bytes();
-  return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  return std::hash<std::string_view>()(text::characters_of(bytes));
 }

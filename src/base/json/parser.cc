@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "json/document_builder.h"
+#include "text/ascii.h"
 #include "text/utf8.h"
 
 namespace json {
@@ -20,7 +21,6 @@ constexpr auto plain = [] {
 }();
 
 bool is_plain(char c) { return plain[static_cast<unsigned char>(c)]; }
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
 
 class Parser {
  public:
@@ -118,11 +118,13 @@ class Parser {
     bool minus = *at_ == '-';
     if (minus) ++at_;
     if (at_ == end_) return fail("EOF while parsing a value");
-    if (!is_digit(*at_)) return fail_at_character(minus ? "invalid number" : "expected value");
+    if (!text::is_digit(*at_))
+      return fail_at_character(minus ? "invalid number" : "expected value");
 
     std::uint64_t digits = 0;
     const char* first = at_;
-    for (; at_ != end_ && is_digit(*at_); ++at_) digits = digits * 10 + std::uint64_t(*at_ - '0');
+    for (; at_ != end_ && text::is_digit(*at_); ++at_)
+      digits = digits * 10 + std::uint64_t(*at_ - '0');
     if (*first == '0' && at_ - first > 1) return fail("invalid number");
     // 19 digits always fit; what more of them mean is left to the library.
     bool fits = at_ - first <= 19 || std::from_chars(first, at_, digits).ec == std::errc();
@@ -144,7 +146,7 @@ class Parser {
   bool real(const char* start) {
     auto digits = [&] {
       const char* first = at_;
-      while (at_ != end_ && is_digit(*at_)) ++at_;
+      while (at_ != end_ && text::is_digit(*at_)) ++at_;
       return at_ != first;
     };
     if (at_ != end_ && *at_ == '.') {

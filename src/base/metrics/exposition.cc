@@ -3,15 +3,14 @@
 #include <charconv>
 #include <map>
 
+#include "text/ascii.h"
+
 namespace metrics {
 
 namespace {
 
 bool is_blank(char c) { return c == ' ' || c == '\t' || c == '\r'; }
-bool is_name(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
-         c == ':';
-}
+bool is_name(char c) { return text::is_alphanumeric(c) || c == '_' || c == ':'; }
 
 class Parser {
  public:

@@ -68,7 +68,7 @@ TEST(Exposition, ReadsWhatOthersWrite) {
       "# a remark\r\n"
       "\n"
       "# TYPE rpc summary\n"
-      "rpc{ quantile = \"0.5\" , } 4.2e3 1395066363000\n"
+      "rpc{ quantile = \"0.5\" , } 4.2e3 1714571109000\n"
       "up +Inf");
   ASSERT_TRUE(samples);
   EXPECT_THAT(*samples, ElementsAre(is_sample("rpc", Kind::summary, 4200, {{"quantile", "0.5"}}),

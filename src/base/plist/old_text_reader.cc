@@ -1,4 +1,4 @@
-#include "plist/readers.h"
+#include "plist/text_reader.h"
 #include "text/ascii.h"
 #include "text/hex.h"
 #include "text/utf8.h"
@@ -7,21 +7,19 @@ namespace plist {
 namespace {
 
 bool is_unquoted(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-         std::string_view("_$/:.-").contains(c);
+  return text::is_alphanumeric(c) || std::string_view("_$/:.-").contains(c);
 }
 
 // The form from before XML: { name = "a text"; list = (a, b); data = <0fbd77>; }. It has no other
 // types: numbers and truth values are texts.
-class OldTextReader {
+class OldTextReader : TextReader {
  public:
-  explicit OldTextReader(std::string_view text) : text_(text) {}
+  explicit OldTextReader(std::string_view text) : TextReader(text) {}
 
   std::expected<Value, Error> read() {
     Value root = value(0);
-    if (!fault_ && peek() != end) fail("something follows the property list");
-    if (fault_) return error_at(text_, fault_place_, fault_);
-    return root;
+    if (!has_failed() && peek() != end) fail("something follows the property list");
+    return outcome(std::move(root));
   }
 
  private:
@@ -65,7 +63,7 @@ class OldTextReader {
 
   Value array(int depth) {
     Array elements;
-    while (!fault_ && !take(')')) {
+    while (!has_failed() && !take(')')) {
       elements.push_back(value(depth));
       if (!take(',') && peek() != ')') fail("expected , or )");
     }
@@ -74,7 +72,7 @@ class OldTextReader {
 
   Value dictionary(int depth) {
     Dictionary members;
-    while (!fault_ && !take('}')) {
+    while (!has_failed() && !take('}')) {
       Value key = text_value(string());
       if (!take('=')) fail("expected =");
       Value content = value(depth);
@@ -125,7 +123,7 @@ class OldTextReader {
     }
     std::string text;
     const char stops[] = {quote, '\\'};
-    for (++at_; !fault_;) {
+    for (++at_; !has_failed();) {
       std::size_t stop = std::min(text_.find_first_of({stops, 2}, at_), text_.size());
       text += text_.substr(at_, stop - at_);
       at_ = stop + 1;
@@ -166,20 +164,6 @@ class OldTextReader {
     if (character >= 0xd800 && character < 0xe000) character = 0xfffd;
     text::append_character(out, character);
   }
-
-  // Nothing is read after the first fault.
-  void fail(const char* fault) {
-    if (!fault_) {
-      fault_ = fault;
-      fault_place_ = std::min(at_, text_.size());
-    }
-    at_ = text_.size();
-  }
-
-  std::string_view text_;
-  std::size_t at_ = 0;
-  const char* fault_ = nullptr;
-  std::size_t fault_place_ = 0;
 };
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "plist/readers.h"
+#include "text/bytes.h"
 #include "text/utf8.h"
 
 namespace plist {
@@ -22,7 +23,7 @@ std::expected<Value, Error> parse(std::string_view bytes) {
 }
 
 std::expected<Value, Error> parse(std::span<const std::uint8_t> bytes) {
-  return parse({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+  return parse(text::characters_of(bytes));
 }
 
 bool is_binary(std::string_view bytes) { return bytes.starts_with("bplist"); }

@@ -2,7 +2,7 @@
 #include <limits>
 #include <optional>
 
-#include "plist/readers.h"
+#include "plist/text_reader.h"
 #include "text/base64.h"
 #include "text/number.h"
 #include "text/utf8.h"
@@ -60,9 +60,9 @@ Value data(std::string text) {
 }
 
 // What property lists use of XML. Declarations of entities are passed over.
-class XmlReader {
+class XmlReader : TextReader {
  public:
-  explicit XmlReader(std::string_view text) : text_(text) {}
+  explicit XmlReader(std::string_view text) : TextReader(text) {}
 
   std::expected<Value, Error> read() {
     if (text_.starts_with("\ufeff")) at_ = 3;
@@ -71,9 +71,8 @@ class XmlReader {
     Value root = value(is_wrapped ? next_tag() : tag, 0);
     if (is_wrapped) expect_end_of("plist");
     skip_between_tags();
-    if (!fault_ && at_ != text_.size()) fail("something follows the property list");
-    if (fault_) return error_at(text_, fault_place_, fault_);
-    return root;
+    if (!has_failed() && at_ != text_.size()) fail("something follows the property list");
+    return outcome(std::move(root));
   }
 
  private:
@@ -179,7 +178,7 @@ class XmlReader {
 
   // Passes over what stands in an element, and its end tag.
   void skip(const Tag& tag) {
-    for (std::size_t open = tag.kind == Tag::opening ? 1 : 0; open > 0 && !fault_;) {
+    for (std::size_t open = tag.kind == Tag::opening ? 1 : 0; open > 0 && !has_failed();) {
       at_ = std::min(text_.find('<', at_), text_.size());
       if (at_ == text_.size()) return fail("the text ends too early");
       if (skip_markup() || skip_past("<![CDATA[", "]]>")) continue;
@@ -230,7 +229,7 @@ class XmlReader {
   Text text_of(const Tag& tag) {
     Text content;
     bool is_open = tag.kind == Tag::opening;
-    while (is_open && !fault_) {
+    while (is_open && !has_failed()) {
       std::size_t stop = std::min(text_.find_first_of("<&", at_), text_.size());
       append_lines(content.text, text_.substr(at_, stop - at_));
       at_ = stop;
@@ -240,7 +239,7 @@ class XmlReader {
       } else if (text_[at_] == '&') {
         add_reference(content);
       } else if (skip_past("<![CDATA[", "]]>")) {
-        if (!fault_) append_lines(content.text, text_.substr(start + 9, at_ - start - 12));
+        if (!has_failed()) append_lines(content.text, text_.substr(start + 9, at_ - start - 12));
       } else if (!skip_markup()) {
         Tag inner = read_tag();
         is_open = inner.kind != Tag::closing;
@@ -284,23 +283,7 @@ class XmlReader {
     return is_character ? std::optional(static_cast<char32_t>(*code)) : std::nullopt;
   }
 
-  // ---- Places and faults ----
-
   std::string_view rest() const { return text_.substr(at_); }
-
-  // Nothing is read after the first fault.
-  void fail(const char* fault) {
-    if (!fault_) {
-      fault_ = fault;
-      fault_place_ = std::min(at_, text_.size());
-    }
-    at_ = text_.size();
-  }
-
-  std::string_view text_;
-  std::size_t at_ = 0;
-  const char* fault_ = nullptr;
-  std::size_t fault_place_ = 0;
 };
 
 }  // namespace

@@ -1,6 +1,6 @@
-#pragma once
-
 // For tests: what becomes of a text that is read as a T, in one comparable text.
+
+#pragma once
 
 #include <string>
 #include <string_view>

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "text/bytes.h"
+
 namespace secret {
 
 Bytes::Bytes(std::size_t size) : data_(new std::uint8_t[size]()), size_(size) {}
@@ -27,8 +29,7 @@ bool Bytes::operator==(const Bytes& other) const {
   return size_ == other.size_ && CRYPTO_memcmp(data_, other.data_, size_) == 0;
 }
 
-Text::Text(std::string_view plain)
-    : characters_({reinterpret_cast<const std::uint8_t*>(plain.data()), plain.size()}) {}
+Text::Text(std::string_view plain) : characters_(text::bytes_of(plain)) {}
 
 Text Text::take(std::string& plain) {
   Text text(plain);
@@ -38,9 +39,6 @@ Text Text::take(std::string& plain) {
   return text;
 }
 
-std::string_view Text::reveal() const {
-  auto bytes = characters_.reveal();
-  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
+std::string_view Text::reveal() const { return text::characters_of(characters_.reveal()); }
 
 }  // namespace secret

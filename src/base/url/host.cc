@@ -42,9 +42,8 @@ std::vector<std::string_view> labels_of(std::string_view domain) {
 
 // No top-level domain is a number: such a host can only be an address.
 bool ends_in_number(std::string_view last_label) {
-  return !last_label.empty() &&
-         (std::ranges::all_of(last_label, [](char c) { return c >= '0' && c <= '9'; }) ||
-          (last_label.starts_with("0x") && parse_number(last_label)));
+  return !last_label.empty() && (std::ranges::all_of(last_label, text::is_digit) ||
+                                 (last_label.starts_with("0x") && parse_number(last_label)));
 }
 
 // The last number fills all bytes that are left: 127.1 is 127.0.0.1.

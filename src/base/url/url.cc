@@ -25,9 +25,6 @@ const WebScheme* find_web_scheme(std::string_view name) {
   return found != std::end(web_schemes) ? found : nullptr;
 }
 
-constexpr bool is_letter(char c) { return text::to_lower(c) >= 'a' && text::to_lower(c) <= 'z'; }
-constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
-
 // Without what people leave around and inside a URL that they copy.
 std::string clean(std::string_view text) {
   auto is_blank = [](char c) { return static_cast<unsigned char>(c) <= 0x20; };
@@ -48,10 +45,10 @@ std::optional<std::string_view> cut(std::string_view& text, char mark) {
 // Takes the scheme and its colon off `text`.
 std::optional<std::string> take_scheme(std::string_view& text) {
   std::size_t colon = text.find(':');
-  if (colon == text.npos || colon == 0 || !is_letter(text[0])) return std::nullopt;
+  if (colon == text.npos || colon == 0 || !text::is_letter(text[0])) return std::nullopt;
   std::string_view scheme = text.substr(0, colon);
   auto belongs = [](char c) {
-    return is_letter(c) || is_digit(c) || c == '+' || c == '-' || c == '.';
+    return text::is_alphanumeric(c) || c == '+' || c == '-' || c == '.';
   };
   if (!std::ranges::all_of(scheme, belongs)) return std::nullopt;
   text.remove_prefix(colon + 1);

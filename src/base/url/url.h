@@ -22,6 +22,7 @@ std::string_view to_text(SyntaxError error);
 
 // An absolute URL, read as browsers do (the URL Standard): letter case, default ports, "..", and
 // characters that need no escape do not make two URLs of one. Names of hosts must be ASCII.
+// A request names its target as it was written instead: http/uri.h.
 class Url {
  public:
   Url() = default;  // none yet: every part is empty

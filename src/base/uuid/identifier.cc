@@ -1,6 +1,7 @@
 #include "uuid/identifier.h"
 
 #include "platform/random.h"
+#include "text/bytes.h"
 #include "text/number.h"
 
 namespace uuid {
@@ -73,6 +74,5 @@ std::expected<Uuid, SyntaxError> Uuid::from_text(std::string_view text) {
 }  // namespace uuid
 
 std::size_t std::hash<uuid::Uuid>::operator()(const uuid::Uuid& uuid) const noexcept {
-  return std::hash<std::string_view>()(
-      {reinterpret_cast<const char*>(uuid.bytes.data()), uuid.bytes.size()});
+  return std::hash<std::string_view>()(text::characters_of(uuid.bytes));
 }

@@ -2,6 +2,7 @@
 
 #include "record/describe.h"
 #include "text/base64.h"
+#include "text/bytes.h"
 
 namespace api_request {
 
@@ -13,14 +14,13 @@ DESCRIBE_RECORD(PageId) {
 
 std::string PageId::encode() const {
   const std::string json = record::to_json(*this);
-  return text::to_base64({reinterpret_cast<const std::uint8_t*>(json.data()), json.size()});
+  return text::to_base64(text::bytes_of(json));
 }
 
 std::expected<std::optional<PageId>, std::string> PageId::decode(std::string_view text) {
   auto json = text::from_base64(text, text::Base64::optional_padding);
   if (!json) return std::unexpected(std::string(to_text(json.error())));
-  auto id = record::from_json<std::optional<PageId>>(
-      {reinterpret_cast<const char*>(json->data()), json->size()});
+  auto id = record::from_json<std::optional<PageId>>(text::characters_of(*json));
   if (!id) return std::unexpected(id.error().to_text());
   return *std::move(id);
 }

@@ -1,3 +1,5 @@
+// How a request to the device API is made, and made again.
+
 #pragma once
 
 #include <chrono>

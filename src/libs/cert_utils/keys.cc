@@ -9,6 +9,7 @@
 
 #include "cert_utils/pem.h"
 #include "error/try.h"
+#include "text/bytes.h"
 
 namespace cert_utils {
 namespace {
@@ -103,6 +104,5 @@ std::expected<secret::Bytes, BoringCertError> KeyPair::private_key_contents() co
 
 std::size_t std::hash<cert_utils::PublicKey>::operator()(
     const cert_utils::PublicKey& key) const noexcept {
-  return std::hash<std::string_view>()(
-      {reinterpret_cast<const char*>(key.as_der().data()), key.as_der().size()});
+  return std::hash<std::string_view>()(text::characters_of(key.as_der()));
 }

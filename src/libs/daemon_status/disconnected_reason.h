@@ -1,3 +1,5 @@
+// Why the daemon does not connect, or no longer.
+
 #pragma once
 
 #include <memory>

@@ -1,3 +1,5 @@
+// Why the daemon cannot connect, and what people are told of it.
+
 #pragma once
 
 #include <cstdint>

@@ -59,7 +59,7 @@ DESCRIBE_RECORD(SpeedTestVaylDexParameters) {
   record.field("single_connection", single_connection);
 }
 
-std::expected<SpeedTestVaylDexParameters, SpeedTestFault> SpeedTestVaylDexParameters::make(
+std::expected<SpeedTestVaylDexParameters, SpeedTestFault> SpeedTestVaylDexParameters::create(
     const settings::SpeedTestServersSettings& servers, std::optional<secret::Text> credential,
     bool single_connection) {
   if (servers.throughput_base_url.empty()) {

@@ -62,7 +62,7 @@ struct SpeedTestVaylDexParameters {
   RECORD(SpeedTestVaylDexParameters);
 
   // `credential` goes before the URL that the settings name for requesting one.
-  static std::expected<SpeedTestVaylDexParameters, SpeedTestFault> make(
+  static std::expected<SpeedTestVaylDexParameters, SpeedTestFault> create(
       const settings::SpeedTestServersSettings& servers, std::optional<secret::Text> credential,
       bool single_connection);
 

@@ -15,7 +15,7 @@ std::string arguments(const settings::SpeedTestServersSettings& servers,
                       std::optional<std::string_view> credential, bool single_connection) {
   std::optional<secret::Text> secret;
   if (credential) secret.emplace(*credential);
-  auto parameters = SpeedTestVaylDexParameters::make(servers, secret, single_connection);
+  auto parameters = SpeedTestVaylDexParameters::create(servers, secret, single_connection);
   if (!parameters) return std::string(to_text(parameters.error()));
   EXPECT_FALSE(to_debug(*parameters).contains("pass")) << to_debug(*parameters);
   parameters->latency_probe_timeout = 2'500'999us;

@@ -44,13 +44,13 @@ std::expected<TraceResult, std::string> TraceResult::from_page(std::string_view 
       .metal_id = std::string(*values[0]), .colo = std::string(*values[1]), .ip = *address};
 }
 
-std::optional<MetalInfo> MetalInfo::make(std::string colo, std::string metal) {
+std::optional<MetalInfo> MetalInfo::create(std::string colo, std::string metal) {
   if (colo.size() < 3 || !metal.contains('f')) return std::nullopt;
   return MetalInfo{.colo = std::move(colo), .metal = std::move(metal)};
 }
 
 std::optional<MetalInfo> MetalInfo::from_trace(TraceResult trace) {
-  return make(std::move(trace.colo), std::move(trace.metal_id));
+  return create(std::move(trace.colo), std::move(trace.metal_id));
 }
 
 std::string MetalInfo::colo_display_name() const { return text::to_upper(colo); }

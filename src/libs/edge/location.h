@@ -28,7 +28,7 @@ struct MetalInfo {
   RECORD(MetalInfo);
 
   // None when the texts cannot be those of a location and a server.
-  static std::optional<MetalInfo> make(std::string colo, std::string metal);
+  static std::optional<MetalInfo> create(std::string colo, std::string metal);
   static std::optional<MetalInfo> from_trace(TraceResult trace);
 
   std::string colo_display_name() const;  // SJC

@@ -22,12 +22,12 @@ TEST(TraceResult, IsReadFromLines) {
 }
 
 TEST(MetalInfo, IsMadeOfWhatCanBeALocation) {
-  auto info = MetalInfo::make("sjc", "88f123");
+  auto info = MetalInfo::create("sjc", "88f123");
   ASSERT_TRUE(info);
   EXPECT_EQ(info->colo_display_name(), "SJC");
   EXPECT_EQ(info->to_text(), "88f123 : sjc");
-  EXPECT_FALSE(MetalInfo::make("sj", "88f123"));
-  EXPECT_FALSE(MetalInfo::make("sjc", "88123"));
+  EXPECT_FALSE(MetalInfo::create("sj", "88f123"));
+  EXPECT_FALSE(MetalInfo::create("sjc", "88123"));
   EXPECT_EQ(MetalInfo::colo_airport_name("sjc06"), "SJC");
   EXPECT_EQ(MetalInfo::colo_airport_name("sj\u00e9x"), "SJ\u00e9");
   EXPECT_EQ(MetalInfo::colo_airport_name("s"), "S");

@@ -7,6 +7,7 @@
 #include "fs/path.h"
 #include "fs/temporary_file.h"
 #include "platform/files.h"
+#include "text/bytes.h"
 #include "text/quote.h"
 
 namespace fs {
@@ -52,9 +53,7 @@ Result<> atomic_write_with(const std::string& target, std::span<const std::uint8
 
 Result<> atomic_write_with(const std::string& target, std::string_view content,
                            AtomicWriteOptions options) {
-  return atomic_write_with(
-      target, std::span(reinterpret_cast<const std::uint8_t*>(content.data()), content.size()),
-      options);
+  return atomic_write_with(target, text::bytes_of(content), options);
 }
 
 }  // namespace fs

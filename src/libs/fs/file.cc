@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "error/try.h"
+#include "text/bytes.h"
 #include "text/utf8.h"
 
 namespace fs {
@@ -21,10 +22,6 @@ Result<File> open_file(const std::string& path, int access) {
   } while (opened < 0 && errno == EINTR);
   if (opened < 0) return platform::last_error();
   return File(platform::Descriptor(opened));
-}
-
-std::span<const std::uint8_t> bytes_of(std::string_view text) {
-  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
 }  // namespace
@@ -69,7 +66,7 @@ Result<> File::write_all(std::span<const std::uint8_t> bytes) {
   return {};
 }
 
-Result<> File::write_all(std::string_view bytes) { return write_all(bytes_of(bytes)); }
+Result<> File::write_all(std::string_view bytes) { return write_all(text::bytes_of(bytes)); }
 
 Result<File> open_nofollow(const std::string& path) {
   return open_file(path, O_RDONLY | O_NONBLOCK);

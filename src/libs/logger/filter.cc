@@ -4,6 +4,7 @@
 #include <ranges>
 
 #include "text/ascii.h"
+#include "text/trim.h"
 
 namespace logger {
 
@@ -21,12 +22,6 @@ std::string_view cut(std::string_view& text, char separator) {
   return part;
 }
 
-std::string_view trimmed(std::string_view text) {
-  while (text.starts_with(' ')) text.remove_prefix(1);
-  while (text.ends_with(' ')) text.remove_suffix(1);
-  return text;
-}
-
 // Not set for what is no level; "off" gives a filter that is not set.
 std::optional<LevelFilter> parse_level(std::string_view text) {
   using enum events::Level;
@@ -41,8 +36,7 @@ std::optional<LevelFilter> parse_level(std::string_view text) {
 
 bool is_name(std::string_view text) {
   return std::ranges::all_of(text, [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_' ||
-           c == ':' || c == '-' || c == '.';
+    return text::is_alphanumeric(c) || c == '_' || c == ':' || c == '-' || c == '.';
   });
 }
 
@@ -58,10 +52,10 @@ bool parse_span(std::string_view text, Directive& directive) {
   text.remove_prefix(brace + 1);
   while (!text.empty()) {
     auto value = cut(text, ',');
-    auto name = trimmed(cut(value, '='));
+    auto name = text::trim(cut(value, '='));
     if (name.empty() || !is_name(name)) return false;
     auto& field = directive.fields.emplace_back(std::string(name));
-    if (value = trimmed(value); !value.empty()) {
+    if (value = text::trim(value); !value.empty()) {
       if (value.size() > 1 && value.starts_with('"') && value.ends_with('"')) {
         value = value.substr(1, value.size() - 2);
       }
@@ -77,10 +71,10 @@ std::optional<Directive> parse_directive(std::string_view text) {
   auto bracket = text.find('[');
   auto equals = bracket == text.npos ? text.find('=') : text.find('=', text.rfind(']'));
   if (equals != text.npos) {
-    auto level = parse_level(trimmed(text.substr(equals + 1)));
+    auto level = parse_level(text::trim(text.substr(equals + 1)));
     if (!level) return std::nullopt;
     directive.level = *level;
-    text = trimmed(text.substr(0, equals));
+    text = text::trim(text.substr(0, equals));
   }
   if (bracket != text.npos) {
     if (!text.ends_with(']')) return std::nullopt;
@@ -131,7 +125,7 @@ Filter::Filter(std::vector<Directive> directives) : directives_(std::move(direct
 Filter Filter::parse(std::string_view text) {
   std::vector<Directive> directives;
   while (!text.empty()) {
-    if (auto directive = parse_directive(trimmed(cut(text, ',')))) {
+    if (auto directive = parse_directive(text::trim(cut(text, ',')))) {
       directives.push_back(std::move(*directive));
     }
   }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "text/ascii.h"
+
 namespace managed_policy {
 namespace {
 
@@ -14,9 +16,7 @@ bool is_credential(std::string_view key) {
   return std::ranges::find(credential_keys, key) != credential_keys.end();
 }
 
-bool is_word(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-}
+bool is_word(char c) { return text::is_alphanumeric(c) || c == '_'; }
 
 bool is_key_tag(std::string_view text) {
   return text.starts_with("<key") && text.size() > 4 &&

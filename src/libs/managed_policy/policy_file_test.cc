@@ -10,6 +10,7 @@
 #include "events/capture.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
+#include "text/bytes.h"
 
 namespace managed_policy {
 namespace {
@@ -23,10 +24,6 @@ using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
-std::span<const std::uint8_t> bytes(std::string_view text) {
-  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
-
 std::string configuration(std::string_view name, std::string_view more = "") {
   return "<dict><key>display_name</key><string>" + std::string(name) + "</string>" +
          std::string(more) + "</dict>";
@@ -39,7 +36,7 @@ std::string extended(std::string_view configurations, std::string_view more = ""
 
 // The names of a file's configurations, or the error.
 std::vector<std::string> names(std::string_view file) {
-  auto configurations = get_unique_mdm_configs(bytes(file));
+  auto configurations = get_unique_mdm_configs(text::bytes_of(file));
   if (!configurations) {
     EXPECT_EQ(configurations.error().as<error::IoError>()->kind(), error::IoKind::invalid_data);
     return {configurations.error().to_text()};
@@ -102,7 +99,7 @@ TEST(PolicyFile, SetsForAnOrganisationWhatGoesBeforeItsConfigurations) {
       <key>hardware_backed_registration</key><false/>)");
   list += configuration("B", "<key>organization</key><string>corp</string>");
   events::Capture log;
-  auto configurations = get_unique_mdm_configs(bytes(extended(list, organizations)));
+  auto configurations = get_unique_mdm_configs(text::bytes_of(extended(list, organizations)));
   ASSERT_TRUE(configurations);
   const auto& acme = configurations->at(0);
   EXPECT_EQ(acme.compliance_environment, settings::ComplianceEnvironment::FedrampHigh);
@@ -117,7 +114,7 @@ TEST(PolicyFile, SetsForAnOrganisationWhatGoesBeforeItsConfigurations) {
 
 TEST(PolicyFile, GivesTheConfigurationThatIsAskedFor) {
   auto load = [](std::string_view file, std::optional<Config> name) {
-    auto policy = load_local_policy(*get_unique_mdm_configs(bytes(file)), name);
+    auto policy = load_local_policy(*get_unique_mdm_configs(text::bytes_of(file)), name);
     return policy ? policy->config_name->to_text() : policy.error().to_text();
   };
   std::string list = "<array>" + configuration("A") + configuration("B") + "</array>";
@@ -135,7 +132,7 @@ TEST(PolicyFile, OffersTheConfigurationsOfOrganisations) {
   std::string list =
       configuration("A", "<key>organization</key><string>Corp</string>") + configuration("B");
   auto offered =
-      enumerate_mdm_configs(*get_unique_mdm_configs(bytes("<array>" + list + "</array>")));
+      enumerate_mdm_configs(*get_unique_mdm_configs(text::bytes_of("<array>" + list + "</array>")));
   EXPECT_THAT(offered,
               ElementsAre(std::pair(Config(NamedConfig{"A"}), settings::Organization{"corp"})));
 }
@@ -163,7 +160,7 @@ TEST(PolicyFile, SurvivesHostileContent) {
                      configuration("A", "<key>pkix_config</key>" + deep +
                                             "<key>support_url</key><string>&b;</string>" + many +
                                             "<key>switch_locked</key><true/>");
-  auto policy = load_local_policy(*get_unique_mdm_configs(bytes(file)), {});
+  auto policy = load_local_policy(*get_unique_mdm_configs(text::bytes_of(file)), {});
   ASSERT_TRUE(policy);
   EXPECT_EQ(*policy, (LocalPolicySettings{.config_name = SingleConfig(), .switch_locked = true}));
 }

@@ -6,6 +6,7 @@
 #include "managed_policy/credentials.h"
 #include "managed_policy/policy_file.h"
 #include "plist/plist.h"
+#include "text/bytes.h"
 #include "text/trim.h"
 #include "text/utf8.h"
 
@@ -102,7 +103,7 @@ std::string redact(std::string_view file) {
 }  // namespace
 
 std::string redact_local_policy_source(std::span<const std::uint8_t> file) {
-  return mask_hex_secrets(redact({reinterpret_cast<const char*>(file.data()), file.size()}));
+  return mask_hex_secrets(redact(text::characters_of(file)));
 }
 
 error::Result<std::vector<LocalPolicySettings>> get_local_policy_for_diag(

@@ -7,6 +7,7 @@
 #include "managed_policy/credentials.h"
 #include "managed_policy/redaction.h"
 #include "plist/plist.h"
+#include "text/bytes.h"
 
 namespace {
 
@@ -21,8 +22,7 @@ bool is_distinct(std::string_view text) {
 }
 
 std::string redacted(std::string_view file) {
-  return managed_policy::redact_local_policy_source(
-      {reinterpret_cast<const std::uint8_t*>(file.data()), file.size()});
+  return managed_policy::redact_local_policy_source(text::bytes_of(file));
 }
 
 }  // namespace

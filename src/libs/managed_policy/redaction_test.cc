@@ -5,6 +5,7 @@
 
 #include "managed_policy/credentials.h"
 #include "plist/plist.h"
+#include "text/bytes.h"
 
 namespace managed_policy {
 namespace {
@@ -19,8 +20,7 @@ constexpr std::string_view searched =
 constexpr std::string_view omitted = "<!-- Contents omitted: the file could not be redacted. -->\n";
 
 std::string redacted(std::string_view file) {
-  return redact_local_policy_source(
-      {reinterpret_cast<const std::uint8_t*>(file.data()), file.size()});
+  return redact_local_policy_source(text::bytes_of(file));
 }
 
 TEST(Redaction, KeepsTheLayoutOfTheFile) {

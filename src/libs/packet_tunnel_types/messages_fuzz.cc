@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "packet_tunnel_types/provider_state.h"
+#include "text/bytes.h"
 
 using namespace packet_tunnel_types;
 
@@ -12,7 +13,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (size < sizeof numbers) return 0;
   std::memcpy(numbers.data(), data, sizeof numbers);
   std::span rest(data + sizeof numbers, size - sizeof numbers);
-  std::string_view text(reinterpret_cast<const char*>(rest.data()), rest.size());
+  std::string_view text = text::characters_of(rest);
 
   from_wire<PacketTunnelMessageType>(numbers[0]);
   if (auto report = TeardownReport::from_wire(numbers[0], numbers[1])) to_debug(*report);

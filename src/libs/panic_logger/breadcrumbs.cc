@@ -23,17 +23,13 @@ json::Array Breadcrumbs::to_json() {
     auto& crumb = latest_[i % latest_.size()];
     std::unique_lock lock(crumb.mutex, std::try_to_lock);
     if (!lock || !crumb.site) continue;
-    json::Object data;
-    for (const auto& field : *crumb.fields) {
-      field.value.visit([&](auto value) { data[field.name] = value; });
-    }
     crumbs.emplace_back(json::Object{
         {"timestamp", seconds_since_1970(crumb.time)},
         {"type", "log"},
         {"category", crumb.site->target()},
         {"level", sentry_level(crumb.site->level)},
         {"message", crumb.message},
-        {"data", std::move(data)},
+        {"data", panic_logger::to_json(*crumb.fields)},
     });
   }
   return crumbs;

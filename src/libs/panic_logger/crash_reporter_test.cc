@@ -7,6 +7,7 @@
 
 #include "events/capture.h"
 #include "events/log.h"
+#include "fs/file.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 
@@ -34,10 +35,8 @@ class CrashReports : public testing::Test {
     return found;
   }
   static SentryEventDiskFormat read(const std::filesystem::path& path) {
-    std::ifstream file(path);
-    return record::from_json<SentryEventDiskFormat>(
-               std::string(std::istreambuf_iterator<char>(file), {}))
-        .value();
+    auto text = fs::read_to_string_nofollow(path).value();
+    return record::from_json<SentryEventDiskFormat>(text).value();
   }
 
   platform::TemporaryRoot root_;

@@ -6,12 +6,12 @@
 #include <signal.h>
 
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "async/runtime.h"
 #include "events/subscriber.h"
 #include "events/text_line.h"
+#include "fs/file.h"
 #include "panic_logger/panic_logger.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
@@ -63,10 +63,8 @@ class Panics : public testing::Test {
     std::vector<std::filesystem::path> files(
         std::filesystem::directory_iterator(paths::crash_reports_path()), {});
     EXPECT_EQ(files.size(), 1);
-    std::ifstream file(files.at(0));
-    return record::from_json<SentryEventDiskFormat>(
-               std::string(std::istreambuf_iterator<char>(file), {}))
-        .value();
+    auto text = fs::read_to_string_nofollow(files.at(0)).value();
+    return record::from_json<SentryEventDiskFormat>(text).value();
   }
 
   platform::TemporaryRoot root_;

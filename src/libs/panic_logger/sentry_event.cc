@@ -42,11 +42,7 @@ json::Object message_event(const events::Event& event) {
   auto message = new_event(sentry_level(event.site.level));
   message["logger"] = event.site.target();
   message["message"] = event.message;
-  json::Object extra;
-  for (const auto& field : event.fields) {
-    field.value.visit([&](auto value) { extra[field.name] = value; });
-  }
-  message["extra"] = std::move(extra);
+  message["extra"] = to_json(event.fields);
   return message;
 }
 
@@ -63,6 +59,14 @@ json::Object panic_event(const std::string& description,
   auto event = new_event("fatal");
   event["exception"] = json::Object{{"values", json::Array{std::move(exception)}}};
   return event;
+}
+
+json::Object to_json(const events::Fields& fields) {
+  json::Object object;
+  for (const auto& field : fields) {
+    field.value.visit([&](auto value) { object[field.name] = value; });
+  }
+  return object;
 }
 
 std::string_view sentry_level(events::Level level) {

@@ -18,6 +18,7 @@ json::Object message_event(const events::Event& event);
 json::Object panic_event(const std::string& description,
                          const std::vector<platform::StackFrame>& frames);
 
+json::Object to_json(const events::Fields& fields);
 std::string_view sentry_level(events::Level level);
 double seconds_since_1970(timing::WallTime time);
 

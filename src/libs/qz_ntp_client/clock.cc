@@ -1,13 +1,11 @@
 #include "qz_ntp_client/clock.h"
 
 #include <algorithm>
-#include <array>
-#include <bit>
 #include <cstdint>
 #include <string_view>
 
+#include "backoff/backoff.h"
 #include "events/log.h"
-#include "platform/random.h"
 #include "qz_ntp_client/sntp.h"
 #include "stats/recorder.h"
 
@@ -18,7 +16,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr const char* service_time_server = "time.quorvane.com";
+constexpr const char* service_time_server = "time.quorvane.example";
 constexpr async::Duration longest_forced_sync = 500ms;
 constexpr nanoseconds significant_offset = 5s;
 constexpr async::Duration report_interval = 1h;
@@ -27,14 +25,6 @@ enum class NtpStats : std::uint8_t { min_since_ntp_sync };
 std::string_view to_text(NtpStats) { return "min_since_ntp_sync"; }
 
 double seconds(nanoseconds duration) { return std::chrono::duration<double>(duration).count(); }
-
-// Keeps many devices from asking again at the same moment.
-async::Duration with_jitter(async::Duration delay) {
-  std::array<std::uint8_t, 4> random;
-  platform::fill_random(random);
-  double share = std::bit_cast<std::uint32_t>(random) / 0x1p32;
-  return delay + std::chrono::duration_cast<async::Duration>(delay * share);
-}
 
 std::atomic<const NtpClock*> started = nullptr;
 
@@ -84,10 +74,13 @@ async::Task<std::expected<void, NtpError>> NtpClock::try_force_sync() {
 }
 
 async::Task<error::Result<nanoseconds>> NtpClock::measure() const {
-  for (unsigned retries = 0;; ++retries) {
+  backoff::Delays delays(backoff::Constant{
+      .delay = config_.retry_delay, .max_times = config_.max_retries, .jitter = true});
+  for (;;) {
     auto offset = co_await measure_offset(server_);
-    if (offset || retries == config_.max_retries) co_return offset;
-    co_await async::sleep(with_jitter(config_.retry_delay));
+    auto delay = offset ? std::nullopt : delays.next();
+    if (!delay) co_return offset;
+    co_await async::sleep(*delay);
   }
 }
 

@@ -6,6 +6,7 @@
 #include "json/value.h"
 #include "record/describe.h"
 #include "text/base64.h"
+#include "text/bytes.h"
 #include "url/url.h"
 
 namespace registration {
@@ -93,7 +94,7 @@ DESCRIBE_RECORD(DecodedJwt) {
 std::expected<json::Value, std::string> decode_part(std::string_view text) {
   auto bytes = text::from_base64(text, text::Base64::url);
   if (!bytes) return std::unexpected(std::string(text::to_text(bytes.error())));
-  auto value = json::Value::parse({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
+  auto value = json::Value::parse(text::characters_of(*bytes));
   if (!value) return std::unexpected(value.error().to_text());
   return *std::move(value);
 }

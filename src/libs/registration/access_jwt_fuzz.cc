@@ -3,12 +3,12 @@
 
 #include "registration/access_jwt.h"
 #include "text/base64.h"
+#include "text/bytes.h"
 
 namespace {
 
 std::string encoded(std::string_view text) {
-  return text::to_base64({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()},
-                         text::Base64::url);
+  return text::to_base64(text::bytes_of(text), text::Base64::url);
 }
 
 }  // namespace

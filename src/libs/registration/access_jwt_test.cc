@@ -6,13 +6,13 @@
 #include "events/capture.h"
 #include "events/log.h"
 #include "text/base64.h"
+#include "text/bytes.h"
 
 namespace registration {
 namespace {
 
 std::string part(std::string_view text) {
-  return text::to_base64({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()},
-                         text::Base64::url);
+  return text::to_base64(text::bytes_of(text), text::Base64::url);
 }
 std::string token(std::string_view claims, std::string_view header = R"({"alg":"RS256"})") {
   return part(header) + "." + part(claims) + ".not even Base64";

@@ -88,7 +88,7 @@ TEST(SecretRecords, OfTheExperienceTests) {
 TEST(SecretRecords, OfTheExperienceTool) {
   expect_hidden_in<dex_commands::ShortLivedTurnCredentials>(
       R"({"username":"user","credential":"s3cret"})");
-  auto parameters = dex_commands::SpeedTestVaylDexParameters::make(
+  auto parameters = dex_commands::SpeedTestVaylDexParameters::create(
       {.throughput_base_url = "a", .turn_server_host_with_port = "b"}, secret::Text("user:s3cret"),
       false);
   ASSERT_TRUE(parameters);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "record/describe.h"
+#include "text/bytes.h"
 #include "text/utf8.h"
 
 namespace settings {
@@ -79,7 +80,7 @@ std::expected<TrustedSSID, std::string> TrustedSSID::of(std::string_view name) {
 
 std::expected<std::string, std::string> TrustedSSID::name() const {
   if (len > ssid.size()) return std::unexpected(std::string(ssid_too_long));
-  return text::lossy_utf8({reinterpret_cast<const char*>(ssid.data()), len});
+  return text::lossy_utf8(text::characters_of(ssid).substr(0, len));
 }
 
 }  // namespace settings

@@ -1,3 +1,5 @@
+// The managed policy may hold several configurations. These tell them apart.
+
 #pragma once
 
 #include <chrono>

@@ -5,6 +5,7 @@
 #include "record/describe.h"
 #include "record/outcome.h"
 #include "text/base64.h"
+#include "text/bytes.h"
 #include "toml/toml.h"
 
 using namespace settings;
@@ -13,8 +14,7 @@ using record::rewritten;
 namespace {
 
 secret::Text encoded(std::string_view json) {
-  return secret::Text(
-      text::to_base64(std::span(reinterpret_cast<const std::uint8_t*>(json.data()), json.size())));
+  return secret::Text(text::to_base64(text::bytes_of(json)));
 }
 
 std::string outcome(const secret::Text& text) {

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "settings/dns.h"
+#include "text/ascii.h"
 #include "text/trim.h"
 #include "text/utf8.h"
 
@@ -24,9 +25,7 @@ bool has_forbidden(std::string_view suffix) {
   return false;
 }
 
-bool is_label_character(char c) {
-  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '-';
-}
+bool is_label_character(char c) { return text::is_alphanumeric(c) || c == '-'; }
 
 // Empty when there is none.
 std::string fault_of_label(std::string_view label) {

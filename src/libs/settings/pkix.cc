@@ -5,6 +5,7 @@
 #include <array>
 
 #include "record/describe.h"
+#include "text/bytes.h"
 #include "text/hex.h"
 #include "text/quote.h"
 
@@ -17,7 +18,7 @@ const std::string& CaBundle::pem() const {
 
 std::string CaBundle::sha256() const {
   std::array<std::uint8_t, SHA256_DIGEST_LENGTH> digest;
-  SHA256(reinterpret_cast<const std::uint8_t*>(pem().data()), pem().size(), digest.data());
+  SHA256(text::bytes_of(pem()).data(), pem().size(), digest.data());
   return text::to_hex(digest);
 }
 

@@ -34,7 +34,7 @@ bool is_reply(std::span<const std::uint8_t> message, std::span<const std::uint8_
 
 }  // namespace
 
-std::expected<IcmpEcho, error::IoError> IcmpEcho::to(const ip::Address& address) {
+error::IoResult<IcmpEcho> IcmpEcho::to(const ip::Address& address) {
   platform::Descriptor socket(::socket(AF_INET, SOCK_DGRAM, IPPROTO_ICMP));
   if (!socket) socket = platform::Descriptor(::socket(AF_INET, SOCK_RAW, IPPROTO_ICMP));
   if (!socket) return platform::last_error();
@@ -47,8 +47,7 @@ IcmpEcho::IcmpEcho(platform::Descriptor socket, const ip::Address& address)
   platform::fill_random(identifier_);
 }
 
-std::expected<EchoOutcome, error::IoError> IcmpEcho::probe(std::size_t size,
-                                                           std::chrono::nanoseconds timeout) {
+error::IoResult<EchoOutcome> IcmpEcho::probe(std::size_t size, std::chrono::nanoseconds timeout) {
   if (size < smallest || size > largest) {
     return std::unexpected(
         error::IoError(error::IoKind::invalid_input,

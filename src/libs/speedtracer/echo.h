@@ -6,7 +6,6 @@
 #include <array>
 #include <chrono>
 #include <cstdint>
-#include <expected>
 #include <vector>
 
 #include "error/io_error.h"
@@ -26,17 +25,16 @@ class EchoProbe {
  public:
   virtual ~EchoProbe() = default;
   // `size` includes the IP header.
-  virtual std::expected<EchoOutcome, error::IoError> probe(std::size_t size,
-                                                           std::chrono::nanoseconds timeout) = 0;
+  virtual error::IoResult<EchoOutcome> probe(std::size_t size,
+                                             std::chrono::nanoseconds timeout) = 0;
 };
 
 // For one thread at a time.
 class IcmpEcho final : public EchoProbe {
  public:
-  static std::expected<IcmpEcho, error::IoError> to(const ip::Address& address);  // an IPv4 one
+  static error::IoResult<IcmpEcho> to(const ip::Address& address);  // an IPv4 one
 
-  std::expected<EchoOutcome, error::IoError> probe(std::size_t size,
-                                                   std::chrono::nanoseconds timeout) override;
+  error::IoResult<EchoOutcome> probe(std::size_t size, std::chrono::nanoseconds timeout) override;
 
  private:
   IcmpEcho(platform::Descriptor socket, const ip::Address& address);

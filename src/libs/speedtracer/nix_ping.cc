@@ -9,6 +9,7 @@
 #include "error/try.h"
 #include "ip/sockaddr.h"
 #include "platform/icmp.h"
+#include "platform/socket_options.h"
 #include "speedtracer/icmp_message.h"
 #include "speedtracer/receive.h"
 
@@ -21,10 +22,8 @@ using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds longest_wait{1};
 
 platform::Result<> set_ttl(int socket, bool ipv6, int ttl) {
-  int result = ipv6 ? ::setsockopt(socket, IPPROTO_IPV6, IPV6_UNICAST_HOPS, &ttl, sizeof(ttl))
-                    : ::setsockopt(socket, IPPROTO_IP, IP_TTL, &ttl, sizeof(ttl));
-  if (result != 0) return platform::last_error();
-  return {};
+  return ipv6 ? platform::set_option(socket, IPPROTO_IPV6, IPV6_UNICAST_HOPS, ttl)
+              : platform::set_option(socket, IPPROTO_IP, IP_TTL, ttl);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include "async/time.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "text/bytes.h"
 
 namespace vayl_net {
 
@@ -19,7 +20,7 @@ bool is_end(const std::error_code& error) { return error == error::IoKind::unexp
 
 }  // namespace
 
-async::Task<IoResult<std::size_t>> FramedRead::read_framed(std::span<char> buffer) {
+async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<char> buffer) {
   if (!length_) {
     std::array<std::uint8_t, header_size> header;
     if (auto read = co_await stream_->read_exact(header); !read) {
@@ -36,7 +37,7 @@ async::Task<IoResult<std::size_t>> FramedRead::read_framed(std::span<char> buffe
         "The client received a unexpected large response over IPC. If records are being fetched "
         "via CLI, it is recommended you reduce the page size using the --per-page flag."));
   }
-  CO_TRY(co_await stream_->read_exact({reinterpret_cast<std::uint8_t*>(buffer.data()), *length_}));
+  CO_TRY(co_await stream_->read_exact(text::writable_bytes_of(buffer.first(*length_))));
   co_return *std::exchange(length_, std::nullopt);
 }
 
@@ -50,13 +51,13 @@ std::vector<std::uint8_t> FramedWrite::frame(std::string_view message) {
   return frame;
 }
 
-async::Task<IoResult<>> FramedWrite::write(std::vector<std::uint8_t> frame) {
+async::Task<error::IoResult<>> FramedWrite::write(std::vector<std::uint8_t> frame) {
   CO_TRY(co_await finish_frame());
   frame_ = std::move(frame);
   co_return co_await finish_frame();
 }
 
-async::Task<IoResult<>> FramedWrite::finish_frame() {
+async::Task<error::IoResult<>> FramedWrite::finish_frame() {
   auto pause = 10ms;
   for (int retries = 0; written_ < frame_.size();) {
     auto written = co_await async::polled([this](async::Waiter& waiter, async::Context& context) {

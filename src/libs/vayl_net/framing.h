@@ -16,9 +16,6 @@
 
 namespace vayl_net {
 
-template <class T = void>
-using IoResult = std::expected<T, error::IoError>;
-
 // For one task at a time.
 class FramedRead {
  public:
@@ -27,7 +24,7 @@ class FramedRead {
   // Reads a message into the start of the buffer and returns its length: 0 at the end of the
   // stream, and for an empty message. One that is longer than the buffer is an error, after which
   // the stream is of no more use. A read that is dropped has taken nothing.
-  async::Task<IoResult<std::size_t>> read_framed(std::span<char> buffer);
+  async::Task<error::IoResult<std::size_t>> read_framed(std::span<char> buffer);
 
  private:
   std::shared_ptr<async::ByteReader> stream_;
@@ -40,12 +37,14 @@ class FramedWrite {
   explicit FramedWrite(std::shared_ptr<async::ByteWriter> stream) : stream_(std::move(stream)) {}
 
   // The next write finishes one that was dropped, so that the peer gets whole messages.
-  async::Task<IoResult<>> write_framed(std::string_view message) { return write(frame(message)); }
+  async::Task<error::IoResult<>> write_framed(std::string_view message) {
+    return write(frame(message));
+  }
 
  private:
   static std::vector<std::uint8_t> frame(std::string_view message);
-  async::Task<IoResult<>> write(std::vector<std::uint8_t> frame);
-  async::Task<IoResult<>> finish_frame();
+  async::Task<error::IoResult<>> write(std::vector<std::uint8_t> frame);
+  async::Task<error::IoResult<>> finish_frame();
 
   std::shared_ptr<async::ByteWriter> stream_;
   std::vector<std::uint8_t> frame_;  // the one that is being written

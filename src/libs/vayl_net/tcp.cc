@@ -7,22 +7,11 @@
 
 namespace vayl_net {
 
-namespace {
-
-platform::Result<> set_switch(int socket, int level, int option, bool on) {
-  int value = on ? 1 : 0;
-  if (::setsockopt(socket, level, option, &value, sizeof(value)) != 0)
-    return platform::last_error();
-  return {};
-}
-
-}  // namespace
-
 platform::Result<async::TcpSocket> TcpSocketBuilder::create_and_bind() const {
   auto socket = TRY(async::TcpSocket::open(bind_address.address));
   int descriptor = socket.descriptor().get();
-  TRY(set_switch(descriptor, IPPROTO_TCP, TCP_NODELAY, no_delay));
-  TRY(set_switch(descriptor, SOL_SOCKET, SO_REUSEADDR, reuse_address));
+  TRY(platform::set_option(descriptor, IPPROTO_TCP, TCP_NODELAY, no_delay));
+  TRY(platform::set_option(descriptor, SOL_SOCKET, SO_REUSEADDR, reuse_address));
   if (keepalive_time || keepalive_interval || keepalive_retries) {
     TRY(platform::set_tcp_keepalive(
         descriptor,

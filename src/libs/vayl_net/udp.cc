@@ -11,10 +11,7 @@ platform::Result<> set_no_fragment(async::UdpSocket& socket) {
 }
 
 platform::Result<> set_receive_buffer_size(async::UdpSocket& socket, int bytes) {
-  if (::setsockopt(socket.descriptor().get(), SOL_SOCKET, SO_RCVBUF, &bytes, sizeof(bytes)) != 0) {
-    return platform::last_error();
-  }
-  return {};
+  return platform::set_option(socket.descriptor().get(), SOL_SOCKET, SO_RCVBUF, bytes);
 }
 
 }  // namespace vayl_net

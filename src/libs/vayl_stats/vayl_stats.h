@@ -1,3 +1,5 @@
+// What the tunnel tells of its connection, for people and for other processes.
+
 #pragma once
 
 #include <array>

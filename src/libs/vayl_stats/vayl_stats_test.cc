@@ -16,7 +16,7 @@ using namespace std::chrono_literals;
 
 VaylStats connected(std::string_view endpoint, TunnelConnectionStats connection) {
   return VaylStats::of(*ip::SocketAddress::from_text(endpoint), std::move(connection),
-                       edge::MetalInfo::make("sjc", "88f123"));
+                       edge::MetalInfo::create("sjc", "88f123"));
 }
 
 TEST(VaylStats, ShowsWhatIsKnown) {

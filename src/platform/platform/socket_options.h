@@ -1,4 +1,4 @@
-// What sockets can do that every system spells in its own way.
+// The options of sockets, also those that every system spells in its own way.
 
 #pragma once
 
@@ -9,6 +9,10 @@
 #include "platform/result.h"
 
 namespace platform {
+
+// One with a number for its value, such as SO_RCVBUF; the largest that an int holds for larger
+// ones.
+Result<> set_option(int socket, int level, int option, std::int64_t value);
 
 struct TcpInfo {
   std::uint32_t rtt_us = 0;  // smoothed

@@ -9,15 +9,11 @@
 
 namespace platform {
 
-namespace {
-
 Result<> set_option(int socket, int level, int option, std::int64_t value) {
   int number = static_cast<int>(std::min<std::int64_t>(value, std::numeric_limits<int>::max()));
   if (setsockopt(socket, level, option, &number, sizeof(number)) != 0) return last_error();
   return {};
 }
-
-}  // namespace
 
 Result<TcpInfo> query_tcp_info(int socket) {
   tcp_info info = {};

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 
+#include "text/ascii.h"
+
 namespace http {
 namespace {
 
 bool is_method_character(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') ||
-         std::string_view("!*+-.^_`|~").contains(c);
+  return text::is_alphanumeric(c) || std::string_view("!*+-.^_`|~").contains(c);
 }
 
 }  // namespace

@@ -12,14 +12,11 @@ constexpr std::size_t longest_uri = 65534;
 constexpr std::size_t longest_scheme = 64;
 constexpr int most_colons = 8;  // an IPv6 address and a port
 
-bool is_alphanumeric(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z');
-}
 bool is_scheme_character(char c) {
-  return is_alphanumeric(c) || std::string_view("+-.~").contains(c);
+  return text::is_alphanumeric(c) || std::string_view("+-.~").contains(c);
 }
 bool is_authority_character(char c) {
-  return is_alphanumeric(c) || std::string_view("!$&'()*+,-.;=_~").contains(c);
+  return text::is_alphanumeric(c) || std::string_view("!$&'()*+,-.;=_~").contains(c);
 }
 bool is_visible(char c) { return c > ' ' && c <= '~'; }
 bool is_path_character(char c) { return is_visible(c) && !std::string_view("#<>?`").contains(c); }

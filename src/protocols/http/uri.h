@@ -12,7 +12,8 @@
 namespace http {
 
 // The target of a request, in one of three forms: https://host:443/path?query#fragment, the
-// authority alone (host:443) or the path alone (/path?query, *).
+// authority alone (host:443) or the path alone (/path?query, *). Path and query stay as they were
+// written. For addresses that are compared or resolved there is url::Url.
 class Uri {
  public:
   Uri() = default;  // the path "/"

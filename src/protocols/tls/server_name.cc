@@ -7,11 +7,7 @@
 namespace tls {
 namespace {
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
-bool may_stand_in_label(char c) {
-  char lower = text::to_lower(c);
-  return (lower >= 'a' && lower <= 'z') || is_digit(c) || c == '-' || c == '_';
-}
+bool may_stand_in_label(char c) { return text::is_alphanumeric(c) || c == '-' || c == '_'; }
 
 bool is_host_name(std::string_view text) {
   constexpr std::size_t longest_name = 253, longest_label = 63;
@@ -23,7 +19,7 @@ bool is_host_name(std::string_view text) {
         label.ends_with('-') || !std::ranges::all_of(label, may_stand_in_label))
       return false;
     // Numbers alone are a mistyped address.
-    if (label.size() == text.size()) return !std::ranges::all_of(label, is_digit);
+    if (label.size() == text.size()) return !std::ranges::all_of(label, text::is_digit);
     text.remove_prefix(label.size() + 1);
   }
 }
