@@ -7,9 +7,8 @@
 
 namespace vayl_svc {
 
-async::Task<> log_settings(
-    async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration,
-    async::WatchReceiver<std::map<settings::FieldName, settings::SettingsSource>> sources) {
+async::Task<> log_settings(settings::ConfigurationReceiver configuration,
+                           settings::SourcesReceiver sources) {
   auto log_listing = [&] {
     auto shown = std::make_shared<const settings::GlobalConfiguration>(
         settings::without_decision_reason(*configuration.value()));

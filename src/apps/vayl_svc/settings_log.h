@@ -1,23 +1,13 @@
 #pragma once
 
-#include <map>
-#include <memory>
-
 #include "async/task.h"
-#include "async/watch.h"
-#include "settings/field_name.h"
-#include "settings/settings_source.h"
-
-namespace settings {
-struct GlobalConfiguration;
-}
+#include "settings/receivers.h"
 
 namespace vayl_svc {
 
 // Writes the settings and where each comes from to the log, now and whenever they change. Ends with
 // the settings manager.
-async::Task<> log_settings(
-    async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration,
-    async::WatchReceiver<std::map<settings::FieldName, settings::SettingsSource>> sources);
+async::Task<> log_settings(settings::ConfigurationReceiver configuration,
+                           settings::SourcesReceiver sources);
 
 }  // namespace vayl_svc

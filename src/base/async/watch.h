@@ -106,8 +106,9 @@ class WatchReceiver {
   };
 
   // Completes with true when there is a value that was not seen, and counts it as seen; with false
-  // when there is none and the sender has gone.
-  Changed changed() { return Changed(*this); }
+  // when there is none and the sender has gone. A loop needs a receiver that it keeps: each new one
+  // would find the same value unseen.
+  Changed changed() & { return Changed(*this); }
   bool has_changed() const {
     std::lock_guard lock(shared_->mutex);
     return shared_->version != seen_;
@@ -145,8 +146,7 @@ class WatchSender {
   void send(T value) {
     modify([&](T& current) { std::swap(current, value); });
   }
-  // Changes the value in place, under the lock. A function that returns false has changed nothing,
-  // and nobody is told.
+  // Changes the value in place, under the lock. Nobody is told when the function returns false.
   template <class F>
   void modify(F function) {
     std::lock_guard lock(shared_->mutex);

@@ -54,6 +54,12 @@
 //     choice.variant<Address>("address");
 //   }
 #define DESCRIBE_UNION(T)                                               \
+  T::T() = default;                                                     \
+  T::T(const T&) = default;                                             \
+  T::T(T&&) noexcept = default;                                         \
+  T& T::operator=(const T&) = default;                                  \
+  T& T::operator=(T&&) noexcept = default;                              \
+  T::~T() = default;                                                    \
   static void describe(::record::UnionOf<T>& choice);                   \
   const ::record::Type& T::record_type() {                              \
     static const auto& type = *new ::record::UnionOf<T>(#T, &describe); \

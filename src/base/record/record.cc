@@ -84,4 +84,9 @@ std::string_view display_of(const Enumeration& type, std::int64_t value) {
 
 bool has_number(const Enumeration& type, std::int64_t number) { return type.with_number(number); }
 
+std::optional<std::int64_t> number_of(const Enumeration& type, std::string_view text) {
+  const EnumerationValue* found = type.find(text);
+  return found ? std::optional(found->number) : std::nullopt;
+}
+
 }  // namespace record

@@ -36,8 +36,17 @@ using ReadError = json::Error;
   RECORD_VALUE(T); \
   void describe(::record::FieldList& record) const
 
-// In a struct that derives from std::variant and has `using variant::variant;`.
-#define UNION(T) RECORD_VALUE(T)
+// In a struct that derives from std::variant and has `using variant::variant;`. DESCRIBE_UNION
+// defines what copies, moves and destroys it: with a few variants inside each other, each file that
+// does would otherwise compile for seconds.
+#define UNION(T)              \
+  T();                        \
+  T(const T&);                \
+  T(T&&) noexcept;            \
+  T& operator=(const T&);     \
+  T& operator=(T&&) noexcept; \
+  ~T();                       \
+  RECORD_VALUE(T)
 
 #define RECORD_VALUE(T)                                                              \
   [[maybe_unused]] friend bool operator==(const T& left_side, const T& right_side) { \
@@ -61,6 +70,7 @@ const Type& as_type(const Enumeration& enumeration);
 std::string_view text_of(const Enumeration& type, std::int64_t value);
 std::string_view display_of(const Enumeration& type, std::int64_t value);
 bool has_number(const Enumeration& type, std::int64_t number);
+std::optional<std::int64_t> number_of(const Enumeration& type, std::string_view text);
 
 // ---- Using. T is a described type; with describe.h also a list or map of them, and more. ----
 
@@ -151,6 +161,15 @@ template <class T>
   requires std::is_enum_v<T>
 std::string_view display_of(T value) {
   return display_of(record_type(static_cast<const T*>(nullptr)), static_cast<std::int64_t>(value));
+}
+
+// The enumeration's value that this text is read as.
+template <class T>
+  requires std::is_enum_v<T>
+std::optional<T> from_text(std::string_view text) {
+  auto number = number_of(record_type(static_cast<const T*>(nullptr)), text);
+  if (!number) return std::nullopt;
+  return static_cast<T>(*number);
 }
 
 // The enumeration's value with this number, as messages without texts carry it.

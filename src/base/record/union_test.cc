@@ -44,6 +44,8 @@ TEST(Enumeration, ReadsItsTextsExactly) {
   EXPECT_EQ(display_of(HttpVersion::H2Only), "HTTP/2");
   EXPECT_EQ(from_number<Protocol>(-5), Protocol::Wireguard);
   EXPECT_EQ(from_number<Protocol>(1), std::nullopt);
+  EXPECT_EQ(from_text<HttpVersion>("h3_only"), HttpVersion::H3Only);
+  EXPECT_EQ(from_text<HttpVersion>("H3_only"), std::nullopt);
 }
 
 TEST(Enumeration, MayTakeOtherTexts) {

@@ -124,3 +124,11 @@ TEST(Duration, ShowsTheLargestUnitThatFits) {
     EXPECT_EQ(timing::duration_text(duration), text);
   }
 }
+
+TEST(Duration, IsTheLongestForWhatCannotBeCounted) {
+  using std::chrono::milliseconds, std::chrono::nanoseconds, std::chrono::seconds;
+  EXPECT_EQ(timing::duration_of<milliseconds>(1500), 1500ms);
+  EXPECT_EQ(timing::duration_of<seconds>(9'223'372'036), 9'223'372'036s);
+  EXPECT_EQ(timing::duration_of<seconds>(9'223'372'037), nanoseconds::max());
+  EXPECT_EQ(timing::duration_of<milliseconds>(~std::uint64_t{0}), nanoseconds::max());
+}

@@ -1,15 +1,13 @@
 #pragma once
 
-#include <map>
 #include <optional>
 
 #include "managed_policy/local_policy_settings.h"
 #include "settings/consumer_overrides.h"
-#include "settings/field_name.h"
 #include "settings/network_defaults.h"
 #include "settings/network_policy_settings.h"
 #include "settings/optional_global_configuration.h"
-#include "settings/settings_source.h"
+#include "settings/receivers.h"
 #include "settings/user_overrides.h"
 #include "settings_manager/final_overrides.h"
 #include "settings_manager/layer_update.h"
@@ -29,7 +27,7 @@ struct ConfigHolder {
 
   // As of the last refresh().
   settings::OptionalGlobalConfiguration merged;
-  std::map<settings::FieldName, settings::SettingsSource> source_map;
+  settings::Sources source_map;
 
   void refresh();
 

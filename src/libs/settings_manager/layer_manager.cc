@@ -1,7 +1,5 @@
 #include "settings_manager/layer_manager.h"
 
-#include <algorithm>
-
 #include "async/select.h"
 #include "events/log.h"
 #include "events/span.h"
@@ -11,13 +9,15 @@
 #include "settings/built_in_defaults.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/layer_file.h"
+#include "settings_manager/local_policy.h"
+#include "timing/duration.h"
 
 namespace settings_manager {
 namespace {
 
 constexpr std::size_t waiting_updates = 8;
 
-std::shared_ptr<const settings::GlobalConfiguration> effective(const ConfigHolder& layers) {
+settings::SharedConfiguration effective(const ConfigHolder& layers) {
   return std::make_shared<settings::GlobalConfiguration>(
       settings::GlobalConfiguration::from(layers.merged));
 }
@@ -158,9 +158,6 @@ async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next() {
 }
 
 void LayerManager::merge() {
-  using std::chrono::seconds;
-  constexpr auto longest = std::chrono::floor<seconds>(std::chrono::nanoseconds::max());
-
   auto before = layers_.merged.auto_connect;
   layers_.refresh();
   auto now = layers_.merged.auto_connect;
@@ -168,7 +165,7 @@ void LayerManager::merge() {
 
   std::optional<std::chrono::nanoseconds> duration;
   if (now && layers_.merged.switch_locked != true) {
-    duration = seconds(std::min<std::uint64_t>(*now, longest.count()));
+    duration = timing::duration_of<std::chrono::seconds>(*now);
   }
   layers_.final_overrides.adjust_pause_for_auto_connect_change(duration);
   layers_.refresh();  // with the pause as it is now

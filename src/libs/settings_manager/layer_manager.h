@@ -1,15 +1,15 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <optional>
 
 #include "async/channel.h"
 #include "async/time.h"
 #include "async/watch.h"
+#include "settings/receivers.h"
 #include "settings_manager/config_holder.h"
 #include "settings_manager/layer_update.h"
-#include "settings_manager/local_policy.h"
+#include "settings_manager/mdm_config.h"
 #include "settings_manager/mdm_watcher.h"
 
 namespace settings_manager {
@@ -22,15 +22,12 @@ namespace settings_manager {
 // does not keep it running.
 class LayerManager {
  public:
-  using Configuration = std::shared_ptr<const settings::GlobalConfiguration>;
-  using Sources = std::map<settings::FieldName, settings::SettingsSource>;
-
   // Reads the layers' files. `selected` is the managed configuration to begin with.
   static async::Task<std::unique_ptr<LayerManager>> load(std::optional<MdmConfig> selected);
 
   LayerSender take_sender() { return std::move(sender_); }
-  async::WatchReceiver<Configuration> subscribe() const { return configuration_.subscribe(); }
-  async::WatchReceiver<Sources> sources() const { return sources_.subscribe(); }
+  settings::ConfigurationReceiver subscribe() const { return configuration_.subscribe(); }
+  settings::SourcesReceiver sources() const { return sources_.subscribe(); }
   async::WatchReceiver<MdmConfigs> mdm_configs() const { return mdm_configs_->subscribe(); }
   async::WatchReceiver<std::optional<async::Instant>> subscribe_to_admin_override_until() const {
     return admin_override_until_.subscribe();
@@ -52,8 +49,8 @@ class LayerManager {
   ConfigHolder layers_;
   bool is_mode_override_over_ = false;
 
-  async::WatchSender<Configuration> configuration_;
-  async::WatchSender<Sources> sources_;
+  async::WatchSender<settings::SharedConfiguration> configuration_;
+  async::WatchSender<settings::Sources> sources_;
   async::WatchSender<std::optional<MdmConfig>> current_config_;
   async::WatchSender<std::optional<async::Instant>> admin_override_until_;
   std::shared_ptr<async::WatchSender<MdmConfigs>> mdm_configs_;

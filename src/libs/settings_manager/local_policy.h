@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "async/task.h"
@@ -13,10 +12,6 @@
 #include "managed_policy/local_policy_settings.h"
 
 namespace settings_manager {
-
-// A configuration that the managed policy file offers.
-using MdmConfig = std::pair<settings::Config, settings::Organization>;
-using MdmConfigs = std::vector<MdmConfig>;
 
 // Larger policy files are refused: everybody's settings wait for the reader.
 inline constexpr std::size_t largest_policy_file = 16 << 20;

@@ -11,6 +11,7 @@
 #include "paths/paths.h"
 #include "record/describe.h"
 #include "settings/global_configuration.h"
+#include "settings_manager/local_policy.h"
 
 namespace settings_manager {
 namespace {

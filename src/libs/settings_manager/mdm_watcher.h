@@ -10,12 +10,9 @@
 #include "async/watch.h"
 #include "error/error.h"
 #include "fs/file_watcher.h"
+#include "settings/receivers.h"
 #include "settings_manager/layer_update.h"
-#include "settings_manager/local_policy.h"
-
-namespace settings {
-struct GlobalConfiguration;
-}
+#include "settings_manager/mdm_config.h"
 
 namespace settings_manager {
 
@@ -31,7 +28,7 @@ class MdmWatcher {
     std::weak_ptr<const async::Sender<LayerUpdateTransaction>> layers;
     std::shared_ptr<async::WatchSender<MdmConfigs>> mdm_configs;
     async::WatchReceiver<std::optional<MdmConfig>> current_config;
-    async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration;
+    settings::ConfigurationReceiver configuration;
   };
 
   // `file` watches `path`, from before it was read for the first time.

@@ -7,6 +7,7 @@
 #include "record/describe.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/layer_manager.h"
+#include "settings_manager/local_policy.h"
 #include "settings_manager/mutators.h"
 
 namespace settings_manager {
@@ -72,7 +73,9 @@ VaylSettingsManager::VaylSettingsManager(LayerManager& layers)
       admin_override_until_(layers.subscribe_to_admin_override_until()),
       refresh_mdm_(layers.refresh_mdm()) {}
 
+VaylSettingsManager::VaylSettingsManager(const VaylSettingsManager&) = default;
 VaylSettingsManager::VaylSettingsManager(VaylSettingsManager&&) noexcept = default;
+VaylSettingsManager& VaylSettingsManager::operator=(const VaylSettingsManager&) = default;
 VaylSettingsManager& VaylSettingsManager::operator=(VaylSettingsManager&&) noexcept = default;
 VaylSettingsManager::~VaylSettingsManager() = default;
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <chrono>
-#include <map>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -11,17 +10,14 @@
 #include "async/task.h"
 #include "async/time.h"
 #include "async/watch.h"
-#include "settings/config.h"
-#include "settings/field_name.h"
-#include "settings/organization.h"
-#include "settings/settings_source.h"
+#include "settings/receivers.h"
+#include "settings_manager/mdm_config.h"
 #include "settings_manager/mutator.h"
 
 namespace settings {
 class LanAllowType;
 class OperationMode;
 struct EmergencyDisconnectUpdate;
-struct GlobalConfiguration;
 struct NetworkDefaults;
 struct NetworkPolicySettings;
 }  // namespace settings
@@ -36,25 +32,30 @@ struct LayerUpdateTransaction;
 //
 //   auto answer = co_await manager.update_user_prefs_with(set_always_on(true));
 //
-// Operations may run at the same time, on any threads, and go on without the manager. When it is
-// gone and they have ended, the settings' task makes the changes that were sent, and ends; the
-// channels below end with it.
+// Copies are handles of the same settings: coroutines take one. Operations may run at the same
+// time, on any threads, and go on without the manager. When all copies are gone and the operations
+// have ended, the settings' task makes the changes that were sent, and ends; the channels below end
+// with it.
 class VaylSettingsManager {
  public:
   // Reads the settings' files, of which none need exist, and follows the managed policy from then
   // on. `selected` is the managed configuration in use, if there is a choice.
-  static async::Task<VaylSettingsManager> start(
-      std::optional<std::pair<settings::Config, settings::Organization>> selected);
+  static async::Task<VaylSettingsManager> start(std::optional<MdmConfig> selected);
+  VaylSettingsManager(const VaylSettingsManager&);
   VaylSettingsManager(VaylSettingsManager&&) noexcept;
+  VaylSettingsManager& operator=(const VaylSettingsManager&);
   VaylSettingsManager& operator=(VaylSettingsManager&&) noexcept;
   ~VaylSettingsManager();
 
   // Each is a subscription of its own. It has seen the values of the start: changes since then
   // count as new.
-  auto configuration() const { return configuration_; }
-  auto sources() const { return sources_; }  // as new as the configuration that was seen, or newer
-  auto mdm_configs() const { return mdm_configs_; }  // what the managed policy file offers
-  auto admin_override_until() const { return admin_override_until_; }
+  settings::ConfigurationReceiver configuration() const { return configuration_; }
+  // As new as the configuration that was seen, or newer.
+  settings::SourcesReceiver sources() const { return sources_; }
+  async::WatchReceiver<MdmConfigs> mdm_configs() const { return mdm_configs_; }
+  async::WatchReceiver<std::optional<async::Instant>> admin_override_until() const {
+    return admin_override_until_;
+  }
 
   // The layers of the user.
   async::Task<Answer> update_user_prefs_with(UserMutator mutator) const;
@@ -94,10 +95,9 @@ class VaylSettingsManager {
   explicit VaylSettingsManager(LayerManager& layers);
 
   std::shared_ptr<const async::Sender<LayerUpdateTransaction>> layers_;
-  async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> configuration_;
-  async::WatchReceiver<std::map<settings::FieldName, settings::SettingsSource>> sources_;
-  async::WatchReceiver<std::vector<std::pair<settings::Config, settings::Organization>>>
-      mdm_configs_;
+  settings::ConfigurationReceiver configuration_;
+  settings::SourcesReceiver sources_;
+  async::WatchReceiver<MdmConfigs> mdm_configs_;
   async::WatchReceiver<std::optional<async::Instant>> admin_override_until_;
   std::vector<std::shared_ptr<async::Notify>> refresh_mdm_;
 };

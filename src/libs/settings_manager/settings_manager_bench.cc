@@ -23,8 +23,7 @@ using async::Task;
 
 constexpr int subscribers = 10;
 
-Task<> follow(async::WatchReceiver<std::shared_ptr<const settings::GlobalConfiguration>> settings,
-              async::UnboundedSender<int> seen) {
+Task<> follow(settings::ConfigurationReceiver settings, async::UnboundedSender<int> seen) {
   while (co_await settings.changed()) seen.send(settings.latest()->unpause_time.is_none());
 }
 

@@ -196,10 +196,10 @@ ASYNC_TEST(SettingsManager, CarriesOldPreferencesOver) {
   EXPECT_EQ(configuration.value()->operation_mode, settings::OperationMode::Vayl);
 }
 
-async::Task<> add_domains(const VaylSettingsManager* manager, std::string name) {
+async::Task<> add_domains(VaylSettingsManager manager, std::string name) {
   for (int i = 0; i < 10; ++i) {
-    auto current = manager->configuration().value()->fallback_domains;
-    EXPECT_EQ(co_await manager->update_user_prefs_with(
+    auto current = manager.configuration().value()->fallback_domains;
+    EXPECT_EQ(co_await manager.update_user_prefs_with(
                   add_fallback_domain(name + std::to_string(i), {}, std::move(current))),
               Applied);
   }
@@ -211,7 +211,7 @@ ASYNC_TEST_ON_THREADS(SettingsManager, LosesNoChangeOfManyTasks) {
   auto configuration = manager.configuration();
   async::TaskSet<> tasks;
   for (auto name : {"a", "b", "c", "d", "e", "f"}) {
-    tasks.spawn(name, add_domains(&manager, name));
+    tasks.spawn(name, add_domains(manager, name));
   }
   std::size_t domains = 0;
   while (domains < 14 + 60) {

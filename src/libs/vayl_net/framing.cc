@@ -5,6 +5,7 @@
 #include "async/time.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "text/bytes.h"
 
 namespace vayl_net {
 
@@ -15,21 +16,11 @@ namespace {
 constexpr std::size_t header_size = 8;
 constexpr int most_retries = 5;
 
-std::vector<std::uint8_t> frame(std::span<const std::uint8_t> message) {
-  std::vector<std::uint8_t> framed;
-  framed.reserve(header_size + message.size());
-  for (std::size_t i = 0; i < header_size; ++i) {
-    framed.push_back(static_cast<std::uint8_t>(std::uint64_t{message.size()} >> (8 * i)));
-  }
-  framed.insert(framed.end(), message.begin(), message.end());
-  return framed;
-}
-
 bool is_end(const std::error_code& error) { return error == error::IoKind::unexpected_end; }
 
 }  // namespace
 
-async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<std::uint8_t> buffer) {
+async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<char> buffer) {
   if (!length_) {
     std::array<std::uint8_t, header_size> header;
     if (auto read = co_await stream_->read_exact(header); !read) {
@@ -46,13 +37,23 @@ async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<std:
         "The client received a unexpected large response over IPC. If records are being fetched "
         "via CLI, it is recommended you reduce the page size using the --per-page flag."));
   }
-  CO_TRY(co_await stream_->read_exact(buffer.first(*length_)));
+  CO_TRY(co_await stream_->read_exact(text::writable_bytes_of(buffer.first(*length_))));
   co_return *std::exchange(length_, std::nullopt);
 }
 
-async::Task<error::IoResult<>> FramedWrite::write_framed(std::span<const std::uint8_t> message) {
+std::vector<std::uint8_t> FramedWrite::frame(std::string_view message) {
+  std::vector<std::uint8_t> frame;
+  frame.reserve(header_size + message.size());
+  for (std::size_t i = 0; i < header_size; ++i) {
+    frame.push_back(static_cast<std::uint8_t>(std::uint64_t{message.size()} >> (8 * i)));
+  }
+  frame.insert(frame.end(), message.begin(), message.end());
+  return frame;
+}
+
+async::Task<error::IoResult<>> FramedWrite::write(std::vector<std::uint8_t> frame) {
   CO_TRY(co_await finish_frame());
-  frame_ = frame(message);
+  frame_ = std::move(frame);
   co_return co_await finish_frame();
 }
 

@@ -1,5 +1,5 @@
-// Messages on the socket between the daemon and its clients: the length of each as 8 bytes, least
-// significant first, and then the message.
+// Messages on the socket between the daemon and its clients, each a text: its length as 8 bytes,
+// least significant first, and then the message.
 
 #pragma once
 
@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "async/byte_stream.h"
@@ -23,7 +24,7 @@ class FramedRead {
   // Reads a message into the start of the buffer and returns its length: 0 at the end of the
   // stream, and for an empty message. One that is longer than the buffer is an error, after which
   // the stream is of no more use. A read that is dropped has taken nothing.
-  async::Task<error::IoResult<std::size_t>> read_framed(std::span<std::uint8_t> buffer);
+  async::Task<error::IoResult<std::size_t>> read_framed(std::span<char> buffer);
 
  private:
   std::shared_ptr<async::ByteReader> stream_;
@@ -36,9 +37,13 @@ class FramedWrite {
   explicit FramedWrite(std::shared_ptr<async::ByteWriter> stream) : stream_(std::move(stream)) {}
 
   // The next write finishes one that was dropped, so that the peer gets whole messages.
-  async::Task<error::IoResult<>> write_framed(std::span<const std::uint8_t> message);
+  async::Task<error::IoResult<>> write_framed(std::string_view message) {
+    return write(frame(message));
+  }
 
  private:
+  static std::vector<std::uint8_t> frame(std::string_view message);
+  async::Task<error::IoResult<>> write(std::vector<std::uint8_t> frame);
   async::Task<error::IoResult<>> finish_frame();
 
   std::shared_ptr<async::ByteWriter> stream_;

@@ -29,7 +29,7 @@ Pair connect() {
 ASYNC_TEST(Framing, LengthComesFirst) {
   auto [ours, theirs] = connect();
   FramedWrite writer(ours);
-  EXPECT_TRUE(co_await writer.write_framed(std::array<std::uint8_t, 2>{'{', '}'}));
+  EXPECT_TRUE(co_await writer.write_framed("{}"));
   std::array<std::uint8_t, 10> frame;
   EXPECT_TRUE(co_await theirs->read_exact(frame));
   EXPECT_THAT(frame, ElementsAre(2, 0, 0, 0, 0, 0, 0, 0, '{', '}'));
@@ -38,7 +38,7 @@ ASYNC_TEST(Framing, LengthComesFirst) {
 ASYNC_TEST(Framing, ADroppedReadTakesNothing) {
   auto [ours, theirs] = connect();
   FramedRead reader(ours);
-  std::array<std::uint8_t, 3> buffer = {};
+  std::string buffer(3, '\0');
   // Interrupted within the header, between it and the message, and within the message.
   for (std::string_view part : {"\3\0\0\0"sv, "\0\0\0\0"sv, "a"sv}) {
     EXPECT_TRUE(co_await theirs->write_all(part));
@@ -46,22 +46,22 @@ ASYNC_TEST(Framing, ADroppedReadTakesNothing) {
   }
   EXPECT_TRUE(co_await theirs->write_all("bc"));
   EXPECT_EQ((co_await reader.read_framed(buffer)).value(), 3u);
-  EXPECT_THAT(buffer, ElementsAre('a', 'b', 'c'));
+  EXPECT_EQ(buffer, "abc");
 }
 
 ASYNC_TEST(Framing, ADroppedWriteIsFinishedByTheNext) {
   auto [ours, theirs] = async::memory_streams(10);
   FramedWrite writer(std::move(ours));
   FramedRead reader(std::move(theirs));
-  std::array<std::uint8_t, 5> first = {1, 2, 3, 4, 5}, buffer;
-  EXPECT_FALSE(co_await async::timeout(1s, writer.write_framed(first)));
-  auto [written, length] = co_await async::join(writer.write_framed(std::array<std::uint8_t, 1>{6}),
-                                                reader.read_framed(buffer));
+  std::string buffer(5, '\0');
+  EXPECT_FALSE(co_await async::timeout(1s, writer.write_framed("first")));
+  auto [written, length] =
+      co_await async::join(writer.write_framed("2"), reader.read_framed(buffer));
   EXPECT_TRUE(written);
   EXPECT_EQ(length.value(), 5u);
-  EXPECT_EQ(buffer, first);
+  EXPECT_EQ(buffer, "first");
   EXPECT_EQ((co_await reader.read_framed(buffer)).value(), 1u);
-  EXPECT_EQ(buffer[0], 6);
+  EXPECT_EQ(buffer[0], '2');
 }
 
 ASYNC_TEST(Framing, TellsTheEndFromABrokenMessage) {
@@ -81,7 +81,7 @@ ASYNC_TEST(Framing, TellsTheEndFromABrokenMessage) {
     auto [ours, theirs] = connect();
     EXPECT_TRUE(co_await theirs->write_all(stream));
     theirs.reset();
-    std::array<std::uint8_t, 10> buffer;
+    std::array<char, 10> buffer;
     auto read = co_await FramedRead(ours).read_framed(buffer);
     EXPECT_EQ(read ? std::nullopt : std::optional(read.error().kind()), failure);
     if (read) EXPECT_EQ(*read, 0u);
@@ -118,11 +118,10 @@ class FullPipe : public async::ByteWriter {
 };
 
 ASYNC_TEST(Framing, AFullPipeIsGivenTime) {
-  const std::array<std::uint8_t, 3> message = {'a', 'b', 'c'};
   for (int refusals : {5, 6}) {
     auto pipe = std::make_shared<FullPipe>(refusals);
     auto start = async::now();
-    auto written = co_await FramedWrite(pipe).write_framed(message);
+    auto written = co_await FramedWrite(pipe).write_framed("abc");
     EXPECT_EQ(async::now() - start, 310ms);
     EXPECT_EQ(written.has_value(), refusals == 5);
     if (written) EXPECT_EQ(pipe->taken, "\3\0\0\0\0\0\0\0abc"sv);
@@ -135,7 +134,7 @@ ASYNC_TEST_ON_THREADS(Framing, HalvesOfASocketWorkAtOnceAndCloseItTogether) {
   auto ours = split_framed_duplex(std::move(sockets->first));
   auto theirs = std::make_optional(split_framed_duplex(std::move(sockets->second)));
   // More than the socket holds, so that each side has to read while the other writes.
-  std::vector<std::uint8_t> message(512'000, 7), a(message.size()), b(message.size());
+  std::string message(512'000, 'm'), a(message.size(), '\0'), b(message.size(), '\0');
   auto [sent, got, answered, read] =
       co_await async::join(ours.writer.write_framed(message), theirs->reader.read_framed(a),
                            theirs->writer.write_framed(message), ours.reader.read_framed(b));

@@ -1,0 +1,22 @@
+// How everybody but the settings' own task knows the settings: by following them.
+
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "async/watch.h"
+#include "settings/field_name.h"
+#include "settings/settings_source.h"
+
+namespace settings {
+
+struct GlobalConfiguration;
+
+using SharedConfiguration = std::shared_ptr<const GlobalConfiguration>;  // never null
+using ConfigurationReceiver = async::WatchReceiver<SharedConfiguration>;
+
+using Sources = std::map<FieldName, SettingsSource>;
+using SourcesReceiver = async::WatchReceiver<Sources>;
+
+}  // namespace settings
