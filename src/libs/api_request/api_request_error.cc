@@ -178,13 +178,6 @@ DESCRIBE_UNION(ApiRequestError) {
   choice.variant<Other>("Other", &Other::message);
 }
 
-ApiRequestError::ApiRequestError() = default;
-ApiRequestError::ApiRequestError(const ApiRequestError&) = default;
-ApiRequestError::ApiRequestError(ApiRequestError&&) noexcept = default;
-ApiRequestError& ApiRequestError::operator=(const ApiRequestError&) = default;
-ApiRequestError& ApiRequestError::operator=(ApiRequestError&&) noexcept = default;
-ApiRequestError::~ApiRequestError() = default;
-
 std::string ApiRequestError::to_text() const { return std::visit(Text(), *this); }
 
 std::vector<stats::Label> ApiRequestError::labels() const {

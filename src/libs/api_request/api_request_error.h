@@ -113,14 +113,6 @@ struct ApiRequestError
   using variant::variant;
   UNION(ApiRequestError);
 
-  // Compiled once: half of the actors pass such errors on.
-  ApiRequestError();
-  ApiRequestError(const ApiRequestError&);
-  ApiRequestError(ApiRequestError&&) noexcept;
-  ApiRequestError& operator=(const ApiRequestError&);
-  ApiRequestError& operator=(ApiRequestError&&) noexcept;
-  ~ApiRequestError();
-
   std::string to_text() const;
   // The kind of the error and the codes that came with it, for metrics.
   std::vector<stats::Label> labels() const;
