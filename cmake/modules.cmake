@@ -1,5 +1,5 @@
-# The shape of the tree: src/<layer>/<module>/, one folder a module. A module is added by adding its
-# folder with a CMakeLists.txt that calls `module(...)` or `program(...)`; nothing else lists it.
+# The shape of the tree: src/<layer>/<module>/, and src/libs/<area>/<module>/. A module is added by
+# adding its folder with a CMakeLists.txt that calls `module(...)` or `program(...)`; nothing else lists it.
 #
 #   module(USES async record        modules it builds on
 #          LINKS fmt::fmt           libraries from outside
@@ -11,13 +11,18 @@
 #   *_test.cc      a CTest test each, all linked into one program <module>_tests
 #   *_bench.cc     part of the program `benchmarks`
 #   *_fuzz.cc      a fuzzer each: ./test fuzz <module>_<name>_fuzz
+#   *_speed.cc     a program each, <module>_<name>_speed, for the comparisons in speed/
+#
+# With sanitizers a module is a shared library, or each test program would hold a copy of most of the
+# system. Programs are whole in every flavour.
 
 # A module may use its own layer and those before it.
 set(LAYERS platform base protocols libs actors apps)
 
 function(add_all_modules)
   add_custom_target(programs)
-  file(GLOB files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/*/CMakeLists.txt)
+  file(GLOB files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/*/CMakeLists.txt
+                                    ${CMAKE_SOURCE_DIR}/src/libs/*/*/CMakeLists.txt)
   foreach(file IN LISTS files)
     cmake_path(GET file PARENT_PATH folder)
     split_folder(${folder} layer name)
@@ -33,6 +38,7 @@ function(add_all_modules)
     add_subdirectory(${folder})
   endforeach()
   refuse_cycles()
+  link_programs()
   add_benchmarks()
 endfunction()
 
@@ -53,7 +59,7 @@ function(program executable)
   refuse_leftovers("${arg_UNPARSED_ARGUMENTS}" "${arg_KEYWORDS_MISSING_VALUES}")
   add_module(main.cc)
   add_executable(${name}_program main.cc)
-  target_link_libraries(${name}_program PRIVATE ${name})
+  set_property(GLOBAL APPEND PROPERTY program_modules ${name})
   add_dependencies(programs ${name}_program)
   set_target_properties(${name}_program PROPERTIES OUTPUT_NAME "${executable}"
                                                    RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
@@ -82,27 +88,32 @@ macro(add_module main)
   split_folder(${CMAKE_CURRENT_SOURCE_DIR} layer name)
   check_uses(${layer} ${name} ${arg_USES} ${arg_TEST_USES})
   set_property(GLOBAL PROPERTY uses_of_${name} ${arg_USES})
+  set_property(GLOBAL PROPERTY links_of_${name} ${arg_LINKS})
 
   file(GLOB sources CONFIGURE_DEPENDS *.cc)
   set(tests ${sources})
   set(benches ${sources})
   set(fuzzers ${sources})
+  set(speeds ${sources})
+  list(FILTER speeds INCLUDE REGEX "_speed\\.cc$")
   list(FILTER tests INCLUDE REGEX "_test\\.cc$")
   list(FILTER benches INCLUDE REGEX "_bench\\.cc$")
   list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cc$")
-  list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz)\\.cc$|/main\\.cc$")
+  list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz|speed)\\.cc$|/main\\.cc$")
   choose_platform(sources)
   choose_platform(tests)
 
   if(sources)
-    add_library(${name} STATIC ${sources})
+    add_library(${name} ${LIBRARY_KIND} ${sources})
+    set_target_properties(${name} PROPERTIES PREFIX libvayl_ DEFINE_SYMBOL "")
     use_precompiled(${name} standard_headers)
     set(scope PUBLIC)
   else()
     add_library(${name} INTERFACE)
     set(scope INTERFACE)
   endif()
-  target_include_directories(${name} ${scope} ${CMAKE_SOURCE_DIR}/src/${layer})
+  cmake_path(GET CMAKE_CURRENT_SOURCE_DIR PARENT_PATH include_root)
+  target_include_directories(${name} ${scope} ${include_root})
   target_link_libraries(${name} ${scope} ${arg_USES} ${arg_LINKS} Threads::Threads)
 
   if(tests)
@@ -122,21 +133,74 @@ macro(add_module main)
     set_property(GLOBAL APPEND PROPERTY bench_modules ${name})
   endif()
 
-  if(FLAVOUR STREQUAL "fuzz")
-    foreach(fuzzer IN LISTS fuzzers)
-      cmake_path(GET fuzzer STEM stem)
-      add_executable(${name}_${stem} EXCLUDE_FROM_ALL ${fuzzer})
-      target_link_libraries(${name}_${stem} PRIVATE ${name})
-      target_link_options(${name}_${stem} PRIVATE -fsanitize=fuzzer)
-      set_target_properties(${name}_${stem} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
-    endforeach()
-  endif()
+  foreach(fuzzer IN LISTS fuzzers)
+    add_tool(${fuzzer} fuzz -fsanitize=fuzzer)
+  endforeach()
+  foreach(speed IN LISTS speeds)
+    add_tool(${speed} release)
+  endforeach()
 endmacro()
 
+# A program in the flavour that it is meant for. The others only compile it, so that it does not rot.
+function(add_tool source flavour)
+  cmake_path(GET source STEM stem)
+  set(tool ${name}_${stem})
+  if(FLAVOUR STREQUAL flavour)
+    add_executable(${tool} ${source})
+    target_link_options(${tool} PRIVATE ${ARGN})
+    set_target_properties(${tool} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+  else()
+    add_library(${tool} OBJECT ${source})
+  endif()
+  use_precompiled(${tool} standard_headers)
+  target_link_libraries(${tool} PRIVATE ${name} ${arg_TEST_USES} ${arg_TEST_LINKS})
+endfunction()
+
+# A program is copied into an installation, signed, and run by users who cannot read the build folder:
+# it holds its modules itself.
+function(link_programs)
+  get_property(names GLOBAL PROPERTY program_modules)
+  foreach(name IN LISTS names)
+    set(program ${name}_program)
+    if(LIBRARY_KIND STREQUAL "STATIC")
+      target_link_libraries(${program} PRIVATE ${name})
+      continue()
+    endif()
+    target_include_directories(${program} PRIVATE $<TARGET_PROPERTY:${name},INTERFACE_INCLUDE_DIRECTORIES>)
+    modules_below(${name} modules)
+    foreach(module IN LISTS modules)
+      get_property(links GLOBAL PROPERTY links_of_${module})
+      get_target_property(type ${module} TYPE)
+      target_link_libraries(${program} PRIVATE ${links})
+      if(type STREQUAL "SHARED_LIBRARY")
+        target_sources(${program} PRIVATE $<TARGET_OBJECTS:${module}>)
+      endif()
+    endforeach()
+  endforeach()
+endfunction()
+
+# The module and all that it builds on.
+function(modules_below name out)
+  set(found "")
+  set(left ${name})
+  while(left)
+    list(POP_FRONT left module)
+    if(NOT module IN_LIST found)
+      list(APPEND found ${module})
+      get_property(uses GLOBAL PROPERTY uses_of_${module})
+      list(APPEND left ${uses})
+    endif()
+  endwhile()
+  set(${out} ${found} PARENT_SCOPE)
+endfunction()
+
 function(split_folder folder layer_out name_out)
+  file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/src ${folder})
+  if(path MATCHES "^libs/[^/]+$")
+    message(FATAL_ERROR "src/${path}: a library stands in an area, src/libs/<area>/<module>")
+  endif()
+  string(REGEX REPLACE "/.*" "" layer ${path})
   cmake_path(GET folder FILENAME name)
-  cmake_path(GET folder PARENT_PATH parent)
-  cmake_path(GET parent FILENAME layer)
   set(${layer_out} ${layer} PARENT_SCOPE)
   set(${name_out} ${name} PARENT_SCOPE)
 endfunction()
@@ -175,7 +239,7 @@ macro(choose_platform files)
   endif()
 endmacro()
 
-# Static libraries would link in a circle; the design may not.
+# Static libraries could link in a circle; the design may not.
 function(refuse_cycles)
   get_property(left GLOBAL PROPERTY modules)
   set(settled "")

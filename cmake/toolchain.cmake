@@ -17,6 +17,8 @@ add_compile_options(
   # The standard library uses what it has deprecated itself, and precompiled it does so aloud.
   -Wno-deprecated-declarations
   -fno-omit-frame-pointer
+  # Any module may end up in a shared library; none of its functions is replaced from outside.
+  -fPIC -fno-semantic-interposition
   # What is embedded of paths reads src/..., the same from every clone, so that clones share what they
   # have compiled. ccache hands the compiler paths relative to the build folder.
   -ffile-compilation-dir=. -ffile-prefix-map=../../= -ffile-prefix-map=${CMAKE_SOURCE_DIR}/=
@@ -40,6 +42,14 @@ else()
   message(FATAL_ERROR "FLAVOUR is '${FLAVOUR}': debug, fuzz, tsan or release")
 endif()
 
+if(FLAVOUR MATCHES "^(debug|tsan)$")
+  set(LIBRARY_KIND SHARED)
+else()
+  set(LIBRARY_KIND STATIC)
+endif()
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)  # a changed library is no reason to link its users again
+
 find_package(Threads REQUIRED)
 find_package(fmt REQUIRED)
 find_package(Boost 1.81 REQUIRED)
@@ -56,8 +66,8 @@ target_link_libraries(boringssl INTERFACE ${boring_ssl} ${boring_crypto})
 
 # GoogleTest is compiled here so that the sanitizers see into it.
 set(googletest /usr/src/googletest)
-add_library(gtest STATIC EXCLUDE_FROM_ALL ${googletest}/googletest/src/gtest-all.cc
-                                          ${googletest}/googlemock/src/gmock-all.cc)
+add_library(gtest ${LIBRARY_KIND} EXCLUDE_FROM_ALL ${googletest}/googletest/src/gtest-all.cc
+                                                   ${googletest}/googlemock/src/gmock-all.cc)
 target_include_directories(gtest SYSTEM PUBLIC ${googletest}/googletest/include
                                                ${googletest}/googlemock/include)
 target_include_directories(gtest SYSTEM PRIVATE ${googletest}/googletest ${googletest}/googlemock)

@@ -13,7 +13,7 @@ refuse() {
   broken=1
 }
 
-refuse "Not formatted; run clang-format-19 -i on them:" "$(
+[ -n "${SKIP_FORMAT:-}" ] || refuse "Not formatted; run clang-format-19 -i on them:" "$(
   sources 'src/*.cc' 'src/*.h' 'cmake/*.cc' |
     xargs -r -P "$(nproc)" -n 64 clang-format-19 --dry-run --Werror 2>&1 |
     sed -n 's/: error:.*//p' | cut -d: -f1 | sort -u)"
@@ -28,7 +28,7 @@ refuse "Only src/platform has source files for one operating system:" "$(
 # What is not declared escapes the check of the layers.
 refuse "Includes of modules that the folder's CMakeLists.txt does not name:" "$(
   awk -F '[ ()"/]+' '
-    { split(FILENAME, path, "/"); module = path[3] }
+    { split(FILENAME, path, "/"); module = path[path[2] == "libs" ? 4 : 3] }
     FILENAME ~ /CMakeLists/ { for (i = 1; i <= NF; ++i) named[module, $i]; next }
     /^#include "/ && $2 != module && !((module, $2) in named) { print FILENAME ": " $0 }
   ' $(sources 'src/*/*/CMakeLists.txt') $(sources 'src/*.cc' 'src/*.h'))"

@@ -8,7 +8,7 @@ namespace events {
 
 namespace {
 
-// The part of a path below src/<layer>/, whatever stands before it: a checkout, a build folder.
+// The part of a path from its module on, whatever stands before it: a checkout, the layer, an area.
 std::string_view path_in_layer(std::string_view path) {
   auto source = path.rfind("/src/");
   if (source != path.npos) {
@@ -18,10 +18,11 @@ std::string_view path_in_layer(std::string_view path) {
   } else {
     return path.substr(path.rfind('/') + 1);
   }
+  if (path.starts_with("libs/")) path.remove_prefix(5);
   return path.substr(path.find('/') + 1);
 }
 
-// utilities/device_info/macos.cc is utilities::device_info::macos. A file with the name of its
+// settings/queries.cc is settings::queries. A file with the name of its
 // folder stands for the folder, and so does a program's main.cc.
 std::string module_path(std::string_view file) {
   std::string_view path = path_in_layer(file);

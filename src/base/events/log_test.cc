@@ -106,9 +106,8 @@ TEST(CallSite, TargetIsTheModulePath) {
     const char* file;
     const char* target;
   } cases[] = {
-      {"/home/me/src/vayl/src/libs/utilities/device_info/macos.cc",
-       "utilities::device_info::macos"},
-      {"src/libs/logger/logger.cc", "logger"},
+      {"/home/me/src/vayl/src/libs/settings/settings/queries.cc", "settings::queries"},
+      {"src/libs/telemetry/logger/logger.cc", "logger"},
       {"../../src/base/async/task.h", "async::task"},
       {"/tmp/build/debug/src/apps/vayl_svc/main.cc", "vayl_svc"},
       {"probe.cc", "probe"},

@@ -17,6 +17,7 @@ namespace platform {
 
 // While it lives, the thread that made it, and what it starts, see this network in place of the
 // computer's: at first only a loopback interface. Sockets stay in the network they were opened in.
+// It is marked as the current root's own (own_network.h): declare a TemporaryRoot first.
 class TemporaryNetwork {
  public:
   TemporaryNetwork();

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "platform/own_network.h"
 #include "platform/temporary_network.h"
 
 namespace platform {
@@ -25,7 +26,7 @@ TemporaryNetwork::TemporaryNetwork() {
   outer_ = std::move(outer);
   // Containers may let root have a network, but no hosts or no links in it.
   try {
-    run(std::string(trust_addresses) + "ip link set lo up");
+    run(std::string(trust_addresses) + "ip link set lo up alias '" + own_network_mark() + "'");
     run("ip link add trial type veth peer name trial netns " + add_host());
     run("ip link delete trial");
   } catch (const std::runtime_error&) {

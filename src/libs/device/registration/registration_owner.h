@@ -1,0 +1,22 @@
+#pragma once
+
+#include <variant>
+
+#include "record/record.h"
+#include "users/users.h"
+
+namespace registration {
+
+struct Resolved {
+  users::UserId user_id;
+};
+struct FallBackToActiveUser {};  // the user at the console is asked for when needed
+struct System {};                // the registration is the device's
+
+// Whose a registration will be that is being made.
+struct RegistrationOwner : std::variant<System, Resolved, FallBackToActiveUser> {
+  using variant::variant;
+  UNION(RegistrationOwner);
+};
+
+}  // namespace registration
