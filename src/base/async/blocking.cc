@@ -23,7 +23,6 @@ bool BlockingJob::poll(Waiter& waiter, Context& context) noexcept {
 }
 
 void BlockingJob::run() noexcept {
-  if (abandoned_.load(std::memory_order_relaxed)) return;
   auto of_thread = std::exchange(inherited_values(), std::move(inherited_));
   try {
     call();
@@ -44,7 +43,7 @@ void BlockingPool::submit(std::shared_ptr<BlockingJob> job) {
     return;
   }
   try {
-    std::thread([this] { work(); }).detach();
+    std::thread([self = shared_from_this()] { self->work(); }).detach();
     ++threads_;
   } catch (const std::system_error&) {
     if (threads_ == 0) throw;  // else one of them will come to it
@@ -53,7 +52,7 @@ void BlockingPool::submit(std::shared_ptr<BlockingJob> job) {
 
 void BlockingPool::work() {
   std::unique_lock lock(mutex_);
-  while (!stopping_) {
+  while (!stopping_ || !jobs_.empty()) {
     if (jobs_.empty()) {
       ++idle_;
       bool called = changed_.wait_for(lock, std::chrono::seconds(10),
@@ -78,11 +77,11 @@ bool BlockingPool::busy() {
   return !jobs_.empty() || idle_ < threads_;
 }
 
-BlockingPool::~BlockingPool() {
+void BlockingPool::stop(std::chrono::nanoseconds patience) {
   std::unique_lock lock(mutex_);
   stopping_ = true;
   changed_.notify_all();
-  changed_.wait(lock, [this] { return threads_ == 0; });
+  changed_.wait_for(lock, patience, [this] { return threads_ == 0; });
 }
 
 }  // namespace async::detail

@@ -2,9 +2,9 @@
 //
 //   auto text = co_await blocking([path] { return read_file(path); });
 //
-// The function runs on a pool of its own. It cannot be interrupted: when the waiting task is
-// aborted, a function that has begun runs to its end, so it captures values, never references to
-// what the task owns. It cannot start tasks.
+// The function runs on a pool of its own. It cannot be taken back: once it has been awaited it
+// runs to its end, also when the waiting task is aborted, so it captures values, never references
+// to what the task owns. It cannot start tasks.
 
 #pragma once
 
@@ -29,7 +29,6 @@ class BlockingJob : public std::enable_shared_from_this<BlockingJob> {
   // Hands the job to the pool the first time; true when the function has returned.
   bool poll(Waiter& waiter, Context& context) noexcept;
   void run() noexcept;
-  void abandon() noexcept { abandoned_.store(true, std::memory_order_relaxed); }
 
  protected:
   virtual void call() = 0;
@@ -41,7 +40,6 @@ class BlockingJob : public std::enable_shared_from_this<BlockingJob> {
   WaitList waiting_{mutex_};
   bool started_ = false;
   bool returned_ = false;
-  std::atomic<bool> abandoned_ = false;
 };
 
 }  // namespace detail
@@ -53,9 +51,6 @@ class [[nodiscard]] Blocking {
 
   explicit Blocking(F function) : job_(std::make_shared<Job>(std::move(function))) {}
   Blocking(Blocking&&) noexcept = default;
-  ~Blocking() {
-    if (job_) job_->abandon();
-  }
 
   bool poll(Context& context) noexcept { return job_->poll(waiter_, context); }
   Output take() { return job_->take(); }

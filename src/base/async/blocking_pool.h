@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <deque>
 #include <memory>
@@ -12,14 +13,13 @@
 namespace async::detail {
 
 // Starts a thread whenever a job finds none free, so that jobs which wait for each other do not
-// starve; a thread without work ends after ten seconds.
-class BlockingPool {
+// starve; a thread without work ends after ten seconds. Each thread keeps the pool alive.
+class BlockingPool : public std::enable_shared_from_this<BlockingPool> {
  public:
-  // Waits for the functions that run; those that have not begun never do.
-  ~BlockingPool();
-
   void submit(std::shared_ptr<BlockingJob> job);
   bool busy();
+  // Waits for the functions that are left, but no longer than this: the others go on unobserved.
+  void stop(std::chrono::nanoseconds patience);
 
  private:
   static constexpr unsigned most_threads = 512;

@@ -303,7 +303,7 @@ ASYNC_TEST(TaskSet, ReportsEachTaskOnce) {
 
   // A report that was on its way when the wait was dropped comes again.
   set.spawn("kept", end_after(1s, 3));
-  EXPECT_FALSE(co_await timeout(2s, join(set.next(), sleep(1h))));
+  EXPECT_FALSE(co_await timeout(2s, lossy(join(set.next(), sleep(1h)))));
   auto kept = co_await timeout(1s, set.next());
   EXPECT_TRUE(kept && kept->outcome == 3);
 

@@ -1,6 +1,11 @@
 // Waiting for several things at the same time, within one task.
 //
 //   auto [trace, dns] = co_await join(check_trace(), check_dns());
+//
+// What completes first is kept until the last has, and is gone when the join is dropped meanwhile.
+// So select and timeout refuse a join, unless it says that this loss does not matter:
+//
+//   co_await timeout(5s, lossy(join(child.wait(), output.read_to_end(limit))));
 
 #pragma once
 
@@ -90,6 +95,29 @@ template <class T>
 JoinAll<T> join_all(std::vector<Task<T>> tasks) {
   return JoinAll<T>(std::move(tasks));
 }
+
+template <Future F>
+class [[nodiscard]] Lossy {
+ public:
+  using Output = typename F::Output;
+  explicit Lossy(F future) : future_(std::move(future)) {}
+  bool poll(Context& context) noexcept { return future_.poll(context); }
+  Output take() { return future_.take(); }
+
+ private:
+  F future_;
+};
+
+template <Future F>
+Lossy<F> lossy(F join) {
+  return Lossy<F>(std::move(join));
+}
+
+// Whatever may drop a future takes it through as_future. A join that its owner keeps is fine.
+template <class... F>
+void as_future(Join<F...>&&) = delete;  // write lossy(join(...))
+template <class T>
+void as_future(JoinAll<T>&&) = delete;  // write lossy(join_all(...))
 
 // Asks a future exactly once; empty when it was not ready.
 template <Future F>

@@ -1,7 +1,6 @@
 #include "async/runtime.h"
 
 #include <algorithm>
-#include <boost/asio/defer.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -13,6 +12,7 @@
 #include "async/blocking_pool.h"
 #include "async/reactor.h"
 #include "async/timers.h"
+#include "async/workers.h"
 
 namespace async {
 
@@ -22,45 +22,51 @@ namespace {
 
 constinit std::atomic<UncaughtHandler> uncaught_handler = nullptr;
 
-// Whether this thread has a task to run next.
-thread_local bool next_is_chosen = false;
-
-// Runs tasks as handlers of an io_context, which either many threads run or just one.
-class IoExecutor final : public detail::Executor {
+// What the executors of a runtime have in common. Tasks run as handlers of an io_context.
+class IoExecutor : public detail::Executor {
  public:
-  IoExecutor(Runtime::Parts& owner, asio::io_context& io, bool has_threads)
-      : runtime(owner), io_(io), has_threads_(has_threads) {}
+  explicit IoExecutor(Runtime::Parts& owner) : runtime(owner) {}
 
-  // One thread runs its tasks in the order in which they were woken. Of several threads, each keeps
-  // the first task that a handler wakes and runs it when the handler has ended, so that a question
-  // and its answer cost no switch of threads; the others are offered to all threads at once.
-  void post(detail::TaskRef task) override {
-    auto run = [task = std::move(task)] {
-      next_is_chosen = false;
-      task.get()->run();
-      next_is_chosen = false;
-    };
-    if (!has_threads_ || std::exchange(next_is_chosen, true)) {
-      asio::post(io_, std::move(run));
-    } else {
-      asio::defer(io_, std::move(run));
-    }
-  }
   bool is_here() const override {
     auto owner = owner_.load(std::memory_order_relaxed);
     return owner == std::thread::id() || owner == std::this_thread::get_id();
   }
-
   // The thread that alone may touch the tasks; none: any thread may.
   void set_owner(std::thread::id owner) { owner_.store(owner, std::memory_order_relaxed); }
 
   Runtime::Parts& runtime;
 
  private:
-  asio::io_context& io_;
-  const bool has_threads_;
   std::atomic<std::thread::id> owner_ = {};
 };
+
+// One thread runs its tasks in the order in which they were woken.
+class SerialExecutor final : public IoExecutor {
+ public:
+  SerialExecutor(Runtime::Parts& owner, asio::io_context& io) : IoExecutor(owner), io_(io) {}
+
+  void post(detail::TaskRef task) override {
+    asio::post(io_, [task = std::move(task)] { task.get()->run(); });
+  }
+
+ private:
+  asio::io_context& io_;
+};
+
+class PoolExecutor final : public IoExecutor {
+ public:
+  PoolExecutor(Runtime::Parts& owner, asio::io_context& io, unsigned threads)
+      : IoExecutor(owner), workers(io, threads) {}
+
+  void post(detail::TaskRef task) override { workers.post(std::move(task)); }
+
+  detail::Workers workers;
+};
+
+unsigned thread_count(const Runtime::Options& options) {
+  if (options.test_clock) return 0;
+  return options.threads ? options.threads : std::max(1u, std::thread::hardware_concurrency());
+}
 
 }  // namespace
 
@@ -71,7 +77,7 @@ struct Runtime::Local {
 
   asio::io_context io{1};
   asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
-  IoExecutor executor;
+  SerialExecutor executor;
 };
 
 // Destroyed from the last to the first: when the reactor goes, nothing is left that uses it.
@@ -83,28 +89,32 @@ struct Runtime::Parts {
   asio::steady_timer alarm{io};
   detail::Timers timers{[this](Instant earliest) { set_alarm(earliest); }};
   std::optional<detail::TestClock> test_clock;
-  IoExecutor shared;
+  std::unique_ptr<IoExecutor> shared;
   std::mutex mutex;
   std::vector<std::unique_ptr<Local>> unused_locals;              // guarded by mutex
   std::vector<std::shared_ptr<detail::TaskRegistry>> registries;  // of all executors; the same
-  std::optional<detail::BlockingPool> blocking{std::in_place};
+  std::shared_ptr<detail::BlockingPool> blocking = std::make_shared<detail::BlockingPool>();
+  const Duration blocking_patience;
   std::vector<std::thread> threads;
 
   void set_alarm(Instant earliest);
   void run_on_test_clock(const detail::TaskCore& main);
 };
 
-Runtime::Parts::Parts(Options options) : shared(*this, io, !options.test_clock) {
-  shared.registry = registries.emplace_back(std::make_shared<detail::TaskRegistry>());
-  shared.timers = &timers;
-  if (options.test_clock) {
-    test_clock.emplace();
-    return;
+Runtime::Parts::Parts(Options options)
+    : io(int(std::max(1u, thread_count(options)))), blocking_patience(options.blocking_patience) {
+  unsigned count = thread_count(options);
+  PoolExecutor* pool = nullptr;
+  if (count > 1) {
+    shared.reset(pool = new PoolExecutor(*this, io, count));
+  } else {
+    shared = std::make_unique<SerialExecutor>(*this, io);
   }
-  unsigned cores = std::max(1u, std::thread::hardware_concurrency());  // 0: unknown
-  unsigned count = options.threads ? options.threads : cores;
+  shared->registry = registries.emplace_back(std::make_shared<detail::TaskRegistry>());
+  shared->timers = &timers;
+  if (options.test_clock) test_clock.emplace();
   for (unsigned i = 0; i < count; ++i) {
-    threads.emplace_back([this] { io.run(); });
+    threads.emplace_back([this, pool, i] { pool ? pool->workers.work(i) : void(io.run()); });
   }
 }
 
@@ -137,9 +147,11 @@ Runtime::Runtime(Options options) : parts_(std::make_unique<Parts>(options)) {}
 Runtime::~Runtime() {
   parts_->io.stop();
   for (auto& thread : parts_->threads) thread.join();
-  parts_->blocking.reset();
-  parts_->shared.registry->abort_all();
+  parts_->shared->registry->abort_all();
+  parts_->blocking->stop(parts_->blocking_patience);
 }
+
+Spawner Runtime::spawner() { return Spawner(*parts_->shared); }
 
 std::string Runtime::dump_tasks() {
   std::unique_lock lock(parts_->mutex);
@@ -156,7 +168,7 @@ void Runtime::set_wall_time(timing::WallTime time) {
 }
 
 // With the test clock the thread runs the shared tasks too, and there is one io_context for all.
-Runtime::Local::Local(Parts& parts) : executor(parts, parts.test_clock ? parts.io : io, false) {
+Runtime::Local::Local(Parts& parts) : executor(parts, parts.test_clock ? parts.io : io) {
   std::lock_guard lock(parts.mutex);
   executor.registry = parts.registries.emplace_back(std::make_shared<detail::TaskRegistry>());
   executor.timers = &parts.timers;
@@ -173,12 +185,12 @@ Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
   }
   if (!local_) local_ = std::make_unique<Local>(parts_);
   local_->executor.set_owner(std::this_thread::get_id());
-  if (parts_.test_clock) parts_.shared.set_owner(std::this_thread::get_id());
+  if (parts_.test_clock) parts_.shared->set_owner(std::this_thread::get_id());
 }
 
 Runtime::LocalThread::~LocalThread() {
   local_->executor.registry->abort_all();
-  parts_.shared.set_owner({});
+  parts_.shared->set_owner({});
   std::lock_guard lock(parts_.mutex);
   parts_.unused_locals.push_back(std::move(local_));
 }
@@ -204,11 +216,11 @@ Runtime::Parts& current_runtime() { return executor_of_task().runtime; }
 
 }  // namespace
 
-Executor& shared_executor() { return current_runtime().shared; }
+Executor& shared_executor() { return *current_runtime().shared; }
 
 Executor& local_executor() {
   auto& executor = executor_of_task();
-  if (&executor == &executor.runtime.shared) throw std::logic_error("this is no local task");
+  if (&executor == executor.runtime.shared.get()) throw std::logic_error("this is no local task");
   return executor;
 }
 

@@ -3,6 +3,10 @@
 //   async::Runtime runtime;
 //   runtime.block_on(main_task());
 //
+// Work that must not wait for anything else, such as the packet loop, gets a runtime of its own
+// with one thread, and is started there with spawner(). Channels reach from one runtime into
+// another.
+//
 // In tests, Runtime({.test_clock = true}) runs everything on the calling thread and keeps a clock
 // of its own, which jumps to the next timer as soon as every task waits. Blocking work holds the
 // clock; bytes that another process or thread may still send do not. It is the clock of the whole
@@ -27,11 +31,31 @@ struct TaskFailed : std::runtime_error {
   using runtime_error::runtime_error;
 };
 
+// Starts tasks in one runtime, from any thread: also from those that run no task, or the tasks of
+// another runtime. The runtime outlives it.
+class Spawner {
+ public:
+  static Spawner current() { return Spawner(detail::shared_executor()); }  // of the running task
+
+  template <class T>
+  TaskHandle<T> spawn(std::string name, Task<T> task) const {
+    return detail::spawn_on(*executor_, std::move(name), std::move(task));
+  }
+
+ private:
+  friend class Runtime;
+  explicit Spawner(detail::Executor& executor) : executor_(&executor) {}
+
+  detail::Executor* executor_;
+};
+
 class Runtime {
  public:
   struct Options {
     unsigned threads = 0;  // 0: one per core
     bool test_clock = false;
+    // How long the destructor waits for blocking work that nobody waits for any more.
+    Duration blocking_patience = std::chrono::seconds(2);
   };
 
   Runtime() : Runtime(Options{}) {}
@@ -51,6 +75,8 @@ class Runtime {
     if (!outcome) throw TaskFailed(outcome.error().text);
     if constexpr (!std::is_void_v<T>) return std::move(*outcome);
   }
+
+  Spawner spawner();
 
   // Every task that has not ended, with the places where it waits. From any thread.
   std::string dump_tasks();

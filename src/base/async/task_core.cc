@@ -1,3 +1,26 @@
+// The states of a task, by the bits of `state_`. Whoever sets `claimed` owns the coroutines.
+//
+//   state    bits             event                         leads to
+//   waiting  none             wake()                        queued; the task is posted
+//                             abort() on its executor       claimed; destroyed at once: ended
+//                             abort() elsewhere             queued, with `aborted`
+//                             describe()                    claimed while it is looked at
+//   queued   woken            run()                         claimed; polled unless `aborted`
+//                             abort(), describe()           as when waiting; the post finds
+//                             nothing,
+//                                                           or is made again
+//   claimed  claimed          wake()                        woken again
+//                             it waits                      waiting
+//                             it returns                    ended
+//                             it waits, with `aborted`      ended; queued if this thread may not
+//                                                           destroy it
+//   woken    claimed, woken   it waits                      queued; the task is posted
+//   again                     else                          as when claimed
+//   ended    claimed, ended   none moves it
+//
+// `aborted` and `forgotten` are set in any state and never cleared. The result is destroyed by the
+// later of the two that set `forgotten` and `ended`.
+
 #include "async/task_core.h"
 
 #include <utility>

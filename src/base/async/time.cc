@@ -67,7 +67,10 @@ Instant Interval::advance() {
 namespace detail {
 
 bool Timer::passed(Instant deadline, Context& context) noexcept {
-  if (place_.load(std::memory_order_acquire)) return false;
+  if (place_.load(std::memory_order_acquire)) {
+    if (deadline >= deadline_) return false;
+    timers_->cancel(*this);
+  }
   if (deadline <= now()) return true;
   if (deadline == never) return false;
   deadline_ = deadline;
@@ -110,7 +113,7 @@ void Timers::set(Timer& timer) {
   std::lock_guard lock(mutex_);
   heap_.push_back(&timer);
   rise(heap_.size() - 1);
-  if (heap_.front() == &timer) alarm_(timer.deadline_);
+  if (timer.deadline_ < alarm_at_) alarm_(alarm_at_ = timer.deadline_);
 }
 
 void Timers::remove(Timer& timer) {
@@ -138,7 +141,8 @@ void Timers::wake_due(Instant now) {
     remove(*heap_.front());
     task.wake();
   }
-  if (!heap_.empty()) alarm_(heap_.front()->deadline_);
+  alarm_at_ = heap_.empty() ? never : heap_.front()->deadline_;
+  if (alarm_at_ != never) alarm_(alarm_at_);
 }
 
 Instant Timers::earliest() {

@@ -41,7 +41,8 @@ class Timer {
   Timer(Timer&& other) noexcept { assert(!other.place_); }
   ~Timer() { cancel(); }
 
-  // True when the deadline has passed; else the task is woken then.
+  // True when the deadline has passed; else the task is woken then, or at an earlier one that it
+  // has named before.
   bool passed(Instant deadline, Context& context) noexcept;
   void cancel() noexcept;
 
@@ -55,6 +56,8 @@ class Timer {
 };
 }  // namespace detail
 
+// A loop whose deadline keeps moving keeps one of these, resets it and awaits it again and again.
+// Moving it to a later time costs neither a lock nor a system call.
 class [[nodiscard]] Sleep {
  public:
   using Output = void;
@@ -62,6 +65,9 @@ class [[nodiscard]] Sleep {
 
   bool poll(Context& context) noexcept { return timer_.passed(deadline_, context); }
   void take() {}
+
+  void reset(Instant deadline) { deadline_ = deadline; }
+  Instant deadline() const { return deadline_; }
 
  private:
   Instant deadline_;

@@ -33,6 +33,7 @@ class Timers {
   std::function<void(Instant)> alarm_;
   std::mutex mutex_;
   std::vector<Timer*> heap_;
+  Instant alarm_at_ = never;  // not taken back for a timer that goes: ringing in vain costs less
 };
 
 // The clock of tests: stands still until the runtime moves it on. One at a time in a process.

@@ -41,7 +41,7 @@ class UdpSocket {
   platform::Result<std::size_t> try_send_to(std::span<const std::uint8_t> datagram,
                                             const ip::SocketAddress& remote);
 
-  // To set options, or for system calls of one's own, such as those that take many datagrams.
+  // To set options, or for system calls of one's own. udp_batch.h takes many datagrams at once.
   Descriptor& descriptor() { return descriptor_; }
 
  private:

@@ -28,6 +28,12 @@ void remember(const void* exception, const platform::Backtrace& place) {
   latest[next++ % std::size(latest)] = {exception, place};
 }
 
+bool is_in_this_image(Throw function) {
+  Dl_info ours, theirs;
+  return dladdr(&next, &ours) && dladdr(reinterpret_cast<void*>(function), &theirs) &&
+         ours.dli_fbase == theirs.dli_fbase;
+}
+
 }  // namespace
 
 // NOLINTBEGIN(bugprone-reserved-identifier)
@@ -39,9 +45,11 @@ extern "C" {
 [[noreturn, gnu::visibility("default")]] void __cxa_throw(void* exception, std::type_info* type,
                                                           void (*destroy)(void*)) {
   remember(exception, platform::Backtrace::from(__builtin_return_address(0)));
-  static const auto throw_it = ___interceptor___cxa_throw
-                                   ? &___interceptor___cxa_throw
-                                   : reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
+  // In a program this stands before the sanitizers' function, in a shared library behind it.
+  static const auto throw_it =
+      ___interceptor___cxa_throw && is_in_this_image(&___interceptor___cxa_throw)
+          ? &___interceptor___cxa_throw
+          : reinterpret_cast<Throw>(dlsym(RTLD_NEXT, "__cxa_throw"));
   throw_it(exception, type, destroy);
   __builtin_unreachable();
 }

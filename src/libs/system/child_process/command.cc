@@ -39,8 +39,9 @@ async::Task<CommandResult> run_command_with_timeout(CommandLine line, async::Dur
     fail(child.error());
   } else {
     auto ended = co_await async::timeout(
-        limit, async::join(child->wait(), read_all(std::move(child->output), &result.output),
-                           read_all(std::move(child->error), &result.error)));
+        limit,
+        async::lossy(async::join(child->wait(), read_all(std::move(child->output), &result.output),
+                                 read_all(std::move(child->error), &result.error))));
     if (!ended) {
       result.outcome = CommandResult::Outcome::timed_out;
       result.error += "Command timed out: deadline has elapsed";

@@ -70,20 +70,21 @@ async::Task<Report> drive(async::Child child, async::CancellationToken stop) {
   auto collecting = async::spawn("output of a supervised child",
                                  collect(std::move(child.output), std::move(child.error)));
   std::optional<Report> report;
-  co_await async::select(async::on(stop.cancelled(), [] {}),
-                         async::on(async::join(collecting.wait(), child.wait()), [&](auto ended) {
-                           auto& [streams, status] = ended;
-                           if (!status) {
-                             report = failure(Kind::wait, status.error());
-                           } else if (!streams) {
-                             report = failure(Kind::wait, {error::IoKind::other, streams.error()});
-                           } else if (!*streams) {
-                             report = failure(Kind::wait, streams->error());
-                           } else {
-                             report = ChildOutput{*status, std::move((*streams)->output),
-                                                  std::move((*streams)->error)};
-                           }
-                         }));
+  co_await async::select(
+      async::on(stop.cancelled(), [] {}),
+      async::on(async::lossy(async::join(collecting.wait(), child.wait())), [&](auto ended) {
+        auto& [streams, status] = ended;
+        if (!status) {
+          report = failure(Kind::wait, status.error());
+        } else if (!streams) {
+          report = failure(Kind::wait, {error::IoKind::other, streams.error()});
+        } else if (!*streams) {
+          report = failure(Kind::wait, streams->error());
+        } else {
+          report =
+              ChildOutput{*status, std::move((*streams)->output), std::move((*streams)->error)};
+        }
+      }));
   if (!report) report = co_await terminate(std::move(child));
   co_return *std::move(report);
 }
