@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "http/field_syntax.h"
 #include "secret/secret.h"
 #include "text/ascii.h"
 
@@ -10,15 +11,11 @@ namespace http {
 namespace {
 
 constexpr std::size_t longest_name = 65535;
+constexpr std::size_t usual_names = 8;
 constexpr std::size_t most_names = 24576;
 constexpr std::size_t most_further_values = 32768;
 constexpr std::string_view redacted = "<REDACTED>";
 
-bool is_token_character(char c) {
-  return text::is_alphanumeric(c) || std::string_view("!#$%&'*+-.^_`|~").contains(c);
-}
-
-bool is_control(char c) { return (c >= 0 && c < ' ' && c != '\t') || c == 0x7f; }
 bool is_text(char c) { return (c >= ' ' && c <= '~') || c == '\t'; }
 
 HeaderValue redacted_value() { return *HeaderValue::from_bytes(redacted); }
@@ -28,7 +25,7 @@ HeaderValue redacted_value() { return *HeaderValue::from_bytes(redacted); }
 // ---- Values ----
 
 std::expected<HeaderValue, SyntaxError> HeaderValue::from_bytes(std::string_view bytes) {
-  if (std::ranges::any_of(bytes, is_control)) return std::unexpected(SyntaxError::header_value);
+  if (!is_field_value(bytes)) return std::unexpected(SyntaxError::header_value);
   HeaderValue value;
   value.bytes_ = std::make_shared<const secret::Text>(bytes);
   return value;
@@ -44,15 +41,15 @@ std::expected<std::string_view, SyntaxError> HeaderValue::text() const {
 // ---- The map ----
 
 std::expected<void, SyntaxError> HeaderMap::append(std::string_view name, HeaderValue value) {
-  if (name.empty() || name.size() > longest_name ||
-      !std::ranges::all_of(name, is_token_character)) {
+  if (name.size() > longest_name || !is_token(name)) {
     return std::unexpected(SyntaxError::header_name);
   }
   std::string lower = text::to_lower(name);
   auto found = std::ranges::find(headers_, lower, &Header::name);
   if (found == headers_.end()) {
     if (headers_.size() == most_names) return std::unexpected(SyntaxError::too_many_headers);
-    headers_.push_back({.name = std::move(lower), .values = {std::move(value)}});
+    if (headers_.empty()) headers_.reserve(usual_names);
+    headers_.emplace_back(std::move(lower)).values.push_back(std::move(value));
     return {};
   }
   if (further_values_ == most_further_values) return std::unexpected(SyntaxError::too_many_headers);
@@ -65,6 +62,22 @@ std::expected<void, SyntaxError> HeaderMap::append(std::string_view name, std::s
   auto checked = HeaderValue::from_bytes(value);
   if (!checked) return std::unexpected(checked.error());
   return append(name, *std::move(checked));
+}
+
+std::expected<void, SyntaxError> HeaderMap::set(std::string_view name, std::string_view value) {
+  auto checked = HeaderValue::from_bytes(value);
+  if (!checked) return std::unexpected(checked.error());
+  auto found = std::ranges::find(headers_, text::to_lower(name), &Header::name);
+  if (found == headers_.end()) return append(name, *std::move(checked));
+  further_values_ -= found->values.size() - 1;
+  found->values = {*std::move(checked)};
+  return {};
+}
+
+std::optional<std::string_view> HeaderMap::first(std::string_view name) const {
+  const auto& all = values(name);
+  if (all.empty()) return std::nullopt;
+  return all.front().bytes();
 }
 
 void HeaderMap::remove(std::string_view name) {

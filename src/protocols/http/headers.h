@@ -2,6 +2,7 @@
 
 #include <expected>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,10 +27,15 @@ class HeaderValue {
   // Only a value of visible ASCII characters, spaces and tabs is a text.
   std::expected<std::string_view, SyntaxError> text() const;
 
+  // A sensitive value stays out of the tables of header compression (RFC 7541, section 7.1.3).
+  void set_sensitive() { is_sensitive_ = true; }
+  bool is_sensitive() const { return is_sensitive_; }
+
   bool operator==(const HeaderValue& other) const { return bytes() == other.bytes(); }
 
  private:
   std::shared_ptr<const secret::Text> bytes_;
+  bool is_sensitive_ = false;
 };
 
 struct Header {
@@ -46,9 +52,13 @@ class HeaderMap {
   std::expected<void, SyntaxError> append(std::string_view name, HeaderValue value);
   std::expected<void, SyntaxError> append(std::string_view name, std::string_view value);
 
+  // In place of the values that the name has.
+  std::expected<void, SyntaxError> set(std::string_view name, std::string_view value);
   void remove(std::string_view name);
 
   const std::vector<HeaderValue>& values(std::string_view name) const;  // empty without the name
+  std::optional<std::string_view> first(std::string_view name) const;
+  bool contains(std::string_view name) const { return !values(name).empty(); }
 
   bool empty() const { return headers_.empty(); }
   std::size_t size() const { return headers_.size(); }  // counts names

@@ -22,4 +22,9 @@ std::expected<Method, SyntaxError> Method::from_text(std::string_view text) {
   return method;
 }
 
+bool Method::is_idempotent() const {
+  return text_ == "GET" || text_ == "HEAD" || text_ == "PUT" || text_ == "DELETE" ||
+         text_ == "OPTIONS" || text_ == "TRACE";
+}
+
 }  // namespace http

@@ -6,6 +6,8 @@ std::string_view to_text(SyntaxError error) {
   switch (error) {
     case SyntaxError::method:
       return "invalid HTTP method";
+    case SyntaxError::status_code:
+      return "invalid status code";
     case SyntaxError::uri_character:
       return "invalid uri character";
     case SyntaxError::uri_scheme:

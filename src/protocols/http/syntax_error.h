@@ -8,6 +8,7 @@ namespace http {
 // Why a text is no part of an HTTP message.
 enum class SyntaxError : std::uint8_t {
   method,
+  status_code,
   uri_character,
   uri_scheme,
   uri_authority,

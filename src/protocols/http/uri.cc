@@ -109,7 +109,6 @@ std::optional<SyntaxError> Uri::append_path(std::string_view text) {
   std::string_view path = text.substr(0, path_size);
   std::string_view query = text.substr(path_size, fragment_begin - path_size);
   std::string_view fragment = text.substr(fragment_begin);
-  // The fragment is written into request lines too: a line break there would begin another line.
   if (!std::ranges::all_of(path, is_path_character) ||
       !std::ranges::all_of(query, is_query_character) ||
       !std::ranges::all_of(fragment, is_visible)) {
@@ -124,7 +123,7 @@ std::optional<SyntaxError> Uri::append_path(std::string_view text) {
 }
 
 std::string_view Uri::host() const {
-  std::string_view host = authority().substr(user().size());
+  std::string_view host = host_and_port();
   return host.substr(0, host.starts_with('[') ? host.find(']') + 1 : host.find(':'));
 }
 
