@@ -1,0 +1,151 @@
+// All that the bus knows of its users: the names of the actors, and the kinds of messages. A
+// message is a struct beside the library that it belongs to, and names its kind:
+//
+//   struct NetworkInfoChanged {   // an update goes to every actor that handles it
+//     static constexpr auto kind = bus::ActorUpdateName::NetworkInfoChanged;
+//     NetworkInfo info;
+//   };
+//   struct ForceFetchRegistration {   // a command goes to the actor of its kind
+//     static constexpr auto kind = bus::ActorCommand::Configuration;
+//   };
+//   struct GetNetworkInfo {   // so does a request, which gets one answer
+//     static constexpr auto kind = bus::ActorRequest::GetNetworkInfo;
+//     using Answer = NetworkInfo;   // may be void
+//   };
+//
+// Several structs may be of one kind. The kind decides where a message goes and under which name it
+// is measured; its type decides which handler gets it.
+
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace bus {
+
+enum class ActorName : std::uint8_t {
+  Connectivity,
+  Watchdog,
+  Statistics,
+  AlternateNetwork,
+  RemoteDexCommand,
+  DeviceState,
+  RootCa,
+  Configuration,
+  EmergencyDisconnect,
+  EnrollmentReminder,
+  Reauth,
+  RegistrationVerifier,
+  NetworkMonitor,
+  NetworkExtension,
+  Notification,
+  Api,
+  CrashReporting,
+  DexTests,
+  DynamicTimeouts,
+  TpmStorage,
+  ManagedDeployment,
+  Snapshot,
+  Ztna,
+  MeshDns,
+  Ipc,
+  TpmCertRenewal,
+  Connection,
+  Debugging,
+  UninstallProtection,
+  ServiceRecovery,
+  StructuredLog,
+  GlobalAcceleration,
+};
+
+enum class ActorUpdateName : std::uint8_t {
+  RegistrationChanged,
+  NetworkInfoChanged,
+  PowerStatusChanged,
+  AlternateNetworkChanged,
+  SettingsChanged,
+  EmergencyDisconnectChanged,
+  ApiNotificationReceived,
+  StatusChanged,
+  MasqueTunnelStatsUpdated,
+  NetworkHealthChanged,
+  ConnectionInProgress,
+  PullNewRegistrationConfig,
+  ReauthGFNotification,
+  VnetChanged,
+  AdminOverrideChanged,
+  UserSessionChanged,
+  PackageUpdateStateChanged,
+};
+
+enum class ActorCommand : std::uint8_t {
+  Watchdog,
+  RemoteDexCommand,
+  Configuration,
+  Statistics,
+  RegistrationVerifier,
+  NetworkMonitor,
+  NetworkExtension,
+  Api,
+  DynamicTimeouts,
+  TpmStorage,
+  Snapshot,
+  Ipc,
+  Connection,
+};
+
+enum class ActorRequest : std::uint8_t {
+  WatchdogTick,
+  ConnectionActorHealth,
+  GetNetworkInfo,
+  GetAlternateNetwork,
+  GetDaemonStatus,
+  GracefulConnectionShutdown,
+  GetPackageUpdateInProgress,
+  GetVaylConnectionInfo,
+  GetVaylStats,
+  GetVaylDnsStats,
+  GetTunnelRoutes,
+  GetDefaultDnsFallbacks,
+  GetVaylMetalInfo,
+  GetPowerState,
+  GetLocalAreaNetwork,
+  GetStatisticsSnapshot,
+  GetHistogramSnapshot,
+  GetSpeedTestResult,
+  GetInFlightApiRequests,
+  GetUninstallProtectionStatus,
+  UnlockUninstallProtection,
+  OpenManagedDeploymentGraceWindow,
+  CloseManagedDeploymentGraceWindow,
+  FlushStructuredLogs,
+  Config,
+  Debugging,
+  StartSsoToken,
+  ReportSsoToken,
+  GetDexTestResults,
+  GetSystemLoad,
+  DeleteAllTpmKeys,
+  UpgradeTpmKey,
+  CancelInFlightRequests,
+  ListTargets,
+  MeshDns,
+  UpdateNetworkExtensionSettings,
+  FlushNetworkExtensionQlog,
+  Reconnect,
+  ReconnectFreshMetal,
+  FlushConnectionLog,
+  EnableFrequentConnectionStats,
+  DisableFrequentConnectionStats,
+};
+
+// As in log lines and the labels of statistics.
+std::string_view to_text(ActorName name);
+std::string_view to_text(ActorUpdateName kind);
+std::string_view to_text(ActorCommand kind);
+std::string_view to_text(ActorRequest kind);
+
+ActorName target_of(ActorCommand kind);
+ActorName target_of(ActorRequest kind);
+
+}  // namespace bus

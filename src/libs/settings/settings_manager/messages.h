@@ -1,0 +1,35 @@
+// The settings on the bus. The configuration actor sends the updates and answers the requests.
+
+#pragma once
+
+#include <optional>
+
+#include "async/time.h"
+#include "bus/names.h"
+#include "settings/receivers.h"
+
+namespace settings_manager {
+
+struct SettingsChanged {
+  static constexpr auto kind = bus::ActorUpdateName::SettingsChanged;
+  settings::SharedConfiguration configuration;
+};
+
+// An administrator's override code has unlocked the switch until then, or no longer does.
+struct AdminOverrideChanged {
+  static constexpr auto kind = bus::ActorUpdateName::AdminOverrideChanged;
+  std::optional<async::Instant> until;
+};
+
+struct GetSettings {
+  static constexpr auto kind = bus::ActorRequest::Config;
+  using Answer = settings::SharedConfiguration;
+};
+
+// When the administrator's override ends, if there is one.
+struct GetSuppressionPolicy {
+  static constexpr auto kind = bus::ActorRequest::Config;
+  using Answer = std::optional<async::Instant>;
+};
+
+}  // namespace settings_manager
