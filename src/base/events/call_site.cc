@@ -58,4 +58,10 @@ std::string_view CallSite::target() const {
   return target;
 }
 
+bool CallSite::belongs_to(std::string_view topic) const {
+  std::string_view path = target();
+  if (!path.starts_with(topic)) return false;
+  return names_target_ || path.size() == topic.size() || path[topic.size()] == ':';
+}
+
 }  // namespace events

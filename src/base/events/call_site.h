@@ -22,7 +22,12 @@ class CallSite {
   // The texts last forever. `target` is null for the path of the module.
   constexpr CallSite(Level level, const char* target, const char* span_name, const char* file,
                      unsigned line)
-      : level(level), span_name(span_name), file(file), line(line), target_(target) {}
+      : level(level),
+        span_name(span_name),
+        file(file),
+        line(line),
+        names_target_(target != nullptr),
+        target_(target) {}
 
   // Whether the subscriber wants to hear of this place now.
   bool enabled() const {
@@ -35,6 +40,9 @@ class CallSite {
   // Whom the event or span belongs to: a given name such as "dns_log", else the path of the module
   // and file, such as "connection::race". Valid forever.
   std::string_view target() const;
+  // Whether the target begins with this. The path of a module does so by whole names only: the
+  // lines of dex_commands are not those of "dex".
+  bool belongs_to(std::string_view topic) const;
 
   const Level level;
   const char* const span_name;  // null for events
@@ -48,6 +56,7 @@ class CallSite {
   bool ask() const;
 
   mutable std::atomic<std::uint32_t> answer_ = 0;
+  const bool names_target_;
   mutable std::atomic<const char*> target_;  // null until asked for
 };
 

@@ -117,5 +117,15 @@ TEST(CallSite, TargetIsTheModulePath) {
   }
 }
 
+TEST(CallSite, AModuleBelongsToATopicByWholeNamesOnly) {
+  auto is_dex = [](const char* target, const char* file) {
+    return CallSite(Level::info, target, nullptr, file, 1).belongs_to("dex");
+  };
+  EXPECT_TRUE(is_dex(nullptr, "src/libs/diagnostics/dex/dex.cc"));
+  EXPECT_TRUE(is_dex(nullptr, "src/libs/diagnostics/dex/schema.cc"));
+  EXPECT_FALSE(is_dex(nullptr, "src/libs/diagnostics/dex_commands/command.cc"));
+  EXPECT_TRUE(is_dex("dex_upload", "any.cc"));
+}
+
 }  // namespace
 }  // namespace events

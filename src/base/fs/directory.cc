@@ -22,7 +22,11 @@ Result<std::string> create_dir_all_safe(const std::string& path) {
 }
 
 Result<> allow_user_write_access(const std::string& path) {
-  if (::chmod(path.c_str(), 01777) != 0) return platform::last_error();
+  // With a slash at its end, a link would be followed all the same.
+  std::string name = path;
+  while (name.size() > 1 && name.ends_with('/')) name.pop_back();
+  if (::fchmodat(AT_FDCWD, name.c_str(), 01777, AT_SYMLINK_NOFOLLOW) != 0)
+    return platform::last_error();
   return {};
 }
 

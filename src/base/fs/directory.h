@@ -13,7 +13,7 @@ namespace fs {
 // counts as success.
 Result<std::string> create_dir_all_safe(const std::string& path);
 
-// Everyone may add files, and remove their own: 1777, as /tmp has it.
+// Everyone may add files, and remove their own: 1777, as /tmp has it. Refuses a link.
 Result<> allow_user_write_access(const std::string& path);
 
 // The names of the entries, in no order.

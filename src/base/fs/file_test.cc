@@ -100,6 +100,11 @@ TEST_F(FileTest, MakesDirectories) {
   ASSERT_EQ(::stat(deep.c_str(), &status), 0);
   EXPECT_EQ(status.st_mode & 07777, 01777u);
 
+  std::string link = directory_ + "/link-to-c";
+  ASSERT_EQ(::symlink("c", link.c_str()), 0);
+  EXPECT_FALSE(allow_user_write_access(link));
+  EXPECT_FALSE(allow_user_write_access(link + "/"));
+
   write(file_, "");
   EXPECT_TRUE(create_dir_all_safe(file_));
   EXPECT_EQ(create_dir_all_safe(file_ + "/below").error().code(), ENOTDIR);

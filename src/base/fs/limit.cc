@@ -1,5 +1,6 @@
 #include "fs/limit.h"
 
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -57,6 +58,22 @@ Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget) 
     }
   }
   return {};
+}
+
+Result<OpenFdLimit> OpenFdLimit::current() {
+  rlimit limit;
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0) return platform::last_error();
+  return OpenFdLimit{limit.rlim_cur, limit.rlim_max};
+}
+
+Result<> OpenFdLimit::enforce() const {
+  rlimit limit = {soft, hard};
+  if (::setrlimit(RLIMIT_NOFILE, &limit) == 0) return {};
+  error::IoError cause = platform::last_error().error();
+  return std::unexpected(error::IoError(
+      error::IoKind::other, "Failed to enforce file descriptor limit: err=" + cause.to_text() +
+                                ", soft=" + std::to_string(soft) +
+                                ", hard=" + std::to_string(hard)));
 }
 
 }  // namespace fs

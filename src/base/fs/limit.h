@@ -1,4 +1,5 @@
-// Keeping directories of logs and captures from growing. Blocks.
+// Limits: on directories of logs and captures, which would grow for ever, and on open files.
+// Blocks.
 
 #pragma once
 
@@ -22,5 +23,14 @@ Result<std::vector<FileWithSize>> get_sorted_one_level_deep_files(const std::str
 // Deletes the oldest of these files until the others have at most `budget` bytes together. Does
 // nothing if the path is a file or a link.
 Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget);
+
+// How many descriptors this process may have open.
+struct OpenFdLimit {
+  std::uint64_t soft = 0;
+  std::uint64_t hard = 0;
+
+  static Result<OpenFdLimit> current();
+  Result<> enforce() const;
+};
 
 }  // namespace fs

@@ -69,5 +69,15 @@ TEST_F(LimitTest, OneLocksAtATime) {
   second.join();
 }
 
+TEST(OpenFdLimit, IsSetOrSaysWhatWasRefused) {
+  OpenFdLimit before = OpenFdLimit::current().value();
+  EXPECT_TRUE((OpenFdLimit{100, before.hard}.enforce()));
+  EXPECT_EQ(OpenFdLimit::current()->soft, 100U);
+  EXPECT_THAT(
+      (OpenFdLimit{200, 100}.enforce().error().to_text()),
+      testing::MatchesRegex("Failed to enforce file descriptor limit: err=.*, soft=200, hard=100"));
+  EXPECT_TRUE(before.enforce());
+}
+
 }  // namespace
 }  // namespace fs

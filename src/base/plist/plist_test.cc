@@ -104,11 +104,7 @@ TEST(PropertyList, IsReadAroundAValueThatCannotBe) {
            "<real>1,5</real>",
            "<date>yesterday</date>",
            "<data>!</data>",
-           "<string>https://a.example/?a=1&b=2</string>",
-           "<string>&own;</string>",
-           "<string>&#xd800;</string>",
            "<string>Blue <b>Team</b></string>",
-           "<string>\xfc</string>",
            "<boolean>true</boolean>",
            "",
        }) {
@@ -116,8 +112,8 @@ TEST(PropertyList, IsReadAroundAValueThatCannotBe) {
                        "<key>b</key><string>good</string></dict></plist>";
     EXPECT_EQ(shown(text), R"({"a":null,"b":"good"})") << value;
   }
-  EXPECT_EQ(shown("<dict><true/><key>R&D</key><true/><key>b</key><true/></dict>"),
-            R"({"":null,"R&D":null,"b":true})");
+  EXPECT_EQ(shown("<dict><true/><key>R<b/>D</key><true/><key>b</key><true/></dict>"),
+            R"({"":null,"RD":null,"b":true})");
 }
 
 TEST(PropertyList, ErrorsSayWhereTheTextStoppedBeingOne) {
@@ -130,6 +126,14 @@ TEST(PropertyList, ErrorsSayWhereTheTextStoppedBeingOne) {
                 "the text ends too early at line 2 column 28"},
            Case{"<dict><key>a</key></array>", "an end tag does not fit"},
            Case{"<string>a</key>", "an end tag does not fit"},
+           Case{"<array><string>?a=1&b=2</string></array>",
+                "there is an unknown entity or a lone &"},
+           Case{"<dict><key>R&D</key><true/></dict>", "there is an unknown entity or a lone &"},
+           Case{"<array><string>&own;</string></array>", "there is an unknown entity"},
+           Case{"<array><string>&#xd800;</string></array>", "there is an unknown entity"},
+           Case{"<array><other>a & b</other></array>", "there is an unknown entity"},
+           Case{"<array><other><a></b></other></array>", "an end tag does not fit"},
+           Case{"<array><string>\xfc</string></array>", "the text is not UTF-8"},
            Case{"<dict>a</dict>", "there is text outside of a value at line 1 column 7"},
            Case{"<plist></plist>", "a value is missing"},
            Case{"<plist><true/><true/></plist>", "there is more than one value"},

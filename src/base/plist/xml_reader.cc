@@ -59,13 +59,15 @@ Value data(std::string text) {
   return *std::move(bytes);
 }
 
-// What property lists use of XML. Declarations of entities are passed over.
+// What property lists use of XML. Declarations of entities are passed over. A text that is not
+// well-formed fails as a whole: what its author meant by the rest is not known.
 class XmlReader : TextReader {
  public:
   explicit XmlReader(std::string_view text) : TextReader(text) {}
 
   std::expected<Value, Error> read() {
     if (text_.starts_with("\ufeff")) at_ = 3;
+    if (!text::is_utf8(text_)) fail("the text is not UTF-8");
     Tag tag = next_tag();
     bool is_wrapped = tag.kind == Tag::opening && tag.name == "plist";
     Value root = value(is_wrapped ? next_tag() : tag, 0);
@@ -178,13 +180,21 @@ class XmlReader : TextReader {
 
   // Passes over what stands in an element, and its end tag.
   void skip(const Tag& tag) {
-    for (std::size_t open = tag.kind == Tag::opening ? 1 : 0; open > 0 && !has_failed();) {
-      at_ = std::min(text_.find('<', at_), text_.size());
+    std::vector<std::string_view> open;
+    if (tag.kind == Tag::opening) open.push_back(tag.name);
+    while (!open.empty() && !has_failed()) {
+      at_ = std::min(text_.find_first_of("<&", at_), text_.size());
       if (at_ == text_.size()) return fail("the text ends too early");
-      if (skip_markup() || skip_past("<![CDATA[", "]]>")) continue;
-      Tag inner = read_tag();
-      if (inner.kind == Tag::opening) ++open;
-      if (inner.kind == Tag::closing) --open;
+      if (Text unused; text_[at_] == '&') {
+        add_reference(unused);
+      } else if (!skip_markup() && !skip_past("<![CDATA[", "]]>")) {
+        Tag inner = read_tag();
+        if (inner.kind == Tag::opening) {
+          open.push_back(inner.name);
+        } else if (ends(inner, open.back())) {
+          open.pop_back();
+        }
+      }
     }
   }
 
@@ -213,6 +223,7 @@ class XmlReader : TextReader {
       if (c == '>' && !in_declarations) return ++at_, true;
       if (c == '[' || c == ']') in_declarations = c == '[';
       if (c == '<' && skip_markup()) continue;
+      declares_entities_ |= rest().starts_with("<!ENTITY");
       if (c == '"' || c == '\'') at_ = text_.find(c, at_ + 1);
       if (at_ != std::string_view::npos) ++at_;
     }
@@ -250,7 +261,6 @@ class XmlReader : TextReader {
         }
       }
     }
-    if (!text::is_utf8(content.text)) content.fault = "not UTF-8";
     return content;
   }
 
@@ -263,9 +273,11 @@ class XmlReader : TextReader {
     if (character) {
       text::append_character(content.text, *character);
       at_ += name.size() + 2;
+    } else if (declares_entities_ && end != std::string_view::npos && !name.starts_with('#')) {
+      content.fault = "a text with an entity of the file's own";
+      at_ += name.size() + 2;
     } else {
-      content.fault = "a text with an unknown entity or a lone &";
-      content.text += text_[at_++];
+      fail("there is an unknown entity or a lone &");
     }
   }
 
@@ -284,6 +296,8 @@ class XmlReader : TextReader {
   }
 
   std::string_view rest() const { return text_.substr(at_); }
+
+  bool declares_entities_ = false;
 };
 
 }  // namespace

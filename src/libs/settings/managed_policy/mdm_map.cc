@@ -5,8 +5,10 @@
 namespace managed_policy {
 namespace {
 
+constexpr const char* log_target = "vayl_settings::raw_settings::mdm";
+
 void warn(std::string_view key, std::string_view mismatch) {
-  LOG_WARN("Couldn't deserialize {}: {}", key, mismatch);
+  LOG_WARN_TO(log_target, "Couldn't deserialize {}: {}", key, mismatch);
 }
 
 }  // namespace
@@ -33,7 +35,7 @@ std::optional<MdmMap> MdmMap::get_map_warn(std::string_view key) const {
 }
 
 void MdmMap::warn_of_invalid_value(std::string_view key, std::string_view error) {
-  LOG_WARN("Invalid value for {}: {}", key, error);
+  LOG_WARN_TO(log_target, "Invalid value for {}: {}", key, error);
 }
 
 }  // namespace managed_policy

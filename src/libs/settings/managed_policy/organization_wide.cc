@@ -14,7 +14,9 @@ OrganizationWideLocalPolicySettings::map_from_top_level_config(const MdmMap& fil
   for (const auto& [organization, value] : entries->entries()) {
     const plist::Dictionary* members = value.as_dictionary();
     if (!members) {
-      LOG_WARN("organization_configs couldn't be deserialized").with("organization", organization);
+      LOG_WARN_TO("vayl_settings::raw_settings::util",
+                  "organization_configs couldn't be deserialized")
+          .with("organization", organization);
       continue;
     }
     using Environment = settings::ComplianceEnvironment;

@@ -113,8 +113,8 @@ TEST(PolicyKeys, WarnOfValuesThatCannotBeUsed) {
                 "-2 is not -1 (continuous) or a count"},
            Case{"vayl_tunnel_protocol", "<string>MASQUE</string>",
                 "Couldn't deserialize vayl_tunnel_protocol: unknown variant `MASQUE`"},
-           Case{"support_url", "<string>https://a.example/?a&b</string>",
-                "Couldn't deserialize support_url: the value is a text with an unknown entity"},
+           Case{"support_url", "<string>https://<b>a.example</b></string>",
+                "Couldn't deserialize support_url: the value is a text with tags in it"},
            Case{"external_emergency_signal_fingerprint", "<string>00</string>",
                 "Couldn't configure emergency disconnect: missing field `signal_url`"},
            Case{"external_emergency_signal_url", "<array/>",
@@ -127,7 +127,7 @@ TEST(PolicyKeys, WarnOfValuesThatCannotBeUsed) {
 }
 
 TEST(PolicyKeys, ShowNoSecretThatHasTheWrongType) {
-  for (std::string_view key : {"auth_client_secret", "vayl_connector_token"}) {
+  for (std::string_view key : {"auth_client_secret", "vayl_connector_token", "pkix_config"}) {
     Read read("<key>" + std::string(key) + "</key><integer>4711</integer>");
     EXPECT_THAT(read.log, ElementsAre(HasSubstr("Couldn't deserialize")));
     EXPECT_THAT(read.log, Not(Contains(HasSubstr("4711"))));

@@ -36,6 +36,7 @@ DESCRIBE_RECORD(PkixSni) {
 DESCRIBE_RECORD(PkixConfig) {
   record.field("ca_bundle_sha256", ca_bundle).key("ca_bundle");
   record.field("sni", sni);
+  record.secret();  // what stands in its place is likely the bundle, and may have a key in it
 }
 
 std::string PkixConfig::to_text() const {

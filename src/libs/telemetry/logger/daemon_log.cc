@@ -30,12 +30,11 @@ DaemonLog::DaemonLog(Sinks sinks) : sinks_(std::move(sinks)) {
 }
 
 events::Interest DaemonLog::interest(const events::CallSite& site) {
-  auto target = site.target();
   std::uint32_t note = 0;
   for (std::size_t i = 0; i < sinks_.topics.size(); ++i) {
-    if (target.starts_with(sinks_.topics[i].layer.target)) note |= 1U << i;
+    if (site.belongs_to(sinks_.topics[i].layer.target)) note |= 1U << i;
   }
-  if (target.starts_with("structlog")) note |= structured;
+  if (site.belongs_to("structlog")) note |= structured;
   if (quiet_.wants(site, nullptr)) note |= admitted;
   site.note.store(note, std::memory_order_relaxed);
   return note & admitted ? events::Interest::always : sinks_.dynamic->interest(site);

@@ -46,7 +46,8 @@ platform::Result<std::unique_ptr<RollingFile>> RollingFile::open(std::string pat
 }
 
 platform::Result<> RollingFile::open_file() {
-  platform::Descriptor file(::open(path_.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC,
+  platform::Descriptor file(::open(path_.c_str(),
+                                   O_RDWR | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC,
                                    S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP | S_IROTH | S_IWOTH));
   struct stat status;
   if (!file || fstat(file.get(), &status) != 0) return platform::last_error();

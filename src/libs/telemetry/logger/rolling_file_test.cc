@@ -31,6 +31,13 @@ Lines lines(std::initializer_list<std::string_view> texts) {
   return all;
 }
 
+TEST_F(RollingFiles, LeaveTheTargetOfALinkAlone) {
+  std::ofstream(path_ + ".target") << "no whole line";
+  std::filesystem::create_symlink(path_ + ".target", path_);
+  EXPECT_FALSE(RollingFile::open(path_, {}));
+  EXPECT_EQ(read(".target"), "no whole line");
+}
+
 TEST_F(RollingFiles, KeepTheLatestLines) {
   auto file = RollingFile::open(path_, {.size = 8, .rolled_files = 2}).value();
   file->write(lines({"one\n", "two\n", "three\n", "four\n"}));
