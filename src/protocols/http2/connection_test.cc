@@ -1,0 +1,427 @@
+#include "http2/connection.h"
+
+#include <gmock/gmock.h>
+
+#include "async/join.h"
+#include "async/testing.h"
+#include "async/time.h"
+#include "error/io_error.h"
+#include "http2/test_server.h"
+#include "text/bytes.h"
+
+namespace http2 {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace std::string_literals;
+using async::Task;
+using http::Method;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::IsEmpty;
+using testing::StartsWith;
+using enum FrameType;
+
+std::string frame(FrameType type, std::uint8_t flags, StreamId id, std::string_view payload = {}) {
+  std::string bytes;
+  write_frame(bytes, {type, flags, id}, payload);
+  return bytes;
+}
+
+// A literal that stays outside the table.
+std::string field(const std::string& name, const std::string& value) {
+  return "\0"s + static_cast<char>(name.size()) + name + static_cast<char>(value.size()) + value;
+}
+
+const std::string status_200 = "\x88";
+
+http::Request request(Method method = {}, http::Body body = {}, std::string_view uri = "https://host/") {
+  auto made = http::Request::create(method, uri).value();
+  made.body = std::move(body);
+  return made;
+}
+
+std::string number(std::uint32_t value) {
+  value = std::byteswap(value);
+  return {reinterpret_cast<const char*>(&value), 4};
+}
+std::string times(std::size_t count, std::string_view text) {
+  std::string all;
+  while (count-- > 0) all += text;
+  return all;
+}
+std::string head(StreamId id, std::string_view block = status_200, bool ends = false) {
+  return frame(headers, flag::end_headers | ends, id, block);
+}
+std::string answer(StreamId id) { return head(id) + frame(data, flag::end_stream, id, "hi"); }
+std::string reset_with(Reason reason, StreamId id = 1) {
+  return frame(reset, 0, id, number(std::to_underlying(reason)));
+}
+std::string window(StreamId id, std::uint32_t increment) { return frame(window_update, 0, id, number(increment)); }
+std::string go_away_after(StreamId last, std::uint32_t code = 0, std::string debug_data = "") {
+  return frame(go_away, 0, 0, number(last) + number(code) + debug_data);
+}
+std::string setting(char id, std::uint32_t value) { return frame(settings, 0, 0, "\0"s + id + number(value)); }
+
+// Zeros without end, and how many were asked for.
+class Zeros final : public http::BodySource {
+ public:
+  explicit Zeros(std::size_t& taken) : taken_(taken) {}
+  Task<http::Result<http::Chunk>> next() override {
+    taken_ += zeros_.size();
+    co_return zeros_;
+  }
+
+ private:
+  std::size_t& taken_;
+  std::vector<std::uint8_t> zeros_ = std::vector<std::uint8_t>(10'000);
+};
+
+ASYNC_TEST(Connection, OpensAndClosesInOrder) {
+  TestServer server;
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("SETTINGS 000200000000000400200000000500004000000600004000", "WINDOW 0 5177345"));
+  auto get = request({}, {}, "https://me:secret@host:8/a?b#fragment");
+  for (auto name : {"connection", "x-hop", "te", "upgrade", "kept"}) std::ignore = get.headers.append(name, "x-hop");
+  auto fetching = server.fetch(std::move(get));
+  auto closed = server.client->closed();
+  server.client.reset();
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("HEADERS 1 :method=GET :scheme=https :authority=host:8 :path=/a?b kept=x-hop END"));
+  co_await server.send(frame(settings, 0, 0) + frame(ping, 0, 0, "12345678") + answer(1));
+  EXPECT_EQ((co_await fetching.wait()).value(), "200 hi");
+  EXPECT_THAT(co_await server.frames(), ElementsAre("SETTINGS ACK", "PONG 12345678", "GOAWAY NO_ERROR", "closed"));
+  EXPECT_TRUE(co_await std::move(closed));
+}
+
+ASYNC_TEST(Connection, EndsOnViolationsOfTheProtocol) {
+  const std::string protocol = "PROTOCOL_ERROR";
+  const std::string open_block = frame(headers, 0, 1, status_200);
+  const std::string full = std::string(16384, 'x');
+  const std::pair<std::string, std::string> cases[] = {
+      {frame(data, 0, 0), protocol},
+      {frame(data, 0, 1), protocol},
+      {frame(data, 0, 3), protocol},
+      {head(1) + frame(data, flag::padded, 1, "\1"), protocol},
+      {head(1) + frame(data, 0, 1, full + "x"), "FRAME_SIZE_ERROR"},
+      {head(0), protocol},
+      {head(2), protocol},
+      {head(1, "\x80"), protocol},
+      {head(1, "\x40\x05"), protocol},
+      {frame(headers, flag::priority, 1, "1234"), protocol},
+      {frame(priority, 0, 0, "12345"), protocol},
+      {frame(priority, 0, 1, "1234"), protocol},
+      {reset_with(Reason::cancel, 0), protocol},
+      {reset_with(Reason::cancel, 3), protocol},
+      {frame(reset, 0, 1, "123"), protocol},
+      {frame(settings, flag::ack, 0), protocol},
+      {frame(settings, 0, 1), protocol},
+      {frame(settings, 0, 0, "1234567"), protocol},
+      {setting(2, 2), protocol},
+      {setting(4, 1u << 31), protocol},
+      {setting(5, 16383), protocol},
+      {window(1, largest_window - default_window) + setting(4, 65536), "FLOW_CONTROL_ERROR"},
+      {frame(push_promise, flag::end_headers, 1, number(2) + "\x82"), protocol},
+      {frame(ping, 0, 1, "12345678"), protocol},
+      {frame(ping, 0, 0, "1234567"), protocol},
+      {frame(go_away, 0, 0, "1234567"), protocol},
+      {go_away_after(1) + go_away_after(3), protocol},
+      {window(1, 1u << 31), protocol},
+      {window(3, 1), protocol},
+      {window(0, largest_window), "FLOW_CONTROL_ERROR"},
+      {frame(continuation, flag::end_headers, 1), protocol},
+      {open_block + frame(continuation, flag::end_headers, 3), protocol},
+      {open_block + frame(FrameType{99}, 0, 1), protocol},
+      {open_block + times(6, frame(continuation, 0, 1)), "ENHANCE_YOUR_CALM"},
+      {frame(headers, 0, 1, times(400, status_200) + "\x04\x7f\xff\x7f") + frame(continuation, 0, 1, full), "COMPRESSION_ERROR"},
+  };
+  for (const auto& [bytes, reason] : cases) {
+    SCOPED_TRACE(testing::PrintToString(bytes.substr(0, 40)));
+    TestServer server;
+    auto fetching = server.fetch(request());
+    co_await server.greet();
+    co_await server.send(bytes);
+    EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY " + reason, "closed"));
+    EXPECT_THAT((co_await fetching.wait()).value(), testing::HasSubstr("connection error detected: "));
+    EXPECT_FALSE(co_await server.client->closed());
+  }
+  TestServer mute;
+  co_await mute.send(frame(ping, 0, 0, "12345678"));
+  EXPECT_THAT(co_await mute.frames(), Contains("GOAWAY PROTOCOL_ERROR"));
+}
+
+ASYNC_TEST(Connection, ResetsOnlyTheStreamOfAMalformedResponse) {
+  const std::string entry = "\x40\x01" "a\x01" "b";  // enters the table
+  const std::string length_2 = status_200 + field("content-length", "2");
+  const std::string cases[] = {
+      head(1, entry),
+      head(1, entry + status_200),
+      head(1, status_200 + status_200 + entry),
+      head(1, status_200 + field("connection", "x") + entry),
+      frame(headers, 0, 1, status_200 + field("te", "x")) + frame(continuation, flag::end_headers, 1, entry),
+      frame(headers, flag::priority | flag::end_headers, 1, number(1) + "w" + status_200 + entry),
+      head(1, status_200 + entry + times(500, "\xbe")),
+      head(1, field(":status", "100") + entry, true),
+      head(1, status_200 + field("content-length", "+2") + entry),
+      head(1, length_2 + field("content-length", "3") + entry),
+      head(1, length_2 + entry, true),
+      head(1, length_2 + entry) + frame(data, 0, 1, "abc"),
+      head(1, length_2 + entry) + frame(data, flag::end_stream, 1, "a"),
+      head(1, length_2) + head(1, entry, true),
+      head(1) + head(1, entry),
+      head(1) + head(1, status_200 + entry, true),
+      head(1, status_200 + entry) + frame(priority, 0, 1, number(1) + "w"),
+  };
+  for (const std::string& bytes : cases) {
+    SCOPED_TRACE(testing::PrintToString(bytes.substr(0, 40)));
+    TestServer server;
+    auto first = server.fetch(request());
+    co_await server.greet();
+    auto second = server.fetch(request());
+    co_await server.frames();
+    co_await server.send(bytes + frame(data, 0, 1, "late") + head(3) + head(3, "\xbe", true));
+    EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 PROTOCOL_ERROR"));
+    EXPECT_THAT((co_await first.wait()).value(), EndsWith("stream error detected: unspecific protocol error detected"));
+    EXPECT_EQ((co_await second.wait()).value(), "200  a");
+  }
+}
+
+ASYNC_TEST(Connection, TellsHowAResponseEnded) {
+  const std::string body = "error reading a body from connection: ";
+  const std::string begun = head(1) + frame(data, 0, 1, "h");
+  const std::pair<std::string, std::string> cases[] = {
+      {head(1, field(":status", "103")) + frame(FrameType{99}, 0xff, 1, "x") + answer(1), "200 hi"},
+      {frame(headers, flag::padded | flag::end_stream, 1, "\2\x08\3" "4pp") + times(5, frame(continuation, 0, 1)) +
+           frame(continuation, flag::end_headers, 1, "04"), "404 "},
+      {head(1, "\x8b" + field("content-length", "9"), true), "304 "},
+      {answer(1) + reset_with(Reason::no_error), "200 hi"},
+      {begun + reset_with(Reason::no_error), body + "stream error received: not a result of an error"},
+      {begun + reset_with(Reason::cancel), body + "stream error received: stream no longer needed"},
+      {begun, body + "stream closed because of a broken pipe"},
+      {reset_with(Reason{99}), "http2 error: stream error received: unknown reason"},
+      {go_away_after(0, 11, "slow\n"), "http2 error: connection error received: detected excessive load generating behavior (b\"slow\\x0a\")"},
+      {go_away_after(1) + answer(1), "200 hi"},
+      {"", "connection error: stream closed because of a broken pipe"},
+  };
+  for (const auto& [bytes, outcome] : cases) {
+    TestServer server;
+    auto fetching = server.fetch(request());
+    co_await server.greet();
+    co_await server.send(bytes);
+    std::ignore = co_await server.stream->shutdown();
+    EXPECT_EQ((co_await fetching.wait()).value(), outcome);
+    co_await server.frames();
+    EXPECT_FALSE(server.client->is_usable());
+    EXPECT_THAT((co_await server.fetch(request()).wait()).value(), StartsWith("operation was canceled: connection was not ready"));
+  }
+}
+
+ASYNC_TEST(Connection, SendsWithinTheWindowsAndTakesTurns) {
+  TestServer server;
+  co_await server.greet({.initial_window_size = 0});
+  auto first = server.fetch(request(Method::post(), std::string(40'000, 'a')));
+  co_await server.frames();
+  auto second = server.fetch(request(Method::post(), std::string(40'000, 'b')));
+  EXPECT_THAT(co_await server.frames(), ElementsAre(EndsWith("content-length=40000")));
+  co_await server.send(window(1, 50'000) + window(3, 50'000));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("DATA 1 16384", "DATA 3 16384", "DATA 1 16384", "DATA 3 16383"));
+  co_await server.send(window(0, 7232));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("DATA 1 7232 END"));
+}
+
+ASYNC_TEST(Connection, SplitsALargeHeaderBlock) {
+  TestServer server;
+  co_await server.greet();
+  auto large = request();
+  std::ignore = large.headers.append("x", std::string(40'000, 'X'));
+  auto fetching = server.fetch(std::move(large));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("HEADERS 1 END", "CONTINUATION 1", EndsWith("XXX")));
+}
+
+ASYNC_TEST(Connection, WaitsForTheServersLimitOfStreams) {
+  TestServer server;
+  co_await server.greet({.max_concurrent_streams = 1});
+  auto first = server.fetch(request());
+  co_await server.frames();
+  auto dropped = server.fetch(request(Method::put()));
+  auto third = server.fetch(request(Method::head()));
+  EXPECT_THAT(co_await server.frames(), IsEmpty());
+  dropped = {};
+  first = {};
+  EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 CANCEL", StartsWith("HEADERS 3 :method=HEAD")));
+  co_await server.send(answer(1) + head(3, status_200 + field("content-length", "9"), true));
+  EXPECT_EQ((co_await third.wait()).value(), "200 ");
+  EXPECT_THAT(co_await server.frames(), IsEmpty());
+  co_await async::sleep(31s);
+  co_await server.send(frame(ping, flag::ack, 0, "12345678"));
+  co_await server.frames();
+  co_await server.send(frame(data, 0, 1));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 STREAM_CLOSED"));
+}
+
+ASYNC_TEST(Connection, GivesBackTheWindowOfPaddingAndOfWhatWasRead) {
+  TestServer server({.initial_connection_window = default_window, .initial_stream_window = 600});
+  co_await server.greet();
+  auto sending = async::spawn("request", server.client->send(request()));
+  co_await server.frames();
+  co_await server.send(head(1) + frame(data, flag::padded, 1, "\xff" + std::string(255, 0)));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("WINDOW 1 256"));
+
+  auto response = (co_await sending.wait()).value().value();
+  co_await server.send(frame(data, 0, 1, std::string(600, 'x')));
+  EXPECT_THAT(co_await server.frames(), IsEmpty());
+  EXPECT_EQ((co_await response.body.next()).value().size(), 600u);
+  EXPECT_THAT(co_await server.frames(), ElementsAre("WINDOW 1 600"));
+
+  co_await server.send(times(2, frame(data, 0, 1, std::string(16000, 'x'))));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 FLOW_CONTROL_ERROR", "WINDOW 0 32856"));
+}
+
+ASYNC_TEST(Connection, HoldsNoMoreThanItsWindowForAReaderThatSleeps) {
+  TestServer server({.initial_connection_window = default_window});
+  auto sending = async::spawn("request", server.client->send(request()));
+  co_await server.greet();
+  co_await server.send(head(1) + times(4, frame(data, 0, 1, std::string(16384, 'x'))));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY FLOW_CONTROL_ERROR", "closed"));
+}
+
+ASYNC_TEST(Connection, StopsReadingAServerThatFloodsAndDoesNotRead) {
+  for (const std::string& bytes : {frame(ping, 0, 0, "12345678"), frame(settings, 0, 0)}) {
+    TestServer server;
+    co_await server.greet();
+    const std::string burst = times(1000, bytes);
+    std::size_t sent = 0;
+    while (sent < (2 << 20) && co_await async::timeout(1s, server.send(burst))) sent += burst.size();
+    EXPECT_LT(sent, 2u << 20);
+  }
+}
+
+ASYNC_TEST(Connection, OutlastsFloodsThatNeedNoAnswer) {
+  TestServer server;
+  auto first = server.fetch(request());
+  co_await server.greet();
+  auto second = server.fetch(request());
+  co_await server.frames();
+  co_await server.send(times(20'000, reset_with(Reason::cancel) + frame(data, 0, 1) + head(3, field(":status", "100"))));
+  co_await server.send(head(3) + times(20'000, frame(data, 0, 3)) + frame(data, flag::end_stream, 3, "hi"));
+  EXPECT_EQ((co_await second.wait()).value(), "200 hi");
+  EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 STREAM_CLOSED"));
+}
+
+ASYNC_TEST(Connection, GivesUpAfterTooManyStreamErrors) {
+  TestServer server;
+  co_await server.greet();
+  for (StreamId id = 1; id <= 2049; id += 2) {
+    auto fetching = server.fetch(request());
+    co_await async::sleep(1s);
+    co_await server.send(head(id, ""));
+    const std::string outcome = (co_await fetching.wait()).value();
+    EXPECT_EQ(outcome.contains("too_many_internal_resets"), id == 2049);
+  }
+}
+
+ASYNC_TEST(Connection, ReadsAnUploadNoFasterThanItLeaves) {
+  TestServer server;
+  co_await server.greet({.initial_window_size = largest_window});
+  co_await server.send(window(0, 1 << 30));
+  std::size_t taken = 0;
+  auto fetching = server.fetch(request(Method::post(), http::Body(std::make_unique<Zeros>(taken))));
+  co_await async::sleep(1s);
+  EXPECT_GT(taken, 1u << 20);
+  EXPECT_LT(taken, 2u << 20);
+  co_await server.send(head(1, field(":status", "413"), true));
+  EXPECT_EQ((co_await fetching.wait()).value(), "413 ");
+  EXPECT_EQ((co_await server.frames()).back(), "RESET 1 CANCEL");
+
+  fetching = server.fetch(request(Method::post(), http::Body(std::make_unique<Zeros>(taken), 5)));
+  EXPECT_EQ((co_await fetching.wait()).value(), "user body write aborted: body is longer than announced");
+}
+
+Task<http::Result<http::Response>> open_tunnel(TestServer& server, std::string block) {
+  auto sending = async::spawn("request", server.client->send(request(Method::connect(), {}, "edge:443")));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("HEADERS 1 :method=CONNECT :authority=edge:443"));
+  co_await server.send(head(1, block));
+  co_return (co_await sending.wait()).value();
+}
+
+ASYNC_TEST(Tunnel, CarriesBytesBothWays) {
+  TestServer server;
+  co_await server.greet({.initial_window_size = 4000});
+  auto response = co_await open_tunnel(server, status_200 + field("content-length", "0"));
+  CO_ASSERT(response && response->upgraded);
+  async::ByteStream& tunnel = *response->upgraded;
+  server.client.reset();
+
+  const std::string packet(5000, 'x');
+  auto writing = async::spawn("writer", tunnel.write_all(packet));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("DATA 1 4000"));
+  EXPECT_FALSE(writing.ended());
+  co_await server.send(window(1, 1000));
+  EXPECT_TRUE((co_await writing.wait()).value());
+  EXPECT_TRUE(co_await tunnel.shutdown());
+  EXPECT_THAT((co_await server.frames()).back(), EndsWith("END"));
+
+  co_await server.send(frame(data, 0, 1, "one") + frame(data, 0, 1) + frame(data, flag::end_stream, 1, "two"));
+  EXPECT_EQ(co_await tunnel.read_to_end(99), "onetwo");
+  EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY NO_ERROR", "closed"));
+}
+
+ASYNC_TEST(Tunnel, EndsWithAReset) {
+  for (Reason reason : {Reason::cancel, Reason::connect_error}) {
+    TestServer server;
+    co_await server.greet();
+    auto tunnel = (co_await open_tunnel(server, status_200)).value().upgraded;
+    co_await server.send(reset_with(reason));
+    auto read = co_await tunnel->read_to_end(99);
+    auto written = co_await tunnel->write_all("x");
+    CO_ASSERT(!written);
+    if (reason == Reason::cancel) {
+      EXPECT_EQ(read, "");
+      EXPECT_EQ(written.error(), error::IoKind::broken_pipe);
+    } else {
+      EXPECT_EQ(read, std::unexpected(written.error()));
+      EXPECT_THAT(written.error().message(), StartsWith("stream error received: connection established"));
+    }
+  }
+}
+
+ASYNC_TEST(Tunnel, NeedsA200WithoutABody) {
+  TestServer created, with_body, extended;
+  for (TestServer* server : {&created, &with_body, &extended}) co_await server->greet();
+  EXPECT_FALSE((co_await open_tunnel(created, field(":status", "201"))).value().upgraded);
+  EXPECT_FALSE(co_await open_tunnel(with_body, status_200 + field("content-length", "5")));
+  EXPECT_THAT(co_await with_body.frames(), ElementsAre("RESET 1 INTERNAL_ERROR"));
+
+  auto connect = request(Method::connect());
+  connect.protocol = "connect-ip";
+  auto fetching = extended.fetch(std::move(connect));
+  EXPECT_THAT(co_await extended.frames(), ElementsAre("HEADERS 1 :method=CONNECT :scheme=https :authority=host :path=/ :protocol=connect-ip"));
+}
+
+ASYNC_TEST(Pings, FindADeadServer) {
+  TestServer server({.keep_alive_interval = 10s});
+  co_await server.greet();
+  co_await async::sleep(60s);
+  EXPECT_THAT(co_await server.frames(), IsEmpty()) << "idle";
+  auto fetching = server.fetch(request());
+  EXPECT_THAT(co_await server.frames(), Contains("PING liveness"));
+  co_await server.send(frame(ping, flag::ack, 0, "liveness"));
+  const async::Instant answered_at = async::now();
+  EXPECT_EQ((co_await fetching.wait()).value(), "http2 error: keep-alive timed out");
+  EXPECT_EQ(async::now() - answered_at, 30s);
+  EXPECT_THAT(co_await server.frames(), ElementsAre("PING liveness", "closed"));
+}
+
+ASYNC_TEST(Pings, GrowTheWindows) {
+  TestServer server({.initial_stream_window = 15000, .adaptive_window = true});
+  auto fetching = server.fetch(request());
+  co_await server.greet();
+  co_await server.send(head(1) + frame(data, 0, 1, std::string(0x3000, 'x')));
+  EXPECT_THAT(co_await server.frames(), Contains("PING liveness"));
+  co_await server.send(frame(ping, flag::ack, 0, "liveness"));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("SETTINGS 000400006000"));
+}
+
+}  // namespace
+}  // namespace http2

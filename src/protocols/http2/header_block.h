@@ -1,0 +1,38 @@
+// What HTTP/2 allows in header blocks (RFC 9113, section 8).
+
+#pragma once
+
+#include <optional>
+
+#include "hpack/decoder.h"
+#include "hpack/encoder.h"
+#include "http/message.h"
+
+namespace http2 {
+
+// The fields of a block that the server has sent. One that breaks a rule is marked, and still gets
+// all its fields: the decoder's table must stay in step with the server's.
+class HeaderBlock {
+ public:
+  void add(hpack::Field field, std::size_t max_list_size);
+  bool has_pseudo_headers() const { return pseudo_headers_ != 0; }
+
+  std::optional<http::StatusCode> status;
+  http::HeaderMap headers;
+  bool is_malformed = false;
+  bool is_over_size = false;  // fields were dropped
+
+ private:
+  void add_pseudo_header(hpack::Field field);
+
+  std::size_t list_size_ = 0;
+  unsigned pseudo_headers_ = 0;  // a bit for each that came
+  bool has_regular_field_ = false;
+};
+
+// Removes from a request what only HTTP/1 may carry.
+void strip_connection_headers(http::HeaderMap& headers);
+
+void encode_request(const http::RequestHead& request, hpack::Encoder& encoder, std::string& out);
+
+}  // namespace http2
