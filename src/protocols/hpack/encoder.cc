@@ -13,8 +13,9 @@ namespace {
 constexpr std::size_t largest_table = 65536;
 
 constexpr std::string_view never_inserted[] = {
-    ":path", "age", "authorization", "content-length", "cookie", "etag", "if-modified-since",
-    "if-none-match", "location", "set-cookie"};
+    ":path",    "age",       "authorization",     "content-length",
+    "cookie",   "etag",      "if-modified-since", "if-none-match",
+    "location", "set-cookie"};
 
 // The first bits of a representation, and how many the integer after them has (section 6).
 struct Prefix {
@@ -50,7 +51,9 @@ void write_literal(Prefix prefix, std::size_t name_index, Field field, std::stri
   write_string(field.value, out);
 }
 
-Prefix outside_the_table(bool is_sensitive) { return is_sensitive ? never_indexed : without_indexing; }
+Prefix outside_the_table(bool is_sensitive) {
+  return is_sensitive ? never_indexed : without_indexing;
+}
 
 }  // namespace
 

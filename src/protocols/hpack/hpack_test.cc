@@ -28,7 +28,8 @@ std::string decode(hpack::Decoder& decoder, std::string_view hex, std::size_t st
   return fields;
 }
 
-std::string encode(hpack::Encoder& encoder, std::vector<hpack::Field> fields, bool is_sensitive = false) {
+std::string encode(hpack::Encoder& encoder, std::vector<hpack::Field> fields,
+                   bool is_sensitive = false) {
   std::vector<hpack::Field> pseudo_headers;
   http::HeaderMap headers;
   for (auto field : fields) {
@@ -119,11 +120,13 @@ ASYNC_TEST_ON_THREADS(Decoder, ReadsTheBlocksOfAnotherEncoder) {
   auto python = async::Child::start({.program = "/usr/bin/python3",
                                      .arguments = {"-c", other_encoder},
                                      .output = async::Child::Stream::pipe,
-                                     .error = async::Child::Stream::inherited}).value();
+                                     .error = async::Child::Stream::inherited})
+                    .value();
   std::istringstream lines((co_await python.output.read_to_end(1 << 24)).value());
   hpack::Decoder whole, bytewise;
   int count = 0;
-  for (std::string block, fields; std::getline(lines, block, ' ') && std::getline(lines, fields); ++count) {
+  for (std::string block, fields; std::getline(lines, block, ' ') && std::getline(lines, fields);
+       ++count) {
     EXPECT_EQ(decode(whole, block), fields);
     EXPECT_EQ(decode(bytewise, block, 1), fields);
   }

@@ -29,8 +29,19 @@ class BodyDecoder {
 
  private:
   enum class State : std::uint8_t {
-    start, size, blanks, extension, size_lf, data, data_cr, data_lf,
-    end_cr, trailer, trailer_lf, end_lf, done,
+    start,
+    size,
+    blanks,
+    extension,
+    size_lf,
+    data,
+    data_cr,
+    data_lf,
+    end_cr,
+    trailer,
+    trailer_lf,
+    end_lf,
+    done,
   };
   using Next = error::IoResult<State>;
 

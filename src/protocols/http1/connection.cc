@@ -15,7 +15,8 @@ std::unique_ptr<Transport> take_transport(Slot& slot) {
 async::Task<http::Result<http::Response>> send_on(std::shared_ptr<Slot> slot,
                                                   http::Request request) {
   auto transport = take_transport(*slot);
-  if (!transport) co_return std::unexpected(http::Error(Kind::canceled, "connection was not ready"));
+  if (!transport)
+    co_return std::unexpected(http::Error(Kind::canceled, "connection was not ready"));
   co_return co_await Exchange::run(
       std::make_unique<Exchange>(std::move(slot), std::move(transport)), std::move(request));
 }

@@ -85,7 +85,8 @@ ASYNC_TEST(Connection, ReadsResponsesHoweverTheyAreCut) {
       {"HTTP/1.0 404\n\nuntil the end", "404 until the end"},
       {"HTTP/1.1 100 Continue\r\n\r\nHTTP/1.1 103 x\r\nlink: y\r\n\r\n" + no_content, "204 "},
       {"HTTP/1.1 304 \r\nContent-Length: 9\r\n\r\n", "304 "},
-      {chunked + "2 ;a=b\r\nhe\r\nA\r\n0123456789\r\n0\r\nT: 1\r\nt: 2\r\n\r\n", "200 he0123456789 t=2"},
+      {chunked + "2 ;a=b\r\nhe\r\nA\r\n0123456789\r\n0\r\nT: 1\r\nt: 2\r\n\r\n",
+       "200 he0123456789 t=2"},
       {ok + "Transfer-Encoding: chunked, gzip\r\nContent-Length: 1\r\n\r\nraw", "200 raw"},
       {ok + times(100, "a: b\r\n") + "\r\n", "200 "},
       {ok + times(101, "a: b\r\n") + "\r\n", "message head is too large"},
@@ -99,14 +100,17 @@ ASYNC_TEST(Connection, ReadsResponsesHoweverTheyAreCut) {
       {ok + "a: b\r\n c\r\n\r\n", "invalid HTTP header parsed"},
       {ok + "Content-Length: 1\r\nContent-Length: 2\r\n\r\n", "invalid content-length parsed"},
       {ok + "Content-Length: +1\r\n\r\n", "invalid content-length parsed"},
-      {"HTTP/1.0 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n", "unexpected transfer-encoding parsed"},
+      {"HTTP/1.0 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n",
+       "unexpected transfer-encoding parsed"},
       {ok + "half", "connection closed before message completed"},
-      {ok + "Content-Length: 5\r\n\r\nhi", body_error + "end of file before message length reached"},
+      {ok + "Content-Length: 5\r\n\r\nhi",
+       body_error + "end of file before message length reached"},
       {chunked + "1\r\na\r\n", body_error + "unexpected EOF during chunk size line"},
       {chunked + "1 1\r\n", body_error + "Invalid chunk size linear white space"},
       {chunked + "1\r\nab", body_error + "Invalid chunk body CR"},
       {chunked + times(17, "F"), body_error + "invalid chunk size: overflow"},
-      {chunked + times(2, "1;" + times(8192, "x") + "\r\na\r\n"), body_error + "chunk extensions over limit"},
+      {chunked + times(2, "1;" + times(8192, "x") + "\r\na\r\n"),
+       body_error + "chunk extensions over limit"},
       {chunked + "0\r\n" + times(100, "a: b\r\n"), body_error + "chunk trailers count overflow"},
       {chunked + "0\r\n" + times(16384, "a"), body_error + "chunk trailers bytes over limit"},
   };
@@ -131,7 +135,8 @@ ASYNC_TEST(Connection, IsLenientWhenAsked) {
              .accept_extra_spaces_in_status_line = true,
              .skip_invalid_header_lines = true});
   auto [response, _] = co_await async::join(
-      wire.client.send({}), wire.answer("HTTP/1.1  200  Fine\r\nbad\r\nAb : c \r\n\td\r\n\r\n", true));
+      wire.client.send({}),
+      wire.answer("HTTP/1.1  200  Fine\r\nbad\r\nAb : c \r\n\td\r\n\r\n", true));
   CO_ASSERT(response);
   EXPECT_EQ(response->reason, "Fine");
   EXPECT_EQ(response->headers.first("ab"), "c d");
@@ -153,8 +158,7 @@ ASYNC_TEST(Connection, WritesRequests) {
             "POST /up HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n"
             "A\r\n0123456789\r\n1\r\nx\r\n0\r\n\r\n");
 
-  co_await wire.exchange(post({"ab", "c"}, 3),
-                         "HTTP/1.0 204 -\r\nConnection: keep-alive\r\n\r\n");
+  co_await wire.exchange(post({"ab", "c"}, 3), "HTTP/1.0 204 -\r\nConnection: keep-alive\r\n\r\n");
   EXPECT_EQ(wire.request, "POST /up HTTP/1.1\r\nContent-Length: 3\r\n\r\nabc");
 
   co_await wire.exchange({}, no_content);
@@ -184,7 +188,8 @@ ASYNC_TEST(Connection, IsNotUsedAgainUnlessItIsClean) {
       {no_content, false, "204 "},
       {no_content, true, canceled + "connection closed"},
       {no_content + ok, false, canceled + "received unexpected message from connection"},
-      {"HTTP/1.1 204 -\r\nConnection: x, Close\r\n\r\n", false, canceled + "connection was not ready"},
+      {"HTTP/1.1 204 -\r\nConnection: x, Close\r\n\r\n", false,
+       canceled + "connection was not ready"},
       {ok + "\r\n", true, canceled + "connection was not ready"},
   };
   for (const auto& [first, then_end, second] : cases) {

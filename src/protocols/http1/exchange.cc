@@ -68,7 +68,8 @@ async::Task<http::Result<http::Response>> Exchange::run(std::unique_ptr<Exchange
 // Nobody has read the connection since the last response; the server may have closed it.
 async::Task<http::Result<>> Exchange::check_idle() {
   auto count = co_await async::poll_once(transport_->fill());
-  if (!transport_->unread.empty()) co_return failure(Kind::canceled, Error(Kind::unexpected_message));
+  if (!transport_->unread.empty())
+    co_return failure(Kind::canceled, Error(Kind::unexpected_message));
   if (count) co_return failure(Kind::canceled, "connection closed");
   co_return {};
 }
@@ -128,11 +129,11 @@ async::Task<http::Result<ParsedResponse>> Exchange::read_head_beside_upload(http
   async::PinnedTask reading(read_head(std::move(method)));
   std::optional<http::Result<ParsedResponse>> parsed;
   http::Result<> uploaded;
-  co_await async::select(
-      async::on(reading, [&](auto outcome) { parsed = std::move(outcome); }),
-      async::on(upload_.wait(), [&](auto outcome) {
-        uploaded = outcome ? *outcome : failure(Kind::user_body, outcome.error());
-      }));
+  co_await async::select(async::on(reading, [&](auto outcome) { parsed = std::move(outcome); }),
+                         async::on(upload_.wait(), [&](auto outcome) {
+                           uploaded =
+                               outcome ? *outcome : failure(Kind::user_body, outcome.error());
+                         }));
   if (parsed) co_return *std::move(parsed);
   // A server that refuses a body says why and hangs up: its answer counts, not the broken pipe.
   if (!uploaded && uploaded.error().kind() != Kind::body_write)

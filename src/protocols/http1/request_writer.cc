@@ -50,7 +50,8 @@ Framing frame_request(http::RequestHead& head, std::optional<std::uint64_t> body
     return can_chunk && !usually_has_no_body(head.method) ? make_chunked(head.headers) : Framing();
   }
   // Servers may insist on a length where they expect a body (RFC 9110, section 8.6).
-  if (*body_size > 0 || (!usually_has_no_body(head.method) && head.method != http::Method::delete_()))
+  if (*body_size > 0 ||
+      (!usually_has_no_body(head.method) && head.method != http::Method::delete_()))
     std::ignore = head.headers.set("content-length", std::to_string(*body_size));
   return {Framing::Kind::length, *body_size};
 }

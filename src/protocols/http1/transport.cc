@@ -9,7 +9,8 @@ namespace http1 {
 
 async::Task<platform::Result<std::size_t>> Transport::fill() {
   const std::size_t kept = unread.size();
-  if (kept > 0 && unread.data() != buffer_.data()) std::memmove(buffer_.data(), unread.data(), kept);
+  if (kept > 0 && unread.data() != buffer_.data())
+    std::memmove(buffer_.data(), unread.data(), kept);
   if (buffer_.size() < kept + read_size_) buffer_.resize(kept + read_size_);
   unread = std::span(buffer_).first(kept);
 

@@ -17,7 +17,9 @@ using Kind = http::Error::Kind;
 // Up to this size a body in memory is handed to the engine with its head, and needs no task.
 constexpr std::size_t small_body = 65536;
 
-std::unexpected<http::Error> failure(const Error& error) { return std::unexpected(error.to_http()); }
+std::unexpected<http::Error> failure(const Error& error) {
+  return std::unexpected(error.to_http());
+}
 
 // Makes the headers fit for HTTP/2.
 http::Result<> prepare(http::Request& request) {
@@ -29,11 +31,13 @@ http::Result<> prepare(http::Request& request) {
       return failure({.reason = Reason::internal_error});
     }
   } else if (auto size = request.body.size(); size && !request.headers.contains("content-length")) {
-    if (*size > 0 || (method != Method::get() && method != Method::head() && method != Method::delete_()))
+    if (*size > 0 ||
+        (method != Method::get() && method != Method::head() && method != Method::delete_()))
       std::ignore = request.headers.set("content-length", std::to_string(*size));
   }
   if (request.uri.authority().empty() && request.version == http::Version::http_2)
-    return failure({.kind = Error::Kind::user, .detail = "request URI missing scheme and authority"});
+    return failure(
+        {.kind = Error::Kind::user, .detail = "request URI missing scheme and authority"});
   return {};
 }
 
@@ -65,7 +69,8 @@ async::Task<http::Result<>> upload(std::shared_ptr<StreamHandle> stream, http::B
   co_return copied;
 }
 
-http::Result<http::Response> accept_tunnel(std::shared_ptr<StreamHandle> stream, http::ResponseHead head) {
+http::Result<http::Response> accept_tunnel(std::shared_ptr<StreamHandle> stream,
+                                           http::ResponseHead head) {
   if (http::content_length(head.headers) > 0) {
     LOG_WARN("h2 connect response with non-zero body not supported");
     stream->reset(Reason::internal_error);
@@ -75,15 +80,16 @@ http::Result<http::Response> accept_tunnel(std::shared_ptr<StreamHandle> stream,
 }
 
 async::Task<http::Result<>> wait_for_end(std::shared_ptr<SharedEngine> shared) {
-  co_return co_await async::polled([&](Waiter& waiter, Context& context) -> std::optional<http::Result<>> {
-    std::lock_guard lock(shared->mutex);
-    if (shared->has_ended) {
-      const Result<>& outcome = *shared->engine.outcome();
-      return outcome ? http::Result<>() : failure(outcome.error());
-    }
-    if (!waiter.waiting()) shared->waiting_for_end.add(waiter, context);
-    return std::nullopt;
-  });
+  co_return co_await async::polled(
+      [&](Waiter& waiter, Context& context) -> std::optional<http::Result<>> {
+        std::lock_guard lock(shared->mutex);
+        if (shared->has_ended) {
+          const Result<>& outcome = *shared->engine.outcome();
+          return outcome ? http::Result<>() : failure(outcome.error());
+        }
+        if (!waiter.waiting()) shared->waiting_for_end.add(waiter, context);
+        return std::nullopt;
+      });
 }
 
 }  // namespace
@@ -102,7 +108,8 @@ struct Connection::Owner {
 
 Connection Connection::start(std::unique_ptr<async::ByteStream> transport, const Config& config) {
   auto owner = std::make_shared<const Owner>(config);
-  async::spawn("HTTP/2 connection", drive(owner->shared, std::move(transport), config.max_frame_size))
+  async::spawn("HTTP/2 connection",
+               drive(owner->shared, std::move(transport), config.max_frame_size))
       .detach();
   return Connection(std::move(owner));
 }
@@ -128,8 +135,8 @@ async::Task<http::Result<http::Response>> Connection::exchange(Connection connec
   }
   async::TaskHandle<http::Result<>> uploading;
   if (!whole_body && !is_connect) {
-    uploading = async::spawn("HTTP/2 upload",
-                             upload(stream, std::move(request.body), http::AnnouncedLength(length)));
+    uploading = async::spawn(
+        "HTTP/2 upload", upload(stream, std::move(request.body), http::AnnouncedLength(length)));
   }
 
   auto answer = co_await async::polled(

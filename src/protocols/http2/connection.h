@@ -37,7 +37,8 @@ class Connection {
  private:
   struct Owner;
   explicit Connection(std::shared_ptr<const Owner> owner) : owner_(std::move(owner)) {}
-  static async::Task<http::Result<http::Response>> exchange(Connection connection, http::Request request);
+  static async::Task<http::Result<http::Response>> exchange(Connection connection,
+                                                            http::Request request);
 
   std::shared_ptr<const Owner> owner_;
 };

@@ -36,7 +36,8 @@ std::string field(const std::string& name, const std::string& value) {
 
 const std::string status_200 = "\x88";
 
-http::Request request(Method method = {}, http::Body body = {}, std::string_view uri = "https://host/") {
+http::Request request(Method method = {}, http::Body body = {},
+                      std::string_view uri = "https://host/") {
   auto made = http::Request::create(method, uri).value();
   made.body = std::move(body);
   return made;
@@ -58,11 +59,15 @@ std::string answer(StreamId id) { return head(id) + frame(data, flag::end_stream
 std::string reset_with(Reason reason, StreamId id = 1) {
   return frame(reset, 0, id, number(std::to_underlying(reason)));
 }
-std::string window(StreamId id, std::uint32_t increment) { return frame(window_update, 0, id, number(increment)); }
+std::string window(StreamId id, std::uint32_t increment) {
+  return frame(window_update, 0, id, number(increment));
+}
 std::string go_away_after(StreamId last, std::uint32_t code = 0, std::string debug_data = "") {
   return frame(go_away, 0, 0, number(last) + number(code) + debug_data);
 }
-std::string setting(char id, std::uint32_t value) { return frame(settings, 0, 0, "\0"s + id + number(value)); }
+std::string setting(char id, std::uint32_t value) {
+  return frame(settings, 0, 0, "\0"s + id + number(value));
+}
 
 // Zeros without end, and how many were asked for.
 class Zeros final : public http::BodySource {
@@ -80,18 +85,23 @@ class Zeros final : public http::BodySource {
 
 ASYNC_TEST(Connection, OpensAndClosesInOrder) {
   TestServer server;
-  EXPECT_THAT(co_await server.frames(),
-              ElementsAre("SETTINGS 000200000000000400200000000500004000000600004000", "WINDOW 0 5177345"));
+  EXPECT_THAT(
+      co_await server.frames(),
+      ElementsAre("SETTINGS 000200000000000400200000000500004000000600004000", "WINDOW 0 5177345"));
   auto get = request({}, {}, "https://me:secret@host:8/a?b#fragment");
-  for (auto name : {"connection", "x-hop", "te", "upgrade", "kept"}) std::ignore = get.headers.append(name, "x-hop");
+  for (auto name : {"connection", "x-hop", "te", "upgrade", "kept"})
+    std::ignore = get.headers.append(name, "x-hop");
   auto fetching = server.fetch(std::move(get));
   auto closed = server.client->closed();
   server.client.reset();
-  EXPECT_THAT(co_await server.frames(),
-              ElementsAre("HEADERS 1 :method=GET :scheme=https :authority=host:8 :path=/a?b kept=x-hop END"));
+  EXPECT_THAT(
+      co_await server.frames(),
+      ElementsAre(
+          "HEADERS 1 :method=GET :scheme=https :authority=host:8 :path=/a?b kept=x-hop END"));
   co_await server.send(frame(settings, 0, 0) + frame(ping, 0, 0, "12345678") + answer(1));
   EXPECT_EQ((co_await fetching.wait()).value(), "200 hi");
-  EXPECT_THAT(co_await server.frames(), ElementsAre("SETTINGS ACK", "PONG 12345678", "GOAWAY NO_ERROR", "closed"));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("SETTINGS ACK", "PONG 12345678", "GOAWAY NO_ERROR", "closed"));
   EXPECT_TRUE(co_await std::move(closed));
 }
 
@@ -134,7 +144,9 @@ ASYNC_TEST(Connection, EndsOnViolationsOfTheProtocol) {
       {open_block + frame(continuation, flag::end_headers, 3), protocol},
       {open_block + frame(FrameType{99}, 0, 1), protocol},
       {open_block + times(6, frame(continuation, 0, 1)), "ENHANCE_YOUR_CALM"},
-      {frame(headers, 0, 1, times(400, status_200) + "\x04\x7f\xff\x7f") + frame(continuation, 0, 1, full), "COMPRESSION_ERROR"},
+      {frame(headers, 0, 1, times(400, status_200) + "\x04\x7f\xff\x7f") +
+           frame(continuation, 0, 1, full),
+       "COMPRESSION_ERROR"},
   };
   for (const auto& [bytes, reason] : cases) {
     SCOPED_TRACE(testing::PrintToString(bytes.substr(0, 40)));
@@ -143,7 +155,8 @@ ASYNC_TEST(Connection, EndsOnViolationsOfTheProtocol) {
     co_await server.greet();
     co_await server.send(bytes);
     EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY " + reason, "closed"));
-    EXPECT_THAT((co_await fetching.wait()).value(), testing::HasSubstr("connection error detected: "));
+    EXPECT_THAT((co_await fetching.wait()).value(),
+                testing::HasSubstr("connection error detected: "));
     EXPECT_FALSE(co_await server.client->closed());
   }
   TestServer mute;
@@ -152,14 +165,18 @@ ASYNC_TEST(Connection, EndsOnViolationsOfTheProtocol) {
 }
 
 ASYNC_TEST(Connection, ResetsOnlyTheStreamOfAMalformedResponse) {
-  const std::string entry = "\x40\x01" "a\x01" "b";  // enters the table
+  const std::string entry =
+      "\x40\x01"
+      "a\x01"
+      "b";  // enters the table
   const std::string length_2 = status_200 + field("content-length", "2");
   const std::string cases[] = {
       head(1, entry),
       head(1, entry + status_200),
       head(1, status_200 + status_200 + entry),
       head(1, status_200 + field("connection", "x") + entry),
-      frame(headers, 0, 1, status_200 + field("te", "x")) + frame(continuation, flag::end_headers, 1, entry),
+      frame(headers, 0, 1, status_200 + field("te", "x")) +
+          frame(continuation, flag::end_headers, 1, entry),
       frame(headers, flag::priority | flag::end_headers, 1, number(1) + "w" + status_200 + entry),
       head(1, status_200 + entry + times(500, "\xbe")),
       head(1, field(":status", "100") + entry, true),
@@ -182,7 +199,8 @@ ASYNC_TEST(Connection, ResetsOnlyTheStreamOfAMalformedResponse) {
     co_await server.frames();
     co_await server.send(bytes + frame(data, 0, 1, "late") + head(3) + head(3, "\xbe", true));
     EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 PROTOCOL_ERROR"));
-    EXPECT_THAT((co_await first.wait()).value(), EndsWith("stream error detected: unspecific protocol error detected"));
+    EXPECT_THAT((co_await first.wait()).value(),
+                EndsWith("stream error detected: unspecific protocol error detected"));
     EXPECT_EQ((co_await second.wait()).value(), "200  a");
   }
 }
@@ -192,15 +210,21 @@ ASYNC_TEST(Connection, TellsHowAResponseEnded) {
   const std::string begun = head(1) + frame(data, 0, 1, "h");
   const std::pair<std::string, std::string> cases[] = {
       {head(1, field(":status", "103")) + frame(FrameType{99}, 0xff, 1, "x") + answer(1), "200 hi"},
-      {frame(headers, flag::padded | flag::end_stream, 1, "\2\x08\3" "4pp") + times(5, frame(continuation, 0, 1)) +
-           frame(continuation, flag::end_headers, 1, "04"), "404 "},
+      {frame(headers, flag::padded | flag::end_stream, 1,
+             "\2\x08\3"
+             "4pp") +
+           times(5, frame(continuation, 0, 1)) + frame(continuation, flag::end_headers, 1, "04"),
+       "404 "},
       {head(1, "\x8b" + field("content-length", "9"), true), "304 "},
       {answer(1) + reset_with(Reason::no_error), "200 hi"},
-      {begun + reset_with(Reason::no_error), body + "stream error received: not a result of an error"},
+      {begun + reset_with(Reason::no_error),
+       body + "stream error received: not a result of an error"},
       {begun + reset_with(Reason::cancel), body + "stream error received: stream no longer needed"},
       {begun, body + "stream closed because of a broken pipe"},
       {reset_with(Reason{99}), "http2 error: stream error received: unknown reason"},
-      {go_away_after(0, 11, "slow\n"), "http2 error: connection error received: detected excessive load generating behavior (b\"slow\\x0a\")"},
+      {go_away_after(0, 11, "slow\n"),
+       "http2 error: connection error received: detected excessive load generating behavior "
+       "(b\"slow\\x0a\")"},
       {go_away_after(1) + answer(1), "200 hi"},
       {"", "connection error: stream closed because of a broken pipe"},
   };
@@ -213,7 +237,8 @@ ASYNC_TEST(Connection, TellsHowAResponseEnded) {
     EXPECT_EQ((co_await fetching.wait()).value(), outcome);
     co_await server.frames();
     EXPECT_FALSE(server.client->is_usable());
-    EXPECT_THAT((co_await server.fetch(request()).wait()).value(), StartsWith("operation was canceled: connection was not ready"));
+    EXPECT_THAT((co_await server.fetch(request()).wait()).value(),
+                StartsWith("operation was canceled: connection was not ready"));
   }
 }
 
@@ -225,7 +250,8 @@ ASYNC_TEST(Connection, SendsWithinTheWindowsAndTakesTurns) {
   auto second = server.fetch(request(Method::post(), std::string(40'000, 'b')));
   EXPECT_THAT(co_await server.frames(), ElementsAre(EndsWith("content-length=40000")));
   co_await server.send(window(1, 50'000) + window(3, 50'000));
-  EXPECT_THAT(co_await server.frames(), ElementsAre("DATA 1 16384", "DATA 3 16384", "DATA 1 16384", "DATA 3 16383"));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("DATA 1 16384", "DATA 3 16384", "DATA 1 16384", "DATA 3 16383"));
   co_await server.send(window(0, 7232));
   EXPECT_THAT(co_await server.frames(), ElementsAre("DATA 1 7232 END"));
 }
@@ -236,7 +262,8 @@ ASYNC_TEST(Connection, SplitsALargeHeaderBlock) {
   auto large = request();
   std::ignore = large.headers.append("x", std::string(40'000, 'X'));
   auto fetching = server.fetch(std::move(large));
-  EXPECT_THAT(co_await server.frames(), ElementsAre("HEADERS 1 END", "CONTINUATION 1", EndsWith("XXX")));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("HEADERS 1 END", "CONTINUATION 1", EndsWith("XXX")));
 }
 
 ASYNC_TEST(Connection, WaitsForTheServersLimitOfStreams) {
@@ -249,7 +276,8 @@ ASYNC_TEST(Connection, WaitsForTheServersLimitOfStreams) {
   EXPECT_THAT(co_await server.frames(), IsEmpty());
   dropped = {};
   first = {};
-  EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 CANCEL", StartsWith("HEADERS 3 :method=HEAD")));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("RESET 1 CANCEL", StartsWith("HEADERS 3 :method=HEAD")));
   co_await server.send(answer(1) + head(3, status_200 + field("content-length", "9"), true));
   EXPECT_EQ((co_await third.wait()).value(), "200 ");
   EXPECT_THAT(co_await server.frames(), IsEmpty());
@@ -275,7 +303,8 @@ ASYNC_TEST(Connection, GivesBackTheWindowOfPaddingAndOfWhatWasRead) {
   EXPECT_THAT(co_await server.frames(), ElementsAre("WINDOW 1 600"));
 
   co_await server.send(times(2, frame(data, 0, 1, std::string(16000, 'x'))));
-  EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 FLOW_CONTROL_ERROR", "WINDOW 0 32856"));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("RESET 1 FLOW_CONTROL_ERROR", "WINDOW 0 32856"));
 }
 
 ASYNC_TEST(Connection, HoldsNoMoreThanItsWindowForAReaderThatSleeps) {
@@ -292,7 +321,8 @@ ASYNC_TEST(Connection, StopsReadingAServerThatFloodsAndDoesNotRead) {
     co_await server.greet();
     const std::string burst = times(1000, bytes);
     std::size_t sent = 0;
-    while (sent < (2 << 20) && co_await async::timeout(1s, server.send(burst))) sent += burst.size();
+    while (sent < (2 << 20) && co_await async::timeout(1s, server.send(burst)))
+      sent += burst.size();
     EXPECT_LT(sent, 2u << 20);
   }
 }
@@ -303,8 +333,10 @@ ASYNC_TEST(Connection, OutlastsFloodsThatNeedNoAnswer) {
   co_await server.greet();
   auto second = server.fetch(request());
   co_await server.frames();
-  co_await server.send(times(20'000, reset_with(Reason::cancel) + frame(data, 0, 1) + head(3, field(":status", "100"))));
-  co_await server.send(head(3) + times(20'000, frame(data, 0, 3)) + frame(data, flag::end_stream, 3, "hi"));
+  co_await server.send(times(
+      20'000, reset_with(Reason::cancel) + frame(data, 0, 1) + head(3, field(":status", "100"))));
+  co_await server.send(head(3) + times(20'000, frame(data, 0, 3)) +
+                       frame(data, flag::end_stream, 3, "hi"));
   EXPECT_EQ((co_await second.wait()).value(), "200 hi");
   EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 STREAM_CLOSED"));
 }
@@ -335,12 +367,15 @@ ASYNC_TEST(Connection, ReadsAnUploadNoFasterThanItLeaves) {
   EXPECT_EQ((co_await server.frames()).back(), "RESET 1 CANCEL");
 
   fetching = server.fetch(request(Method::post(), http::Body(std::make_unique<Zeros>(taken), 5)));
-  EXPECT_EQ((co_await fetching.wait()).value(), "user body write aborted: body is longer than announced");
+  EXPECT_EQ((co_await fetching.wait()).value(),
+            "user body write aborted: body is longer than announced");
 }
 
 Task<http::Result<http::Response>> open_tunnel(TestServer& server, std::string block) {
-  auto sending = async::spawn("request", server.client->send(request(Method::connect(), {}, "edge:443")));
-  EXPECT_THAT(co_await server.frames(), ElementsAre("HEADERS 1 :method=CONNECT :authority=edge:443"));
+  auto sending =
+      async::spawn("request", server.client->send(request(Method::connect(), {}, "edge:443")));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("HEADERS 1 :method=CONNECT :authority=edge:443"));
   co_await server.send(head(1, block));
   co_return (co_await sending.wait()).value();
 }
@@ -362,7 +397,8 @@ ASYNC_TEST(Tunnel, CarriesBytesBothWays) {
   EXPECT_TRUE(co_await tunnel.shutdown());
   EXPECT_THAT((co_await server.frames()).back(), EndsWith("END"));
 
-  co_await server.send(frame(data, 0, 1, "one") + frame(data, 0, 1) + frame(data, flag::end_stream, 1, "two"));
+  co_await server.send(frame(data, 0, 1, "one") + frame(data, 0, 1) +
+                       frame(data, flag::end_stream, 1, "two"));
   EXPECT_EQ(co_await tunnel.read_to_end(99), "onetwo");
   EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY NO_ERROR", "closed"));
 }
@@ -381,7 +417,8 @@ ASYNC_TEST(Tunnel, EndsWithAReset) {
       EXPECT_EQ(written.error(), error::IoKind::broken_pipe);
     } else {
       EXPECT_EQ(read, std::unexpected(written.error()));
-      EXPECT_THAT(written.error().message(), StartsWith("stream error received: connection established"));
+      EXPECT_THAT(written.error().message(),
+                  StartsWith("stream error received: connection established"));
     }
   }
 }
@@ -396,7 +433,10 @@ ASYNC_TEST(Tunnel, NeedsA200WithoutABody) {
   auto connect = request(Method::connect());
   connect.protocol = "connect-ip";
   auto fetching = extended.fetch(std::move(connect));
-  EXPECT_THAT(co_await extended.frames(), ElementsAre("HEADERS 1 :method=CONNECT :scheme=https :authority=host :path=/ :protocol=connect-ip"));
+  EXPECT_THAT(
+      co_await extended.frames(),
+      ElementsAre(
+          "HEADERS 1 :method=CONNECT :scheme=https :authority=host :path=/ :protocol=connect-ip"));
 }
 
 ASYNC_TEST(Pings, FindADeadServer) {

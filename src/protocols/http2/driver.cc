@@ -25,11 +25,14 @@ class Driver {
 
   async::Task<> run() {
     while (prepare()) {
-      auto writing = async::polled([this](auto& waiter, auto& context) { return poll_output(waiter, context); });
+      auto writing = async::polled(
+          [this](auto& waiter, auto& context) { return poll_output(waiter, context); });
       auto reading = transport_->read(std::span(input_).subspan(input_size_));
       co_await async::select_fair(
-          async::on(output_.empty() ? std::nullopt : std::optional(std::move(writing)), [this](auto written) { on_written(written); }),
-          async::on(wants_input_ ? std::optional(std::move(reading)) : std::nullopt, [this](auto count) { on_read(count); }),
+          async::on(output_.empty() ? std::nullopt : std::optional(std::move(writing)),
+                    [this](auto written) { on_written(written); }),
+          async::on(wants_input_ ? std::optional(std::move(reading)) : std::nullopt,
+                    [this](auto count) { on_read(count); }),
           async::on(shared_->work.notified(), [] {}),
           async::on(async::sleep_until(timeout_), [] {}));
     }
@@ -53,7 +56,8 @@ class Driver {
   // May be dropped at any time: `written_` keeps the progress.
   std::optional<platform::Result<>> poll_output(async::Waiter& waiter, async::Context& context) {
     while (written_ < output_.size()) {
-      auto count = transport_->poll_write(text::bytes_of(output_).subspan(written_), waiter, context);
+      auto count =
+          transport_->poll_write(text::bytes_of(output_).subspan(written_), waiter, context);
       if (!count) return std::nullopt;
       if (!*count) return std::unexpected(count->error());
       written_ += **count;
@@ -85,7 +89,8 @@ class Driver {
     CO_TRY(co_await transport_->shutdown());
     announce_end();
     // Closing a socket with unread bytes resets the connection, and may take the GOAWAY along.
-    while (CO_TRY(co_await transport_->read(input_)) > 0) {}
+    while (CO_TRY(co_await transport_->read(input_)) > 0) {
+    }
     co_return {};
   }
 

@@ -84,7 +84,8 @@ class Engine {
   Result<> on_response(Stream& stream, frame::Headers& headers);
   Result<> on_trailers(Stream& stream, frame::Headers& headers);
   Result<> on_frame_for_absent(StreamId id);
-  Result<> stream_error(Stream& stream, std::string_view what, Reason reason = Reason::protocol_error);
+  Result<> stream_error(Stream& stream, std::string_view what,
+                        Reason reason = Reason::protocol_error);
   void end_receiving(Stream& stream);
   void grow_windows(std::uint32_t size);
 

@@ -23,7 +23,8 @@ void check_frames(Bytes bytes) {
 
 // The input is short frames: type, flags, stream, size, payload.
 extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
-  const Config config{.initial_stream_window = 100, .adaptive_window = true, .max_header_list_size = 300};
+  const Config config{
+      .initial_stream_window = 100, .adaptive_window = true, .max_header_list_size = 300};
   Engine engine(config, {});
   std::array<Stream, 4> streams;
   for (Stream& stream : streams) std::ignore = engine.open(stream, {});

@@ -21,7 +21,8 @@ constexpr std::size_t longest_length = 19;  // digits
 // Empty unless all values are one number.
 std::optional<std::uint64_t> parse_length(const std::vector<http::HeaderValue>& values) {
   const std::string_view digits = values.front().bytes();
-  if (digits.size() > longest_length || std::ranges::count(values, values.front()) != std::ssize(values))
+  if (digits.size() > longest_length ||
+      std::ranges::count(values, values.front()) != std::ssize(values))
     return std::nullopt;
   return digits.empty() ? 0 : text::parse_natural(digits);
 }
@@ -240,8 +241,10 @@ void Engine::end_receiving(Stream& stream) {
 Result<> Engine::stream_error(Stream& stream, std::string_view what, Reason reason) {
   LOG_DEBUG("stream error {} -- {}; stream={};", to_debug(reason), what, stream.id_);
   if (stream_errors_++ == most_stream_errors) {
-    LOG_WARN("reset_on_recv_stream_err; locally-reset streams reached limit ({})", most_stream_errors);
-    return violation("too many stream errors", Reason::enhance_your_calm, "too_many_internal_resets");
+    LOG_WARN("reset_on_recv_stream_err; locally-reset streams reached limit ({})",
+             most_stream_errors);
+    return violation("too many stream errors", Reason::enhance_your_calm,
+                     "too_many_internal_resets");
   }
   send_reset(stream.id_, reason);
   fail(stream, Error::reset(reason, Initiator::library));

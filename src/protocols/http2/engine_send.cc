@@ -35,7 +35,9 @@ void Engine::end(Stream& stream) {
   end_sending(stream);
 }
 
-bool Engine::can_start_stream() const { return !waiting_.empty() && streams_.size() < max_streams_; }
+bool Engine::can_start_stream() const {
+  return !waiting_.empty() && streams_.size() < max_streams_;
+}
 
 bool Engine::wants_to_send() const {
   if (outcome_) return !control_.empty();
@@ -93,7 +95,8 @@ void Engine::send_data(Stream& stream, std::string& out) {
   send_window_ -= size;
 
   const bool is_last = stream.sending_ == Sending::ending && stream.unsent() == 0;
-  write_frame(out, {FrameType::data, is_last ? flag::end_stream : std::uint8_t{0}, stream.id_}, data);
+  write_frame(out, {FrameType::data, is_last ? flag::end_stream : std::uint8_t{0}, stream.id_},
+              data);
   if (is_last) return end_sending(stream);
   on_more_window(stream);
 }

@@ -44,7 +44,8 @@ std::string as_byte_string(std::string_view bytes) {
   std::string text = "b\"";
   for (const unsigned char c : bytes) {
     if (c == '"' || c == '\\') text += '\\';
-    text += c >= ' ' && c <= '~' ? std::string(1, static_cast<char>(c)) : fmt::format("\\x{:02x}", c);
+    text +=
+        c >= ' ' && c <= '~' ? std::string(1, static_cast<char>(c)) : fmt::format("\\x{:02x}", c);
   }
   return text + '"';
 }
@@ -80,7 +81,10 @@ Error Error::reset(Reason reason, Initiator initiator) {
 }
 
 Error Error::go_away(Reason reason, Initiator initiator, std::string debug_data) {
-  return {.kind = Kind::go_away, .reason = reason, .initiator = initiator, .detail = std::move(debug_data)};
+  return {.kind = Kind::go_away,
+          .reason = reason,
+          .initiator = initiator,
+          .detail = std::move(debug_data)};
 }
 
 Error Error::io(std::error_code code, std::string message) {
@@ -121,8 +125,9 @@ http::Error Error::to_http() const {
 std::error_code Error::to_code() const {
   if (kind == Kind::io) return code;
   const auto known_reason = static_cast<int>(std::min(std::to_underlying(reason), 0xffu));
-  return {1 << 24 | std::to_underlying(kind) << 16 | std::to_underlying(initiator) << 8 | known_reason,
-          category};
+  return {
+      1 << 24 | std::to_underlying(kind) << 16 | std::to_underlying(initiator) << 8 | known_reason,
+      category};
 }
 
 std::unexpected<Error> violation(std::string_view what, Reason reason, std::string debug_data) {

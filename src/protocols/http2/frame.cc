@@ -9,7 +9,7 @@ constexpr std::uint32_t any = 0xffff'ffff;
 
 struct Parameter {
   std::uint16_t id;
-  std::optional<std::uint32_t> Settings::*member;
+  std::optional<std::uint32_t> Settings::* member;
   std::uint32_t least;
   std::uint32_t most;
 };

@@ -24,7 +24,16 @@ inline constexpr std::uint32_t largest_window = 0x7fff'ffff;
 inline constexpr StreamId largest_stream_id = 0x7fff'ffff;
 
 enum class FrameType : std::uint8_t {
-  data, headers, priority, reset, settings, push_promise, ping, go_away, window_update, continuation,
+  data,
+  headers,
+  priority,
+  reset,
+  settings,
+  push_promise,
+  ping,
+  go_away,
+  window_update,
+  continuation,
 };
 
 namespace flag {

@@ -13,8 +13,9 @@ namespace {
 constexpr std::size_t priority_size = 5;
 
 std::string_view name_of(FrameType type) {
-  constexpr std::string_view names[] = {"Data", "Headers", "Priority", "Reset", "Settings",
-      "PushPromise", "Ping", "GoAway", "WindowUpdate", "Continuation"};
+  constexpr std::string_view names[] = {"Data",         "Headers",     "Priority", "Reset",
+                                        "Settings",     "PushPromise", "Ping",     "GoAway",
+                                        "WindowUpdate", "Continuation"};
   return type <= FrameType::continuation ? names[std::to_underlying(type)] : "Unknown";
 }
 
@@ -109,16 +110,26 @@ Result<Frame> FrameReader::load(FrameHeader header, Bytes payload) {
   if (open_ && header.type != FrameType::continuation)
     return violation(fmt::format("expected CONTINUATION, got {}", name_of(header.type)));
   switch (header.type) {
-    case FrameType::data: return load_data(header, payload);
-    case FrameType::headers: return load_headers(header, payload);
-    case FrameType::priority: return load_priority(header, payload);
-    case FrameType::reset: return load_reset(header, payload);
-    case FrameType::settings: return load_settings(header, payload);
-    case FrameType::push_promise: return violation("recv_push_promise: push is disabled");
-    case FrameType::ping: return load_ping(header, payload);
-    case FrameType::go_away: return load_go_away(payload);
-    case FrameType::window_update: return load_window_update(header, payload);
-    case FrameType::continuation: return load_continuation(header, payload);
+    case FrameType::data:
+      return load_data(header, payload);
+    case FrameType::headers:
+      return load_headers(header, payload);
+    case FrameType::priority:
+      return load_priority(header, payload);
+    case FrameType::reset:
+      return load_reset(header, payload);
+    case FrameType::settings:
+      return load_settings(header, payload);
+    case FrameType::push_promise:
+      return violation("recv_push_promise: push is disabled");
+    case FrameType::ping:
+      return load_ping(header, payload);
+    case FrameType::go_away:
+      return load_go_away(payload);
+    case FrameType::window_update:
+      return load_window_update(header, payload);
+    case FrameType::continuation:
+      return load_continuation(header, payload);
   }
   return frame::Ignored();
 }

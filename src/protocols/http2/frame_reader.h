@@ -45,9 +45,9 @@ struct WindowUpdate {
 };
 }  // namespace frame
 
-using Frame = std::variant<frame::Ignored, frame::Data, frame::Headers, frame::BadPriority,
-                           frame::Reset, Settings, frame::SettingsAck, frame::Ping, frame::GoAway,
-                           frame::WindowUpdate>;
+using Frame =
+    std::variant<frame::Ignored, frame::Data, frame::Headers, frame::BadPriority, frame::Reset,
+                 Settings, frame::SettingsAck, frame::Ping, frame::GoAway, frame::WindowUpdate>;
 
 // Cuts what a server sends into frames, checks each by itself, and decodes header blocks. Keeps no
 // more of a block than its limit and a few frames.

@@ -12,7 +12,8 @@ constexpr std::chrono::seconds long_pause(10);
 }  // namespace
 
 std::optional<std::uint32_t> BdpEstimator::measure(std::size_t bytes, async::Duration round_trip) {
-  const double sample = std::chrono::duration<double>(std::max(round_trip, async::Duration(1))).count();
+  const double sample =
+      std::chrono::duration<double>(std::max(round_trip, async::Duration(1))).count();
   round_trip_ = round_trip_ == 0 ? sample : round_trip_ + (sample - round_trip_) / 8;
   const double bandwidth = static_cast<double>(bytes) / (round_trip_ * 1.5);
   const bool is_best = bandwidth >= best_bandwidth_;

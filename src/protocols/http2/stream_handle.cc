@@ -42,7 +42,8 @@ http::HeaderMap StreamHandle::take_trailers() {
 }
 
 template <class Function>
-auto StreamHandle::poll(async::WaitList& list, Waiter& waiter, Context& context, Function function) {
+auto StreamHandle::poll(async::WaitList& list, Waiter& waiter, Context& context,
+                        Function function) {
   waiter.leave();
   return shared_->with([&](Engine& engine) {
     auto answer = function(engine);
@@ -51,7 +52,8 @@ auto StreamHandle::poll(async::WaitList& list, Waiter& waiter, Context& context,
   });
 }
 
-std::optional<Result<StreamHandle::Answer>> StreamHandle::poll_response(Waiter& waiter, Context& context) {
+std::optional<Result<StreamHandle::Answer>> StreamHandle::poll_response(Waiter& waiter,
+                                                                        Context& context) {
   return poll(readers_, waiter, context, [&](Engine&) -> std::optional<Result<Answer>> {
     const bool is_all = receiving() == Receiving::ended && !has_data() && trailers.empty();
     if (response) return Answer{*std::move(response), !is_all};
@@ -60,7 +62,8 @@ std::optional<Result<StreamHandle::Answer>> StreamHandle::poll_response(Waiter& 
   });
 }
 
-std::optional<Result<>> StreamHandle::poll_read(std::string& data, Waiter& waiter, Context& context) {
+std::optional<Result<>> StreamHandle::poll_read(std::string& data, Waiter& waiter,
+                                                Context& context) {
   return poll(readers_, waiter, context, [&](Engine& engine) -> std::optional<Result<>> {
     if (has_data() || receiving() == Receiving::ended) {
       engine.read(*this, data);
@@ -71,7 +74,8 @@ std::optional<Result<>> StreamHandle::poll_read(std::string& data, Waiter& waite
   });
 }
 
-std::optional<Result<std::size_t>> StreamHandle::poll_write(Bytes data, Waiter& waiter, Context& context) {
+std::optional<Result<std::size_t>> StreamHandle::poll_write(Bytes data, Waiter& waiter,
+                                                            Context& context) {
   return poll(writers_, waiter, context, [&](Engine& engine) -> std::optional<Result<std::size_t>> {
     if (failure()) return std::unexpected(*failure());
     if (sending() != Sending::body) return std::unexpected(Error::io(error::IoKind::broken_pipe));
@@ -138,7 +142,8 @@ class Tunnel final : public async::ByteStream {
     return **count;
   }
 
-  std::optional<platform::Result<>> poll_shutdown(Waiter& waiter, Context& context) noexcept override {
+  std::optional<platform::Result<>> poll_shutdown(Waiter& waiter,
+                                                  Context& context) noexcept override {
     auto ended = stream_->poll_end(waiter, context);
     if (!ended) return std::nullopt;
     if (*ended || ended->error().has_reason(Reason::no_error)) return platform::Result<>();
@@ -146,7 +151,8 @@ class Tunnel final : public async::ByteStream {
   }
 
  private:
-  std::optional<platform::Result<std::size_t>> poll_source(std::span<std::uint8_t> buffer, Waiter& waiter,
+  std::optional<platform::Result<std::size_t>> poll_source(std::span<std::uint8_t> buffer,
+                                                           Waiter& waiter,
                                                            Context& context) noexcept override {
     if (unread_.empty()) {
       auto read = stream_->poll_read(data_, waiter, context);

@@ -24,7 +24,8 @@ class StreamHandle final : private Stream {
   };
   std::optional<Result<Answer>> poll_response(async::Waiter& waiter, async::Context& context);
   // Fills `data` with what has arrived; it is empty at the end.
-  std::optional<Result<>> poll_read(std::string& data, async::Waiter& waiter, async::Context& context);
+  std::optional<Result<>> poll_read(std::string& data, async::Waiter& waiter,
+                                    async::Context& context);
   http::HeaderMap take_trailers();
 
   // Takes as much as there is room for.
@@ -35,7 +36,8 @@ class StreamHandle final : private Stream {
 
  private:
   template <class Function>
-  auto poll(async::WaitList& list, async::Waiter& waiter, async::Context& context, Function function);
+  auto poll(async::WaitList& list, async::Waiter& waiter, async::Context& context,
+            Function function);
   void on_readable() override { readers_.wake_all(); }
   void on_writable() override { writers_.wake_all(); }
 

@@ -71,7 +71,9 @@ async::Task<> TestServer::greet(Settings settings) {
   co_await frames();
 }
 
-async::Task<> TestServer::send(std::string bytes) { std::ignore = co_await stream->write_all(bytes); }
+async::Task<> TestServer::send(std::string bytes) {
+  std::ignore = co_await stream->write_all(bytes);
+}
 
 async::Task<std::vector<std::string>> TestServer::frames() {
   std::vector<std::uint8_t> buffer(65536);
@@ -85,7 +87,8 @@ async::Task<std::vector<std::string>> TestServer::frames() {
   while (received_->offset < received_->bytes.size()) {
     const Bytes bytes = text::bytes_of(received_->bytes).subspan(received_->offset);
     const Bytes payload = bytes.subspan(frame_header_size, read_number(bytes.first(3)));
-    all.push_back(received_->describe({FrameType{bytes[3]}, bytes[4], read_number(bytes.subspan(5, 4))}, payload));
+    all.push_back(received_->describe(
+        {FrameType{bytes[3]}, bytes[4], read_number(bytes.subspan(5, 4))}, payload));
     received_->offset += frame_header_size + payload.size();
   }
   if (is_closed) all.emplace_back("closed");

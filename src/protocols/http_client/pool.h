@@ -1,0 +1,37 @@
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "http_client/dial.h"
+
+namespace http_client {
+
+// The connections that a client may use again, by origin. For any thread.
+//
+// It has no task: what has closed or was idle for too long goes when the pool is next asked.
+// Dropping a connection from here does not disturb the exchanges that it carries.
+class Pool {
+ public:
+  explicit Pool(async::Duration idle_timeout) : idle_timeout_(idle_timeout) {}
+
+  // One of HTTP/2 stays for others; one of HTTP/1 leaves until it is put back.
+  std::optional<Connection> take(const std::string& origin);
+  // One of HTTP/1 may still be busy with a body. Of HTTP/2, one for an origin is enough.
+  void put(const std::string& origin, Connection connection);
+  // Its connections no longer answer.
+  void forget(const std::string& origin);
+
+ private:
+  struct Entry {
+    std::string origin;
+    Connection connection;
+    platform::ContinuousClock::time_point used_at;  // the time of sleep counts too
+  };
+
+  const async::Duration idle_timeout_;
+  std::mutex mutex_;
+  std::vector<Entry> entries_;
+};
+
+}  // namespace http_client
