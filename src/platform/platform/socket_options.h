@@ -5,6 +5,8 @@
 #include <chrono>
 #include <cstdint>
 #include <optional>
+#include <span>
+#include <string>
 
 #include "platform/result.h"
 
@@ -35,5 +37,13 @@ Result<> set_tcp_connection_timeout(int socket, std::chrono::seconds timeout);
 // Datagrams that do not fit into the interface's MTU fail with std::errc::message_size, and no
 // router splits the others.
 Result<> set_dont_fragment(int socket);
+
+// The socket's packets leave through this interface even where routes lead into a tunnel, and it
+// takes only what arrives there. Binding its address does not do that on every system. Before
+// connecting; fails with std::errc::no_such_device.
+Result<> bind_to_interface(int socket, const std::string& interface);
+// The same for the interface that has this address, of 4 or 16 bytes; fails with
+// std::errc::address_not_available.
+Result<> bind_to_interface_of(int socket, std::span<const std::uint8_t> address);
 
 }  // namespace platform

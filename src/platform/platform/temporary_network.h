@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -29,6 +30,8 @@ class TemporaryNetwork {
 
   // Another computer, without any connection yet; it forwards packets. Returns its name for `ip`.
   std::string add_host();
+  // Calls `function` on that computer: the sockets that it opens stay there.
+  void on_host(const std::string& host, const std::function<void()>& function);
   // Runs a line of shell; throws when it fails.
   void run(const std::string& command);
 

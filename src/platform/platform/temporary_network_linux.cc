@@ -56,6 +56,14 @@ std::string TemporaryNetwork::add_host() {
   return host;
 }
 
+void TemporaryNetwork::on_host(const std::string& host, const std::function<void()>& function) {
+  Descriptor here(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
+  Descriptor there(open(("/run/netns/" + host).c_str(), O_RDONLY | O_CLOEXEC));
+  if (setns(there.get(), CLONE_NEWNET) != 0) throw std::runtime_error("no such host: " + host);
+  function();
+  setns(here.get(), CLONE_NEWNET);
+}
+
 void TemporaryNetwork::run(const std::string& command) {
   if (std::system(command.c_str()) != 0) throw std::runtime_error("failed: " + command);
 }

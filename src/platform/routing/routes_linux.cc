@@ -1,0 +1,175 @@
+#include <linux/rtnetlink.h>
+#include <sys/socket.h>
+
+#include "platform/own_network.h"
+#include "routing/links.h"
+#include "routing/netlink.h"
+#include "routing/routes.h"
+
+namespace routing {
+
+namespace {
+
+using netlink::bytes_of;
+using netlink::Message;
+using netlink::read_as;
+
+std::uint8_t family_of(bool v6) { return v6 ? AF_INET6 : AF_INET; }
+
+Route route_of(const Message& message) {
+  auto header = message.header<rtmsg>();
+  Route route{.destination = Prefix::of(message.attribute<rtmsg>(RTA_DST), header.rtm_dst_len),
+              .interface = read_as<std::uint32_t>(message.attribute<rtmsg>(RTA_OIF))};
+  route.destination.is_v6 = header.rtm_family == AF_INET6;  // a default route has no address
+  if (auto gateway = message.attribute<rtmsg>(RTA_GATEWAY); !gateway.empty()) {
+    route.gateway = Prefix::host(gateway);
+  }
+  return route;
+}
+
+// The kernel has further tables, for the computer's own addresses among others.
+bool is_ordinary(const rtmsg& route) {
+  return route.rtm_table == RT_TABLE_MAIN && !(route.rtm_flags & RTM_F_CLONED);
+}
+
+std::optional<Change> change_of(const Message& message) {
+  switch (message.type) {
+    case RTM_NEWROUTE:
+    case RTM_DELROUTE: {
+      if (!is_ordinary(message.header<rtmsg>())) return std::nullopt;
+      Route route = route_of(message);
+      return Change{message.type == RTM_NEWROUTE ? Change::route_added : Change::route_deleted,
+                    route.destination, route.gateway, route.interface};
+    }
+    case RTM_NEWADDR:
+    case RTM_DELADDR: {
+      auto header = message.header<ifaddrmsg>();
+      return Change{
+          .kind = message.type == RTM_NEWADDR ? Change::address_added : Change::address_deleted,
+          .subject = Prefix::of(message.attribute<ifaddrmsg>(IFA_ADDRESS), header.ifa_prefixlen),
+          .interface = header.ifa_index};
+    }
+    case RTM_NEWLINK:
+    case RTM_DELLINK:
+      return Change{.kind = Change::link_changed,
+                    .interface = static_cast<std::uint32_t>(message.header<ifinfomsg>().ifi_index)};
+    default:
+      return std::nullopt;
+  }
+}
+
+}  // namespace
+
+platform::Result<std::vector<Route>> routes(bool v6) {
+  auto socket = netlink::Socket::open(NETLINK_ROUTE);
+  if (!socket) return std::unexpected(socket.error());
+  std::vector<Route> routes;
+  auto keep = [&](const Message& message) {
+    auto header = message.header<rtmsg>();
+    // A kernel without IPv6 answers with the routes of the other families.
+    if (header.rtm_family == family_of(v6) && is_ordinary(header) &&
+        header.rtm_type == RTN_UNICAST && !(header.rtm_flags & RTNH_F_DEAD)) {
+      routes.push_back(route_of(message));
+    }
+  };
+  auto listed =
+      socket->ask({RTM_GETROUTE, NLM_F_DUMP, bytes_of(rtmsg{.rtm_family = family_of(v6)})}, keep);
+  if (!listed) return std::unexpected(listed.error());
+  return routes;
+}
+
+platform::Result<std::uint32_t> interface_towards(const Prefix& host) {
+  auto socket = netlink::Socket::open(NETLINK_ROUTE);
+  if (!socket) return std::unexpected(socket.error());
+  rtmsg header{.rtm_family = family_of(host.is_v6), .rtm_dst_len = host.length};
+  std::uint32_t index = 0;
+  auto found =
+      socket->ask(netlink::Request(RTM_GETROUTE, 0, bytes_of(header)).with(RTA_DST, host.address()),
+                  [&](const Message& message) { index = route_of(message).interface; });
+  if (!found) return std::unexpected(found.error());
+  return index;
+}
+
+InterfaceRoutes::InterfaceRoutes(netlink::Socket socket, std::uint32_t index)
+    : socket_(std::make_unique<netlink::Socket>(std::move(socket))), index_(index) {}
+InterfaceRoutes::InterfaceRoutes(InterfaceRoutes&&) noexcept = default;
+InterfaceRoutes& InterfaceRoutes::operator=(InterfaceRoutes&&) noexcept = default;
+InterfaceRoutes::~InterfaceRoutes() = default;
+
+platform::Result<InterfaceRoutes> InterfaceRoutes::open(const std::string& interface) {
+  // Once is enough: the socket stays in this network.
+  if (auto own = platform::check_own_network(); !own) return std::unexpected(own.error());
+  auto index = index_of(interface);
+  if (!index) return std::unexpected(std::error_code(ENODEV, std::system_category()));
+  auto socket = netlink::Socket::open(NETLINK_ROUTE);
+  if (!socket) return std::unexpected(socket.error());
+  return InterfaceRoutes(std::move(*socket), *index);
+}
+
+platform::Result<> InterfaceRoutes::add(const Prefix& network) {
+  // Not NLM_F_REPLACE, which would destroy the local network's own route for good. A new route goes
+  // before those of its metric, and only the very same one counts as existing.
+  auto added = change(RTM_NEWROUTE, NLM_F_CREATE, network);
+  if (!added && added.error() == std::errc::file_exists) return {};
+  return added;
+}
+
+platform::Result<> InterfaceRoutes::remove(const Prefix& network) {
+  return change(RTM_DELROUTE, 0, network);
+}
+
+platform::Result<> InterfaceRoutes::change(std::uint16_t type, std::uint16_t flags,
+                                           const Prefix& network) {
+  rtmsg header{.rtm_family = family_of(network.is_v6),
+               .rtm_dst_len = network.length,
+               .rtm_table = RT_TABLE_MAIN,
+               .rtm_protocol = RTPROT_STATIC,
+               .rtm_scope = RT_SCOPE_LINK,
+               .rtm_type = RTN_UNICAST};
+  std::uint32_t best_metric = network.is_v6 ? 1 : 0;  // IPv6 takes 0 for "the usual"
+  return socket_->ask(std::move(netlink::Request(type, flags, bytes_of(header))
+                                    .with(RTA_DST, network.masked().address())
+                                    .with(RTA_OIF, bytes_of(index_))
+                                    .with(RTA_PRIORITY, bytes_of(best_metric))));
+}
+
+std::string Change::to_text() const {
+  constexpr const char* names[] = {"Add", "Delete", "NewAddr", "DelAddr", "Link", "Lost"};
+  std::string text = names[kind];
+  bool of_route = kind == route_added || kind == route_deleted;
+  if (subject)
+    text += (of_route ? "; Destination: " : "; Interface address: ") + subject->to_text();
+  if (gateway) text += "; Gateway: " + gateway->address_text();
+  if (interface) text += "; Interface " + std::to_string(interface);
+  return text;
+}
+
+ChangeWatch::ChangeWatch(netlink::Socket socket)
+    : socket_(std::make_unique<netlink::Socket>(std::move(socket))) {}
+ChangeWatch::ChangeWatch(ChangeWatch&&) noexcept = default;
+ChangeWatch& ChangeWatch::operator=(ChangeWatch&&) noexcept = default;
+ChangeWatch::~ChangeWatch() = default;
+
+platform::Result<ChangeWatch> ChangeWatch::start() {
+  auto socket =
+      netlink::Socket::open(NETLINK_ROUTE, RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR |
+                                               RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE);
+  if (!socket) return std::unexpected(socket.error());
+  return ChangeWatch(std::move(*socket));
+}
+
+int ChangeWatch::descriptor() const { return socket_->descriptor(); }
+
+platform::Result<std::vector<Change>> ChangeWatch::read_changes() {
+  std::vector<Change> changes;
+  while (true) {
+    auto drained = socket_->drain([&](const Message& message) {
+      if (auto change = change_of(message)) changes.push_back(*change);
+    });
+    if (drained) return changes;
+    if (drained.error() != std::errc::no_buffer_space) return std::unexpected(drained.error());
+    changes.push_back({.kind = Change::lost});
+  }
+}
+
+}  // namespace routing
