@@ -20,7 +20,7 @@ bool is_end(const std::error_code& error) { return error == error::IoKind::unexp
 
 }  // namespace
 
-async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<char> buffer) {
+async::Task<error::IoResult<std::size_t>> FramedRead::next_length(std::size_t limit) {
   if (!length_) {
     std::array<std::uint8_t, header_size> header;
     if (auto read = co_await stream_->read_exact(header); !read) {
@@ -30,15 +30,21 @@ async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<char
     length_ = 0;
     for (std::size_t i = header_size; i-- > 0;) *length_ = *length_ << 8 | header[i];
   }
-  if (*length_ > buffer.size()) {
+  if (*length_ > limit) {
     LOG_ERROR("Received too big ipc message").with("length", *length_);
     co_return std::unexpected(error::IoError(
         error::IoKind::other,
         "The client received a unexpected large response over IPC. If records are being fetched "
         "via CLI, it is recommended you reduce the page size using the --per-page flag."));
   }
-  CO_TRY(co_await stream_->read_exact(text::writable_bytes_of(buffer.first(*length_))));
-  co_return *std::exchange(length_, std::nullopt);
+  co_return *length_;
+}
+
+async::Task<error::IoResult<std::size_t>> FramedRead::read_framed(std::span<char> buffer) {
+  std::size_t length = CO_TRY(co_await next_length(buffer.size()));
+  CO_TRY(co_await stream_->read_exact(text::writable_bytes_of(buffer.first(length))));
+  length_.reset();
+  co_return length;
 }
 
 std::vector<std::uint8_t> FramedWrite::frame(std::string_view message) {

@@ -26,6 +26,10 @@ class FramedRead {
   // the stream is of no more use. A read that is dropped has taken nothing.
   async::Task<error::IoResult<std::size_t>> read_framed(std::span<char> buffer);
 
+  // Only the length of the message that read_framed() will read next, for those who choose their
+  // buffer by it. More than `limit` is the same error.
+  async::Task<error::IoResult<std::size_t>> next_length(std::size_t limit);
+
  private:
   std::shared_ptr<async::ByteReader> stream_;
   std::optional<std::uint64_t> length_;  // of the message whose header has been read

@@ -7,11 +7,21 @@
 #include <string_view>
 
 #include "async/unix_socket.h"
+#include "error/io_error.h"
 
 namespace vayl_net {
 
 // The directory of the socket.
 std::string sock_dir();
+std::string ipc_socket_path();
+
+// Anybody can make a socket of that name, so a client talks only to a server that is root or its
+// own user.
+async::Task<error::IoResult<async::UnixStream>> ipc_connect();
+
+// The daemon's end, to which all users may connect. Replaces what lies in its place, unless that is
+// the socket of a daemon that still runs.
+async::Task<error::Result<async::UnixListener>> ipc_listener();
 
 enum class ExecContext : std::uint8_t { Privileged, Regular };  // root; anybody else
 std::string_view to_text(ExecContext context);
