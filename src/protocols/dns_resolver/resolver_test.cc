@@ -1,0 +1,184 @@
+// The resolver's decisions, with servers that exist only as functions and a clock that jumps.
+
+#include "dns_resolver/resolver.h"
+
+#include <gmock/gmock.h>
+
+#include "async/join.h"
+#include "async/testing.h"
+#include "dns_resolver/system_files.h"
+#include "dns_testing/servers.h"
+
+namespace dns_resolver {
+namespace {
+
+using namespace std::chrono_literals;
+using async::Task;
+using dns::Message;
+using dns::Record;
+using dns::ResponseCode;
+using dns_testing::name;
+using dns_testing::negative_reply;
+using dns_testing::reply_with;
+using testing::ElementsAre;
+using enum dns::RecordType;
+
+constexpr ip::Address found_address(192, 0, 2, 1);
+
+// Servers are told apart by their ports: 1, 2, ...
+struct World final : ConnectionProvider {
+  using Answer = std::function<std::optional<Message>(int server, const Message& query)>;
+  explicit World(Answer answer) : answer(std::move(answer)) {}
+
+  struct Line final : Connection {
+    Line(World& world, int server) : world(world), server(server) {}
+    Task<Result<Message>> send(Message query, async::Instant deadline) override {
+      world.asked.push_back(std::to_string(server) + " " + query.questions[0].to_text());
+      if (auto reply = world.answer(server, query)) co_return *reply;
+      co_await async::sleep_until(deadline);
+      co_return std::unexpected(NetError::Kind::timeout);
+    }
+    bool is_closed() const override { return false; }
+    World& world;
+    int server;
+  };
+
+  Task<Result<std::shared_ptr<Connection>>> new_connection(NameServer server,
+                                                           async::Instant) override {
+    ++connections;
+    co_await async::sleep(10ms);
+    co_return std::make_shared<Line>(*this, server.address.port);
+  }
+
+  std::vector<std::string> take_asked() { return std::exchange(asked, {}); }
+
+  Answer answer;
+  std::vector<std::string> asked;
+  int connections = 0;
+};
+
+std::shared_ptr<World> world_of(World::Answer answer) { return std::make_shared<World>(answer); }
+
+ResolverConfig servers(int count, bool trusted = true) {
+  ResolverConfig config;
+  for (std::uint16_t port = 1; port <= count; ++port)
+    config.servers.push_back({.address = {{}, port}, .trust_negative_answers = trusted});
+  return config;
+}
+
+ASYNC_TEST(Resolver, CountsDownWhatItCachesAndDropsTheLeastUsed) {
+  auto world = world_of([](int, auto& query) { return reply_with(query, found_address, 60); });
+  Resolver resolver(servers(1), {.cache_size = 2}, world);
+  for (auto text : {"a.", "b.", "A.", "c."}) CO_ASSERT(co_await resolver.lookup(name(text), A));
+  EXPECT_THAT(world->take_asked(), ElementsAre("1 a. A", "1 b. A", "1 c. A"));
+
+  co_await async::sleep(59s);
+  EXPECT_EQ((co_await resolver.lookup(name("a."), A)).value().answers.at(0).ttl, 1u);
+  CO_ASSERT(co_await resolver.lookup(name("b."), A));
+  co_await async::sleep(1s);
+  EXPECT_EQ((co_await resolver.lookup(name("a."), A)).value().answers.at(0).ttl, 60u);
+  EXPECT_THAT(world->take_asked(), ElementsAre("1 b. A", "1 a. A"));
+}
+
+ASYNC_TEST(Resolver, KeepsNegativeAnswersUpToItsLimitAndFailuresNever) {
+  auto world = world_of([](int, const Message& query) {
+    bool broken = query.questions[0].name == name("broken.");
+    return negative_reply(query, broken ? ResponseCode::ServFail : ResponseCode::NxDomain);
+  });
+  Resolver resolver(servers(1), {.negative_max_ttl = 10s}, world);
+  for (auto pause : {9s, 1s, 0s}) {
+    for (auto text : {"gone.", "broken."}) EXPECT_FALSE(co_await resolver.lookup(name(text), A));
+    co_await async::sleep(pause);
+  }
+  EXPECT_THAT(world->asked,
+              ElementsAre("1 gone. A", "1 broken. A", "1 broken. A", "1 gone. A", "1 broken. A"));
+}
+
+ASYNC_TEST(Resolver, FollowsAliasesAcrossAnswersButNotInCircles) {
+  auto world = world_of([](int, const Message& query) {
+    const dns::Name& asked = query.questions[0].name;
+    if (asked == name("end.")) return reply_with(query, found_address);
+    Message reply = query.reply();
+    auto target = asked == name("start.") ? "end." : asked == name("ping.") ? "pong." : "ping.";
+    reply.answers = {Record::of_target(asked, CNAME, 5, name(target)),
+                     Record::of_address(name("unrelated."), 60, {10, 0, 0, 1})};
+    return reply;
+  });
+  Resolver resolver(servers(1), {}, world);
+  EXPECT_EQ((co_await resolver.lookup(name("start."), A)).value().valid_until, async::after(5s));
+  EXPECT_THAT((co_await resolver.lookup_ip("start.")).value(), ElementsAre(found_address));
+  EXPECT_EQ((co_await resolver.lookup(name("ping."), A)).error().to_text(), "CNAME chain too long");
+}
+
+ASYNC_TEST(Resolver, TriesHostsThenTheSearchListByTheNumberOfDots) {
+  auto world = world_of([](int, auto& query) { return query.reply(ResponseCode::NxDomain); });
+  auto config = SystemConfig::parse("nameserver 192.0.2.1\nsearch a b # c\n").config;
+  config.hosts = std::make_shared<Hosts>(Hosts::parse("bad line\n192.0.2.1\tPrinter lp # x\n"));
+  Resolver resolver(config, {}, world);
+
+  EXPECT_THAT((co_await resolver.lookup_ip("lp")).value(), ElementsAre(found_address));
+  EXPECT_THAT((co_await resolver.reverse_lookup(found_address)).value(),
+              ElementsAre(name("printer.")));
+  for (auto text : {"x", "x.y", "z."}) EXPECT_FALSE(co_await resolver.lookup(name(text), A));
+  EXPECT_THAT(world->asked, ElementsAre("53 x.a. A", "53 x.b. A", "53 x. A", "53 x.y. A",
+                                        "53 x.y.a. A", "53 x.y.b. A", "53 z. A"));
+}
+
+ASYNC_TEST(Resolver, AsksAgainWithoutEdnsWhereThatIsNotUnderstood) {
+  auto world = world_of([](int, const Message& query) {
+    return query.edns ? query.reply(ResponseCode::FormErr) : reply_with(query, found_address);
+  });
+  EXPECT_TRUE(co_await Resolver(servers(1), {}, world).lookup(name("a."), A));
+}
+
+ASYNC_TEST(ServerPool, LeavesASilentServerForOneThatAnswers) {
+  auto world = world_of([](int server, const Message& query) -> std::optional<Message> {
+    if (server == 1) return std::nullopt;
+    return server == 2 ? query.reply(ResponseCode::Refused) : reply_with(query, found_address);
+  });
+  Resolver resolver(servers(3), {.timeout = 4s, .retries = 0, .parallel_servers = 1}, world);
+  auto start = async::now();
+  EXPECT_EQ((co_await resolver.lookup(name("a."), A)).error().kind(), NetError::Kind::timeout);
+  EXPECT_EQ(async::now() - start, 4s);
+  for (auto text : {"b.", "c."}) EXPECT_TRUE(co_await resolver.lookup(name(text), A));
+  EXPECT_THAT(world->asked, ElementsAre("1 a. A", "2 b. A", "3 b. A", "3 c. A"));
+}
+
+ASYNC_TEST(ServerPool, GoesPastANegativeAnswerOnlyIfItIsNotTrusted) {
+  auto world = world_of([](int server, const Message& query) {
+    return server == 1 ? query.reply(ResponseCode::NxDomain) : reply_with(query, found_address);
+  });
+  for (bool trusted : {true, false}) {
+    Resolver resolver(servers(2, trusted), {.parallel_servers = 1}, world);
+    EXPECT_NE((co_await resolver.lookup(name("a."), A)).has_value(), trusted);
+  }
+  EXPECT_EQ((co_await Resolver({}, {}, world).lookup(name("a."), A)).error().kind(),
+            NetError::Kind::no_connections);
+}
+
+ASYNC_TEST(ServerPool, SharesAConnectionUntilItFallsSilent) {
+  auto world = world_of([](int, const Message& query) -> std::optional<Message> {
+    if (query.questions[0].name == name("silent.")) return std::nullopt;
+    return reply_with(query, found_address);
+  });
+  Resolver resolver(servers(1), {.retries = 0}, world);
+  // A slow name says nothing about a connection that answers others meanwhile.
+  co_await async::join(resolver.lookup(name("silent."), A), resolver.lookup(name("a."), A));
+  EXPECT_FALSE(co_await resolver.lookup(name("silent."), A));
+  EXPECT_EQ(world->connections, 1);
+  EXPECT_TRUE(co_await resolver.lookup(name("b."), A));
+  EXPECT_EQ(world->connections, 2);
+}
+
+TEST(SystemConfig, ReadsServersAndOptions) {
+  auto [config, options] = SystemConfig::parse(
+      "; comment\nnameserver fe80::1%4\nnameserver nonsense\ndomain lan\r\n"
+      "options rotate ndots:2 timeout:99 attempts:1\n");
+  ASSERT_EQ(config.servers.size(), 1u);
+  EXPECT_EQ(config.servers[0].address.to_text(), "[fe80::1%4]:53");
+  EXPECT_EQ(config.domain, name("lan."));
+  EXPECT_EQ(std::tuple(options.ndots, options.timeout, options.retries), std::tuple(2u, 30s, 0u));
+}
+
+}  // namespace
+}  // namespace dns_resolver
