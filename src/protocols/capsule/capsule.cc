@@ -59,9 +59,9 @@ error::IoResult<> Reader::finish() const {
   Bytes rest = unread();
   if (rest.empty() && to_discard_ == 0) return {};
   const bool has_header = to_discard_ > 0 || Header::read_from_buf(rest);
-  return std::unexpected(error::IoError(
-      error::IoKind::unexpected_end,
-      has_header ? "incomplete capsule payload" : "incomplete capsule header"));
+  return std::unexpected(
+      error::IoError(error::IoKind::unexpected_end,
+                     has_header ? "incomplete capsule payload" : "incomplete capsule header"));
 }
 
 }  // namespace capsule

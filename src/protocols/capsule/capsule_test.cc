@@ -66,11 +66,14 @@ ASYNC_TEST(DatagramCapsuleSocket, HoldsSendersBackAndTellsThemOfAFailure) {
 TEST(ProxyStatus, FindsTheEdgesMember) {
   const std::string edge = "Quorvane-Proxy";
   const std::pair<std::string, std::string> cases[] = {
-      {edge + R"(; error=http_request_denied; details="a \"b\"")", R"(http_request_denied - a "b")"},
+      {edge + R"(; error=http_request_denied; details="a \"b\"")",
+       R"(http_request_denied - a "b")"},
       {edge + R"(;error=dns_error;rcode="SERVFAIL")", "dns_error SERVFAIL -"},
       {edge + R"(;error=connection_refused;rcode="SERVFAIL")", "connection_refused - -"},
-      {" a;error=dns_timeout, (1.5 ?0;x :YQ==:);y=-3 ,\t" + edge + ";error=rate_limited", "rate_limited - -"},
-      {'"' + edge + "\";error=rate_limited", edge + " proxy status not found in proxy status header"},
+      {" a;error=dns_timeout, (1.5 ?0;x :YQ==:);y=-3 ,\t" + edge + ";error=rate_limited",
+       "rate_limited - -"},
+      {'"' + edge + "\";error=rate_limited",
+       edge + " proxy status not found in proxy status header"},
       {edge, "error parameter not found"},
       {edge + ";error=\"dns_error\"", "invalid item type"},
       {edge + ";error=dns_error;details", "invalid item type"},
@@ -83,7 +86,8 @@ TEST(ProxyStatus, FindsTheEdgesMember) {
   };
   for (const auto& [value, expected] : cases) {
     auto status = parse_proxy_status_header(value);
-    EXPECT_EQ(status ? std::string(to_text(status->kind)) + " " + status->rcode.value_or("-") + " " + status->details.value_or("-")
+    EXPECT_EQ(status ? std::string(to_text(status->kind)) + " " + status->rcode.value_or("-") +
+                           " " + status->details.value_or("-")
                      : status.error().to_text(),
               expected);
   }

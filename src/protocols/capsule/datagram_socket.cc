@@ -30,7 +30,8 @@ std::optional<error::IoResult<>> DatagramCapsuleSocket::poll_send(Bytes datagram
   return error::IoResult<>();
 }
 
-std::optional<bool> DatagramCapsuleSocket::poll_queue(std::string& batch, Waiter& waiter, Context& context) {
+std::optional<bool> DatagramCapsuleSocket::poll_queue(std::string& batch, Waiter& waiter,
+                                                      Context& context) {
   std::lock_guard lock(mutex_);
   if (queued_ == 0) {
     if (!waiter.waiting()) writer_.add(waiter, context);
@@ -47,7 +48,8 @@ async::Task<> DatagramCapsuleSocket::write_queue() {
   std::string batch;
   platform::Result<> written;
   while (written) {
-    co_await async::polled([&](Waiter& waiter, Context& context) { return poll_queue(batch, waiter, context); });
+    co_await async::polled(
+        [&](Waiter& waiter, Context& context) { return poll_queue(batch, waiter, context); });
     written = co_await stream_->write_all(batch);
   }
   std::lock_guard lock(mutex_);
@@ -73,7 +75,8 @@ std::optional<std::size_t> DatagramCapsuleSocket::try_recv(std::span<std::uint8_
   return std::nullopt;
 }
 
-async::Task<error::IoResult<std::size_t>> DatagramCapsuleSocket::recv(std::span<std::uint8_t> buffer) {
+async::Task<error::IoResult<std::size_t>> DatagramCapsuleSocket::recv(
+    std::span<std::uint8_t> buffer) {
   for (;;) {
     if (auto size = try_recv(buffer)) co_return *size;
     const std::size_t count = CO_TRY(co_await stream_->read(reader_.room()));

@@ -38,7 +38,8 @@ class DatagramCapsuleSocket {
  private:
   std::optional<error::IoResult<>> poll_send(Bytes datagram, async::Waiter& waiter,
                                              async::Context& context);
-  std::optional<bool> poll_queue(std::string& batch, async::Waiter& waiter, async::Context& context);
+  std::optional<bool> poll_queue(std::string& batch, async::Waiter& waiter,
+                                 async::Context& context);
   async::Task<> write_queue();
 
   const std::unique_ptr<async::ByteStream> stream_;

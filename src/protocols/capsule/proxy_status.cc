@@ -39,7 +39,8 @@ constexpr std::string_view tokens[] = {
     "http_protocol_error",
 };
 
-error::Result<std::optional<std::string>> parameter(const ListMember& member, const char* key, Kind kind) {
+error::Result<std::optional<std::string>> parameter(const ListMember& member, const char* key,
+                                                    Kind kind) {
   auto found = member.parameters.find(key);
   if (found == member.parameters.end()) return std::nullopt;
   if (found->second.kind != kind) return std::unexpected("invalid item type");

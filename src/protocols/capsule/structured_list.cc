@@ -12,9 +12,13 @@ namespace {
 using error::Result;
 
 bool is_key_start(char c) { return (c >= 'a' && c <= 'z') || c == '*'; }
-bool is_key_character(char c) { return is_key_start(c) || text::is_digit(c) || c == '_' || c == '-' || c == '.'; }
+bool is_key_character(char c) {
+  return is_key_start(c) || text::is_digit(c) || c == '_' || c == '-' || c == '.';
+}
 bool is_token_character(char c) { return http::is_token_character(c) || c == ':' || c == '/'; }
-bool is_base64_character(char c) { return text::is_alphanumeric(c) || c == '+' || c == '/' || c == '='; }
+bool is_base64_character(char c) {
+  return text::is_alphanumeric(c) || c == '+' || c == '/' || c == '=';
+}
 
 // The algorithms of section 4.2.
 class Parser {
@@ -49,7 +53,8 @@ class Parser {
     return taken;
   }
   void skip_spaces() {
-    while (take(' ')) {}
+    while (take(' ')) {
+    }
   }
 
   Result<BareItem> inner_list() {
@@ -116,6 +121,8 @@ class Parser {
 
 }  // namespace
 
-Result<std::vector<ListMember>> parse_structured_list(std::string_view value) { return Parser(value).list(); }
+Result<std::vector<ListMember>> parse_structured_list(std::string_view value) {
+  return Parser(value).list();
+}
 
 }  // namespace capsule

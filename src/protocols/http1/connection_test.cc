@@ -163,6 +163,10 @@ ASYNC_TEST(Connection, WritesRequests) {
 
   co_await wire.exchange({}, no_content);
   EXPECT_EQ(wire.request, "GET / HTTP/1.0\r\nConnection: keep-alive\r\n\r\n");
+
+  EXPECT_TRUE(co_await wire.client.shutdown());
+  EXPECT_EQ(co_await wire.received(), "");
+  EXPECT_TRUE(wire.client.is_closed());
 }
 
 ASYNC_TEST(Connection, FailsWithTheBodyOfTheRequest) {

@@ -93,14 +93,25 @@ async::Task<http::Result<>> Exchange::write(std::string head, Framing framing, h
     has_ended = chunk->empty();
 
     if (is_chunked) out += fmt::format("{:X}\r\n", chunk->size());
-    out += text::characters_of(*chunk);
+    if (chunk->size() > small_body) {  // not worth a copy
+      CO_TRY(co_await put(text::bytes_of(out)));
+      CO_TRY(co_await put(*chunk));
+      out.clear();
+    } else {
+      out += text::characters_of(*chunk);
+    }
     if (is_chunked) out += "\r\n";
     if (is_in_memory && !has_ended) continue;
-    if (auto written = co_await transport_->stream().write_all(out); !written)
-      co_return failure(Kind::body_write, written.error());
+    CO_TRY(co_await put(text::bytes_of(out)));
     out.clear();
   }
   is_request_sent_ = true;
+  co_return {};
+}
+
+async::Task<http::Result<>> Exchange::put(http::Chunk bytes) {
+  auto written = co_await transport_->stream().write_all(bytes);
+  if (!written) co_return failure(Kind::body_write, written.error());
   co_return {};
 }
 

@@ -39,6 +39,7 @@ class Exchange final : public http::BodySource {
   async::Task<http::Result<>> check_idle();
   void speak_peers_version(http::RequestHead& head) const;
   async::Task<http::Result<>> write(std::string head, Framing framing, http::Body body);
+  async::Task<http::Result<>> put(http::Chunk bytes);
   async::Task<http::Result<ParsedResponse>> read_head(http::Method method);
   async::Task<http::Result<ParsedResponse>> read_head_beside_upload(http::Method method);
   void end();

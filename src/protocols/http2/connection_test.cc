@@ -131,7 +131,7 @@ ASYNC_TEST(Connection, EndsOnViolationsOfTheProtocol) {
       {setting(2, 2), protocol},
       {setting(4, 1u << 31), protocol},
       {setting(5, 16383), protocol},
-      {window(1, largest_window - default_window) + setting(4, 65536), "FLOW_CONTROL_ERROR"},
+
       {frame(push_promise, flag::end_headers, 1, number(2) + "\x82"), protocol},
       {frame(ping, 0, 1, "12345678"), protocol},
       {frame(ping, 0, 0, "1234567"), protocol},
@@ -254,6 +254,22 @@ ASYNC_TEST(Connection, SendsWithinTheWindowsAndTakesTurns) {
               ElementsAre("DATA 1 16384", "DATA 3 16384", "DATA 1 16384", "DATA 3 16383"));
   co_await server.send(window(0, 7232));
   EXPECT_THAT(co_await server.frames(), ElementsAre("DATA 1 7232 END"));
+}
+
+ASYNC_TEST(Connection, FollowsTheServersInitialWindow) {
+  TestServer server;
+  co_await server.greet({.initial_window_size = 10});
+  auto first = server.fetch(request(Method::post(), std::string(100, 'a')));
+  EXPECT_THAT(co_await server.frames(), Contains("DATA 1 10"));
+  co_await server.send(setting(4, 0) + window(1, 15));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("SETTINGS ACK", "DATA 1 5"));
+  co_await server.send(window(1, largest_window) + window(1, 1));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 FLOW_CONTROL_ERROR"));
+
+  auto second = server.fetch(request(Method::post(), std::string(100, 'b')));
+  co_await server.frames();
+  co_await server.send(window(3, largest_window) + setting(4, 1));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY FLOW_CONTROL_ERROR", "closed"));
 }
 
 ASYNC_TEST(Connection, SplitsALargeHeaderBlock) {

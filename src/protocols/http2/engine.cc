@@ -42,12 +42,7 @@ void Engine::advance(async::Instant now) {
     recently_reset_.pop_front();
   if (pinger_.has_expired(now)) return abort({.kind = Error::Kind::keep_alive});
   if (is_finished()) return go_away(Error::go_away(Reason::no_error, Initiator::library));
-  if (pinger_.take_ping(now, streams_.empty() && waiting_.empty()))
-    write_frame(control_, {FrameType::ping}, ping_payload);
-}
-
-bool Engine::is_finished() const {
-  return (closes_when_idle_ || refusal_) && streams_.empty() && waiting_.empty();
+  if (pinger_.take_ping(now, is_idle())) write_frame(control_, {FrameType::ping}, ping_payload);
 }
 
 bool Engine::wants_input() const { return !outcome_ && control_.size() < most_unsent_answers; }

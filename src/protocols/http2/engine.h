@@ -36,7 +36,7 @@ class Engine {
   void abort(Error error);
 
   void advance(async::Instant now);
-  async::Instant timeout() const { return pinger_.timeout(streams_.empty()); }
+  async::Instant timeout() const { return pinger_.timeout(is_idle()); }
 
   // Appends frames, until `out` is about as large as one write should be.
   void send(std::string& out);
@@ -100,7 +100,8 @@ class Engine {
   // engine.cc
   Stream* find(StreamId id) const;
   bool is_idle_id(StreamId id) const { return id % 2 == 0 || id >= next_id_; }
-  bool is_finished() const;
+  bool is_idle() const { return streams_.empty() && waiting_.empty(); }
+  bool is_finished() const { return (closes_when_idle_ || refusal_) && is_idle(); }
   void give_back(Stream& stream, std::size_t size);
   void send_reset(StreamId id, Reason reason);
   void fail(Stream& stream, Error error);

@@ -121,7 +121,7 @@ Result<> Engine::on_frame(frame::WindowUpdate update) {
   }
   if (is_idle_id(update.stream)) return violation("WINDOW_UPDATE on an idle stream");
   Stream* stream = find(update.stream);
-  if (!stream) return {};
+  if (!stream || stream->sending_ == Stream::Sending::ended) return {};
   stream->send_window_ += update.increment;
   if (stream->send_window_ > largest_window)
     return stream_error(*stream, "stream window overflows", Reason::flow_control_error);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "error/try.h"
 #include "events/log.h"
 #include "http/field_syntax.h"
 
@@ -18,6 +19,41 @@ constexpr std::string_view pseudo_header_names[] = {":status",    ":method", ":s
 bool is_allowed(hpack::Field field) {
   if (field.name == "te") return field.value == "trailers";
   return std::ranges::count(connection_headers, field.name) == 0;
+}
+
+// Which pseudo-headers go together.
+error::Result<> check_request(const HeaderBlock& block) {
+  if (!block.method) return std::unexpected("missing method");
+  const bool is_connect = block.method == "CONNECT";
+  if (block.protocol && !is_connect) return std::unexpected(":protocol on non-CONNECT request");
+  if (block.status) return std::unexpected(":status field on request");
+  if (is_connect && !block.protocol) {
+    if (block.scheme) return std::unexpected(":scheme in CONNECT");
+    if (block.path) return std::unexpected(":path in CONNECT");
+    return {};
+  }
+  if (!block.scheme) return std::unexpected("missing scheme");
+  if (!block.path && is_connect) return std::unexpected("missing path in extended CONNECT");
+  if (!block.path || block.path->empty()) return std::unexpected("missing path");
+  return {};
+}
+
+// Each part must be read back as what it was given for, or one could pose as another.
+error::Result<http::Uri> uri_of(const HeaderBlock& block) {
+  const std::string authority = block.authority.value_or("");
+  if (block.authority &&
+      TRY(http::Uri::from_text(authority), "malformed authority").authority() != authority)
+    return std::unexpected("malformed authority");
+  if (!block.path) return TRY(http::Uri::from_text(authority), "malformed authority");
+
+  const std::string prefix = *block.scheme + "://";
+  if (TRY(http::Uri::from_text(prefix + "host"), "malformed scheme").scheme().size() !=
+      block.scheme->size())
+    return std::unexpected("malformed scheme");
+  const http::Uri path = TRY(http::Uri::from_text(*block.path), "malformed path");
+  if (!path.authority().empty()) return std::unexpected("malformed path");
+  if (!block.authority || block.path == "*") return path;
+  return TRY(http::Uri::from_text(prefix + authority + *block.path));
 }
 
 }  // namespace
@@ -37,8 +73,24 @@ void HeaderBlock::add_pseudo_header(hpack::Field field) {
   const unsigned bit = 1u << (name - pseudo_header_names);
   if (has_regular_field_ || (pseudo_headers_ & bit)) is_malformed = true;
   pseudo_headers_ |= bit;
+  if (is_malformed || is_over_size) return;
+  if (field.name == ":method") method = field.value;
+  if (field.name == ":scheme") scheme = field.value;
+  if (field.name == ":authority") authority = field.value;
+  if (field.name == ":path") path = field.value;
+  if (field.name == ":protocol") protocol = field.value;
   // The decoder has checked the digits.
   if (field.name == ":status") status = http::StatusCode::from_text(field.value).value();
+}
+
+error::Result<http::RequestHead> decode_request(HeaderBlock block) {
+  TRY(check_request(block), "malformed headers");
+  http::RequestHead request{.version = http::Version::http_2,
+                            .protocol = block.protocol.value_or("")};
+  request.method = TRY(http::Method::from_text(*block.method));
+  request.uri = TRY(uri_of(block), "malformed headers");
+  request.headers = std::move(block.headers);
+  return request;
 }
 
 void strip_connection_headers(http::HeaderMap& headers) {

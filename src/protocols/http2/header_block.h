@@ -10,8 +10,8 @@
 
 namespace http2 {
 
-// The fields of a block that the server has sent. One that breaks a rule is marked, and still gets
-// all its fields: the decoder's table must stay in step with the server's.
+// The fields of a block that the peer has sent. One that breaks a rule is marked, and still gets
+// all its fields: the decoder's table must stay in step with the peer's.
 class HeaderBlock {
  public:
   void add(hpack::Field field, std::size_t max_list_size);
@@ -19,6 +19,7 @@ class HeaderBlock {
 
   std::optional<http::StatusCode> status;
   http::HeaderMap headers;
+  std::optional<std::string> method, scheme, authority, path, protocol;  // of a request
   bool is_malformed = false;
   bool is_over_size = false;  // fields were dropped
 
@@ -29,6 +30,10 @@ class HeaderBlock {
   unsigned pseudo_headers_ = 0;  // a bit for each that came
   bool has_regular_field_ = false;
 };
+
+// The server's reading of a block (section 8.3.1, RFC 8441). A failure is a stream error
+// PROTOCOL_ERROR.
+error::Result<http::RequestHead> decode_request(HeaderBlock block);
 
 // Removes from a request what only HTTP/1 may carry.
 void strip_connection_headers(http::HeaderMap& headers);

@@ -20,18 +20,22 @@ bool is_free(const Connection& connection) {
 
 }  // namespace
 
-std::optional<Connection> Pool::take(const std::string& origin) {
+void Pool::prune_locked() {
   const auto now = async::continuous_now();
-  std::lock_guard lock(mutex_);
   std::erase_if(entries_, [&](const Entry& entry) {
     return is_closed(entry.connection) || now - entry.used_at >= idle_timeout_;
   });
+}
+
+std::optional<Connection> Pool::take(const std::string& origin) {
+  std::lock_guard lock(mutex_);
+  prune_locked();
   // The newest first: it is the likeliest to be alive, and lets the surplus grow old.
   for (auto entry = entries_.end(); entry != entries_.begin();) {
     --entry;
     if (entry->origin != origin || !is_free(entry->connection)) continue;
     Connection connection = entry->connection;
-    entry->used_at = now;
+    entry->used_at = async::continuous_now();
     if (!is_shared(connection)) entries_.erase(entry);
     return connection;
   }
@@ -40,8 +44,9 @@ std::optional<Connection> Pool::take(const std::string& origin) {
 
 void Pool::put(const std::string& origin, Connection connection) {
   std::lock_guard lock(mutex_);
+  prune_locked();
   const bool has_shared = std::ranges::any_of(entries_, [&](const Entry& entry) {
-    return entry.origin == origin && is_shared(entry.connection) && !is_closed(entry.connection);
+    return entry.origin == origin && is_shared(entry.connection);
   });
   if (!has_shared) entries_.push_back({origin, std::move(connection), async::continuous_now()});
 }

@@ -9,7 +9,7 @@ namespace http_client {
 
 // The connections that a client may use again, by origin. For any thread.
 //
-// It has no task: what has closed or was idle for too long goes when the pool is next asked.
+// It has no task: what has closed or was idle for too long goes when the pool is next used.
 // Dropping a connection from here does not disturb the exchanges that it carries.
 class Pool {
  public:
@@ -28,6 +28,8 @@ class Pool {
     Connection connection;
     platform::ContinuousClock::time_point used_at;  // the time of sleep counts too
   };
+
+  void prune_locked();
 
   const async::Duration idle_timeout_;
   std::mutex mutex_;
