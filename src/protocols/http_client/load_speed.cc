@@ -98,7 +98,7 @@ int main(int count, char** arguments) {
   if (count < 4) return 2;
   const Load load{http::Uri::from_text(arguments[1]).value(), std::stoul(arguments[2]),
                   std::stoul(arguments[3]), count > 4 ? std::stoul(arguments[4]) : 0};
-  auto outcome = async::Runtime({}).block_on(run(load));
+  auto outcome = async::Runtime().block_on(run(load));
   if (!outcome) fmt::print(stderr, "{}\n", outcome.error().to_text());
   return outcome ? 0 : 1;
 }
