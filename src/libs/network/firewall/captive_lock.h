@@ -1,0 +1,39 @@
+#pragma once
+
+#include "firewall/transaction.h"
+
+namespace firewall {
+
+// An exception for a captive portal, in force for as long as it is held.
+//
+//   detection   DNS and the ports 80 and 443 of every address are open
+//   login       the rules are unloaded altogether
+//
+// Dropping the lock takes the exception back without waiting for that.
+class CaptiveLock {
+ public:
+  // Nothing when the engine fails, or has no rules loaded that would need an exception.
+  static async::Task<std::optional<CaptiveLock>> allow_captive_detection(
+      FirewallCommander commander);
+  // Nothing when the engine fails; the lock has then been dropped.
+  static async::Task<std::optional<CaptiveLock>> transition_to_captive_login(CaptiveLock lock);
+
+  CaptiveLock(CaptiveLock&& other) noexcept;
+  CaptiveLock& operator=(CaptiveLock other) noexcept;
+  ~CaptiveLock();
+
+  bool is_login() const { return is_login_; }
+
+  // Takes the exception back, and tells when that is done.
+  async::Task<Result<>> revert() &&;
+  // Leaves the exception as it is, for whoever has taken it back otherwise.
+  void disarm() && { commander_.reset(); }
+
+ private:
+  explicit CaptiveLock(FirewallCommander commander) : commander_(std::move(commander)) {}
+
+  std::optional<FirewallCommander> commander_;  // while armed
+  bool is_login_ = false;
+};
+
+}  // namespace firewall

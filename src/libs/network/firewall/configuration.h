@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "ip/network.h"
+#include "ip/socket_address.h"
+
+// What may leave the Mac beside the tunnel. Everybody says so in transactions (transaction.h) to
+// the one engine (engine.h), which turns the sum of them into rules (ruleset.h).
+namespace firewall {
+
+// What becomes of traffic that nothing allows.
+enum class CatchAllPolicy : std::uint8_t {
+  Deny,
+  Ignore,  // it passes, unless it is of a dropped subnet
+};
+std::string_view to_text(CatchAllPolicy policy);
+
+enum class Protocol : std::uint8_t { Tcp, Udp };
+std::string_view to_text(Protocol protocol);
+
+struct DnsResolver {
+  ip::SocketAddress address;
+  std::vector<Protocol> protocols;
+};
+
+struct TunnelInterface {
+  std::string name;
+  std::vector<ip::Address> addresses;  // its own
+};
+
+struct FirewallConfiguration {
+  // These two outlast a connection.
+  std::vector<ip::Address> api_ips;
+  std::vector<ip::Address> customer_managed_endpoints;
+
+  CatchAllPolicy catch_all_policy = CatchAllPolicy::Deny;
+  std::optional<TunnelInterface> tunnel_interface;
+  std::vector<std::string> allowed_interfaces;
+  std::vector<ip::SocketAddress> tunnel_udp_endpoints;  // both sorted, without repeats
+  std::vector<ip::SocketAddress> tunnel_tcp_endpoints;
+  std::vector<ip::Network> allowed_subnets;
+  std::vector<ip::Network> dropped_subnets;
+  std::vector<ip::Address> anycast_excluded_ips;
+  std::vector<ip::Address> speedtest_excluded_ips;
+  std::vector<DnsResolver> dns_resolvers;
+  std::vector<DnsResolver> dns_resolvers_in_tunnel;
+  // For the system's captive-portal assistant; even an empty list opens DNS.
+  std::optional<std::vector<ip::Network>> apple_captive_subnets;
+  bool allow_captive_portal_detection = false;
+
+  void reset_overrides();
+};
+
+}  // namespace firewall

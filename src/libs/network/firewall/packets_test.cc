@@ -1,0 +1,231 @@
+// The rules against real packets.
+
+#include <gmock/gmock.h>
+#include <netinet/in.h>
+#include <poll.h>
+
+#include "async/testing.h"
+#include "firewall/captive_lock.h"
+#include "firewall/engine.h"
+#include "firewall/pf_watcher.h"
+#include "firewall/ruleset.h"
+#include "ip/sockaddr.h"
+#include "platform/socket_options.h"
+#include "test_network/test_network.h"
+
+namespace firewall {
+namespace {
+
+using platform::Descriptor;
+using test_network::address;
+using test_network::Mac;
+using test_network::network;
+using testing::IsEmpty;
+using Builder = FirewallTransactionBuilder;
+
+ip::SocketAddress endpoint(std::string_view text) { return *ip::SocketAddress::from_text(text); }
+
+Descriptor open_socket(int type, const ip::SocketAddress& like) {
+  return Descriptor(socket(like.address.is_v6() ? AF_INET6 : AF_INET, type | SOCK_CLOEXEC, 0));
+}
+
+Descriptor bound(int type, const ip::SocketAddress& local) {
+  Descriptor opened = open_socket(type, local);
+  platform::set_option(opened.get(), SOL_SOCKET, SO_REUSEADDR, 1).value();
+  ip::Sockaddr name(local);
+  EXPECT_EQ(bind(opened.get(), name.get(), name.size), 0) << local.to_text();
+  if (type == SOCK_STREAM) listen(opened.get(), 1);
+  return opened;
+}
+
+bool connect_to(const Descriptor& socket, const ip::SocketAddress& remote) {
+  ip::Sockaddr name(remote);
+  return connect(socket.get(), name.get(), name.size) == 0;
+}
+
+bool arrives(const Descriptor& socket, int milliseconds = 20'000) {
+  pollfd waiting{.fd = socket.get(), .events = POLLIN};
+  char byte;
+  return poll(&waiting, 1, milliseconds) == 1 && recv(socket.get(), &byte, 1, 0) == 1;
+}
+
+bool sends(const Descriptor& socket) { return send(socket.get(), "x", 1, MSG_NOSIGNAL) == 1; }
+
+// An exchange between a socket on the Mac and one on the router.
+struct UdpFlow {
+  UdpFlow(Mac* mac, std::string_view remote) : near(open_socket(SOCK_DGRAM, endpoint(remote))) {
+    mac->on_router([&] { far = bound(SOCK_DGRAM, endpoint(remote)); });
+    EXPECT_TRUE(connect_to(near, endpoint(remote)));
+    ip::Sockaddr local;
+    getsockname(near.get(), local.get(), &local.size);
+    EXPECT_TRUE(connect_to(far, *local.address()));
+  }
+
+  // The system fails the sending of a datagram that its filter stops.
+  bool echoes() const { return sends(near) && arrives(far) && sends(far) && arrives(near); }
+
+  Descriptor near, far;
+};
+
+bool udp_passes(Mac* mac, std::string_view remote) { return UdpFlow(mac, remote).echoes(); }
+
+bool tcp_passes(Mac* mac, std::string_view remote) {
+  Descriptor listener;
+  mac->on_router([&] { listener = bound(SOCK_STREAM, endpoint(remote)); });
+  bool connected = connect_to(open_socket(SOCK_STREAM, endpoint(remote)), endpoint(remote));
+  EXPECT_TRUE(connected || errno == ECONNREFUSED) << "not refused at once: " << remote;
+  return connected;
+}
+
+// What is dropped is known to be so once a ping that went the same way after it has been answered.
+bool comes_in(Mac* mac, const UdpFlow& flow) {
+  int core = sched_getcpu();  // packets of one core keep their order
+  cpu_set_t all, one;
+  sched_getaffinity(0, sizeof all, &all);
+  CPU_ZERO(&one);
+  CPU_SET(core, &one);
+  sched_setaffinity(0, sizeof one, &one);
+  EXPECT_TRUE(sends(flow.far));
+  mac->run_on_router("ping -c1 -W20 fd07::2 >/dev/null");
+  sched_setaffinity(0, sizeof all, &all);
+  return arrives(flow.near, 0);
+}
+
+struct Running {
+  FirewallEngine engine = FirewallEngine::create().value();
+  async::TaskHandle<> task = async::spawn("Firewall engine", std::move(engine.task));
+
+  async::Task<> commit(Builder changes) {
+    auto done = co_await changes.commit(engine.commander);
+    EXPECT_TRUE(done) << done.error().to_text();
+  }
+};
+
+NETWORK_TEST(Packets, WhatIsAllowedPassesAndAllElseIsRefused) {
+  Running firewall;
+  co_await firewall.commit(
+      Builder()
+          .start({address("203.0.113.1"), address("2001:db8:f::1")}, CatchAllPolicy::Deny)
+          .allow_tunnel(Protocol::Udp,
+                        {endpoint("203.0.113.2:500"), endpoint("[2001:db8:f::2]:500")})
+          .allow_dns_resolvers({endpoint("203.0.113.3:53")}, {Protocol::Udp})
+          .set_allowed_subnets({network("203.0.113.70/26"), network("203.0.113.96/28"),
+                                network("2001:db8:f::100/120"), network("203.0.113.200/32")}));
+  struct Case {
+    const char* remote;
+    bool tcp, udp, inbound;
+  };
+  for (auto [remote, tcp, udp, inbound] : {
+           Case{"203.0.113.1:443", true, false, false},
+           Case{"[2001:db8:f::1]:443", true, false, false},
+           Case{"203.0.113.1:80", false, false, false},
+           Case{"203.0.113.2:500", false, true, false},
+           Case{"[2001:db8:f::2]:500", false, true, false},
+           Case{"[2001:db8:f::2]:501", false, false, false},
+           Case{"203.0.113.3:53", false, true, true},
+           Case{"203.0.113.64:7", true, true, true},
+           Case{"203.0.113.200:7", true, true, true},
+           Case{"[2001:db8:f::1ff]:7", true, true, true},
+           Case{"203.0.113.128:7", false, false, false},
+           Case{"[2001:db8:f::200]:7", false, false, false},
+           Case{"192.168.7.1:53", false, false, false},
+       }) {
+    EXPECT_EQ(comes_in(mac, UdpFlow(mac, remote)), inbound) << remote;
+    EXPECT_EQ(tcp_passes(mac, remote), tcp) << remote;
+    EXPECT_EQ(udp_passes(mac, remote), udp) << remote;
+  }
+  EXPECT_NO_THROW(mac->run("ping -c1 -W20 203.0.113.2 >/dev/null"));
+  EXPECT_ANY_THROW(mac->run("ping -c1 -W1 203.0.113.1 >/dev/null 2>&1"));
+
+  co_await firewall.commit(Builder().stop());
+  EXPECT_TRUE(tcp_passes(mac, "203.0.113.128:7"));
+  EXPECT_THAT(mac->output_of("nft list ruleset"), IsEmpty());
+}
+
+NETWORK_TEST(Packets, OnlyDroppedSubnetsAreStoppedWhenTheRestIsIgnored) {
+  Running firewall;
+  co_await firewall.commit(
+      Builder()
+          .start({}, CatchAllPolicy::Ignore)
+          .set_dropped_subnets({network("203.0.113.0/25"), network("2001:db8:f::/120")}));
+  for (auto remote : {"203.0.113.9:7", "[2001:db8:f::9]:7"}) {
+    EXPECT_FALSE(udp_passes(mac, remote));
+    EXPECT_FALSE(comes_in(mac, UdpFlow(mac, remote)));
+  }
+  EXPECT_TRUE(udp_passes(mac, "203.0.113.129:7"));
+  EXPECT_TRUE(tcp_passes(mac, "[2001:db8:f::109]:7"));
+}
+
+NETWORK_TEST(Packets, OnlyConnectionsThatTheseRulesHavePassedGoOn) {
+  // Another program's table has the kernel follow connections before ours does.
+  mac->run(
+      "nft 'table inet other { chain out { type filter hook output priority 9; ct state new; }; "
+      "}'");
+  UdpFlow earlier(mac, "203.0.113.9:7"), earlier_v6(mac, "[2001:db8:f::9]:7");
+  CO_ASSERT(earlier.echoes() && earlier_v6.echoes());
+
+  Running firewall;
+  co_await firewall.commit(Builder().start({}, CatchAllPolicy::Deny));
+  for (const UdpFlow* flow : {&earlier, &earlier_v6}) {
+    EXPECT_FALSE(comes_in(mac, *flow));
+    EXPECT_FALSE(sends(flow->near));
+  }
+
+  auto lock = co_await CaptiveLock::allow_captive_detection(firewall.engine.commander);
+  UdpFlow query(mac, "203.0.113.9:53");
+  EXPECT_TRUE(query.echoes());
+  CO_ASSERT(co_await std::move(lock.value()).revert());
+  EXPECT_TRUE(query.echoes());
+  EXPECT_FALSE(udp_passes(mac, "203.0.113.10:53"));
+
+  co_await firewall.commit(Builder().stop());
+  co_await firewall.commit(Builder().start({}, CatchAllPolicy::Deny));
+  EXPECT_FALSE(query.echoes());
+}
+
+NETWORK_TEST(Packets, ATunnelsConnectionDoesNotLeaveInClearWhenItsRouteGoes) {
+  mac->add_uplink("utun0", 9);
+  mac->run("ip route add 203.0.113.0/24 via 192.168.9.1");
+  Running firewall;
+  co_await firewall.commit(
+      Builder().start({}, CatchAllPolicy::Deny).allow_interface("utun0", {address("192.168.9.2")}));
+  UdpFlow flow(mac, "203.0.113.9:7");
+  EXPECT_TRUE(flow.echoes());
+  mac->run("ip route delete 203.0.113.0/24");
+  EXPECT_FALSE(sends(flow.near));
+}
+
+NETWORK_TEST(Packets, RulesThatSomebodyRemovedArePutBack) {
+  Running firewall;
+  co_await firewall.commit(Builder().start({}, CatchAllPolicy::Deny));
+  std::string loaded = mac->output_of("nft list ruleset");
+  EXPECT_EQ(packet_filter::open().value()->is_running(), true);
+  std::string table = std::string(" inet ") + anchor_name;
+  for (std::string damage : {"flush table" + table, std::string("flush ruleset")}) {
+    mac->run("nft " + damage);
+    EXPECT_TRUE(udp_passes(mac, "203.0.113.9:7"));
+    EXPECT_TRUE(ensure_firewall_enabled());
+    EXPECT_EQ(mac->output_of("nft list ruleset"), loaded) << damage;
+  }
+  co_await firewall.commit(Builder().stop());
+  EXPECT_TRUE(ensure_firewall_enabled());
+  EXPECT_THAT(mac->output_of("nft list ruleset"), IsEmpty());
+}
+
+NETWORK_TEST(Packets, NeitherAnOddNameNorAStrangeNetworkGetsRules) {
+  Running firewall;
+  auto start_with = [&](std::string interface) {
+    return Builder()
+        .start({}, CatchAllPolicy::Deny)
+        .allow_interfaces({interface})
+        .commit(firewall.engine.commander);
+  };
+  EXPECT_FALSE(co_await start_with("en*"));
+  EXPECT_FALSE(co_await start_with("x\" accept\n"));
+  mac->run("ip link set lo alias somebody-elses");
+  EXPECT_FALSE(co_await start_with("en1"));
+  EXPECT_THAT(mac->output_of("nft list ruleset"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace firewall

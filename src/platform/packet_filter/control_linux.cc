@@ -1,0 +1,208 @@
+// Each anchor is a table of nftables. Its script is kept in a file as well: a table that has lost
+// rules counts as a filter that was stopped, and starting it loads the script again.
+
+#include <fcntl.h>
+#include <linux/netfilter.h>
+#include <linux/netfilter/nf_tables.h>
+#include <linux/netfilter/nfnetlink.h>
+#include <linux/netlink.h>
+#include <sys/file.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <random>
+#include <sstream>
+
+#include "packet_filter/control.h"
+#include "packet_filter/nft_script.h"
+#include "platform/own_network.h"
+#include "platform/paths.h"
+#include "platform/spawn.h"
+#include "routing/netlink.h"
+
+namespace packet_filter {
+
+namespace {
+
+namespace fs = std::filesystem;
+namespace netlink = routing::netlink;
+
+constexpr const char* nft_program = "/usr/sbin/nft";
+
+std::unexpected<Error> failure(std::error_code code) {
+  return std::unexpected(Error{code.message()});
+}
+std::unexpected<Error> last_failure() { return failure(platform::last_error().error()); }
+std::unexpected<Error> no_such_anchor() { return std::unexpected(Error{"Anchor does not exist"}); }
+
+fs::path scripts_directory() { return platform::resolve("/var/db/platform/packet_filter"); }
+fs::path script_path(const std::string& anchor) { return scripts_directory() / (anchor + ".nft"); }
+
+Result<> run_nft(const std::string& script) {
+  platform::Descriptor input(memfd_create("nft script", MFD_CLOEXEC));
+  platform::Descriptor complaint(memfd_create("nft complaint", MFD_CLOEXEC));
+  if (!input || !complaint ||
+      pwrite(input.get(), script.data(), script.size(), 0) != std::ssize(script)) {
+    return last_failure();
+  }
+  auto child = platform::spawn({.program = nft_program,
+                                .arguments = {"-f", "-"},
+                                .input = input.get(),
+                                .error = complaint.get()});
+  if (!child) return failure(child.error());
+  int status = 0;
+  while (waitpid(*child, &status, 0) < 0) {
+    if (errno != EINTR) return last_failure();
+  }
+  if (WIFEXITED(status) && WEXITSTATUS(status) == 0) return {};
+
+  std::string text(256, '\0');
+  text.resize(std::max<ssize_t>(pread(complaint.get(), text.data(), text.size(), 0), 0));
+  return std::unexpected(
+      Error{.text = "nft failed: " + text.substr(0, text.find('\n')), .of_control_call = true});
+}
+
+// How many messages the kernel answers a question about a table with.
+platform::Result<std::size_t> count_answers(std::uint16_t question, std::uint16_t flags,
+                                            std::uint16_t name_attribute,
+                                            const std::string& table) {
+  auto socket = netlink::Socket::open(NETLINK_NETFILTER);
+  if (!socket) return std::unexpected(socket.error());
+  netlink::Request request(NFNL_SUBSYS_NFTABLES << 8 | question, flags,
+                           netlink::bytes_of(nfgenmsg{.nfgen_family = NFPROTO_INET}));
+  std::size_t count = 0;
+  auto answered = socket->ask(request.with(name_attribute, table), [&](const auto&) { ++count; });
+  if (!answered && answered.error() != std::errc::no_such_file_or_directory) {
+    return std::unexpected(answered.error());
+  }
+  return count;
+}
+
+// The scripts of the anchors whose tables no longer have their rules.
+Result<std::vector<std::string>> damaged_scripts() {
+  std::vector<std::string> damaged;
+  std::error_code none_yet;
+  for (const auto& entry : fs::directory_iterator(scripts_directory(), none_yet)) {
+    if (entry.path().extension() != ".nft") continue;
+    std::ifstream file(entry.path());
+    std::string script;
+    std::size_t rules = 0;
+    for (std::string line; std::getline(file, line); script += line + '\n') {
+      rules += line.starts_with("add rule");
+    }
+    auto loaded = count_answers(NFT_MSG_GETRULE, NLM_F_DUMP, NFTA_RULE_TABLE, entry.path().stem());
+    if (!loaded) return failure(loaded.error());
+    if (*loaded != rules) damaged.push_back(std::move(script));
+  }
+  return damaged;
+}
+
+// Whoever looks at tables and scripts together holds this, in whatever process.
+Result<platform::Descriptor> lock_scripts() {
+  std::error_code code;
+  fs::create_directories(scripts_directory(), code);
+  if (code) return failure(code);
+  // Not the directory itself, which every user could lock.
+  platform::Descriptor lock(
+      ::open((scripts_directory() / "lock").c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  if (!lock || flock(lock.get(), LOCK_EX) != 0) return last_failure();
+  return lock;
+}
+
+Result<platform::Descriptor> begin_change() {
+  if (auto own = platform::check_own_network(); !own) return failure(own.error());
+  return lock_scripts();
+}
+
+class Nftables final : public Control {
+ public:
+  Result<bool> is_running() override {
+    std::error_code none_yet;
+    if (!fs::exists(scripts_directory(), none_yet)) return true;
+    auto lock = lock_scripts();
+    if (!lock) return std::unexpected(lock.error());
+    auto damaged = damaged_scripts();
+    if (!damaged) return std::unexpected(damaged.error());
+    return damaged->empty();
+  }
+
+  Result<> start() override {
+    auto lock = begin_change();
+    if (!lock) return std::unexpected(lock.error());
+    auto damaged = damaged_scripts();
+    if (!damaged) return std::unexpected(damaged.error());
+    for (const std::string& script : *damaged) {
+      if (auto loaded = run_nft(script); !loaded) return loaded;
+    }
+    return {};
+  }
+
+  // The table comes with its first rules. Marks are drawn at random, so that those of an earlier
+  // anchor, which the kernel keeps on their connections, mean nothing.
+  Result<> add_anchor(const std::string& anchor) override {
+    if (!is_plain_name(anchor)) return std::unexpected(Error{"invalid anchor name: " + anchor});
+    if (!first_marks_.contains(anchor)) first_marks_[anchor] = draw_marks();
+    return {};
+  }
+
+  Result<> replace_rules(const std::string& anchor, std::span<const Rule> rules) override {
+    if (!first_marks_.contains(anchor)) return no_such_anchor();
+    auto script = nft_script(anchor, rules, first_marks_[anchor]);
+    if (!script) return std::unexpected(script.error());
+    auto lock = begin_change();
+    if (!lock) return std::unexpected(lock.error());
+
+    fs::path next = scripts_directory() / "next";
+    if (!(std::ofstream(next) << *script << std::flush)) return last_failure();
+    if (auto loaded = run_nft(*script); !loaded) return loaded;
+    if (::rename(next.c_str(), script_path(anchor).c_str()) != 0) return last_failure();
+    return {};
+  }
+
+  Result<> flush_rules(const std::string& anchor) override { return unload("flush", anchor); }
+
+  Result<> clear_states(const std::string& anchor) override {
+    if (!first_marks_.contains(anchor)) return no_such_anchor();
+    first_marks_[anchor] = draw_marks();
+    return {};
+  }
+
+  Result<> remove_anchor(const std::string& anchor) override {
+    first_marks_.erase(anchor);
+    return unload("delete", anchor);
+  }
+
+ private:
+  static std::uint32_t draw_marks() {
+    return (std::random_device()() | 1u << 31) / marks_of_anchor * marks_of_anchor;
+  }
+
+  // Also of an anchor that an earlier process has left.
+  static Result<> unload(const std::string& verb, const std::string& anchor) {
+    if (!is_plain_name(anchor)) return no_such_anchor();
+    auto lock = begin_change();
+    if (!lock) return std::unexpected(lock.error());
+    unlink(script_path(anchor).c_str());
+    auto tables = count_answers(NFT_MSG_GETTABLE, 0, NFTA_TABLE_NAME, anchor);
+    if (!tables) return failure(tables.error());
+    if (*tables == 0) return no_such_anchor();
+    return run_nft(verb + " table inet " + anchor + "\n");
+  }
+
+  std::map<std::string, std::uint32_t> first_marks_;  // by anchor
+};
+
+}  // namespace
+
+Result<std::unique_ptr<Control>> open() {
+  if (access(nft_program, X_OK) != 0) {
+    return std::unexpected(Error{std::string(nft_program) + ": " + last_failure().error().text});
+  }
+  return std::make_unique<Nftables>();
+}
+
+}  // namespace packet_filter

@@ -1,0 +1,196 @@
+#include <algorithm>
+#include <ranges>
+#include <utility>
+#include <vector>
+
+#include "packet_filter/nft_script.h"
+
+namespace packet_filter {
+
+namespace {
+
+using routing::Prefix;
+using Rules = std::vector<const Rule*>;
+
+// The rules of one direction in the order in which the first match decides.
+Rules in_deciding_order(std::span<const Rule> rules, Direction direction) {
+  Rules quick, others;
+  for (const Rule& rule : rules) {
+    if (rule.direction != direction && rule.direction != Direction::any) continue;
+    (rule.quick ? quick : others).push_back(&rule);
+  }
+  quick.insert(quick.end(), others.rbegin(), others.rend());
+  return quick;
+}
+
+// A set refuses elements that overlap.
+std::string set_of(std::vector<Prefix> networks) {
+  std::ranges::sort(networks);
+  std::string text;
+  const Prefix* last = nullptr;
+  for (const Prefix& network : networks) {
+    if (last && last->contains(network)) continue;
+    text += (last ? ", " : "") + network.to_text();
+    last = &network;
+  }
+  return text.contains(',') ? "{ " + text + " }" : text;
+}
+
+std::string address_match(bool v6, bool of_source) {
+  return std::string(v6 ? " ip6" : " ip") + (of_source ? " saddr " : " daddr ");
+}
+
+// Writes the chain for one direction. Neighbouring rules that differ only in the far end's network
+// become one rule with a set, which the kernel searches instead of trying a thousand rules.
+class ChainWriter {
+ public:
+  ChainWriter(const std::string& table, Direction direction, std::uint32_t first_mark,
+              std::span<const std::string> bound_interfaces)
+      : inbound_(direction == Direction::in),
+        beginning_("add rule inet " + table + (inbound_ ? " inbound" : " outbound")),
+        first_mark_(first_mark),
+        bound_interfaces_(bound_interfaces) {}
+
+  std::string write(const Rules& rules) && {
+    add(" ct mark " + mark_of("") + " accept");
+    for (const std::string& interface : bound_interfaces_) {
+      add(" ct mark " + mark_of(interface) + interface_match(interface) + " accept");
+    }
+    for (auto first = rules.begin(); first != rules.end();) {
+      auto end = std::find_if(first + 1, rules.end(),
+                              [&](const Rule* rule) { return !folds(**first, *rule); });
+      add_run({first, end});
+      first = end;
+    }
+    return std::move(script_);
+  }
+
+ private:
+  auto& far_end(auto& rule) const { return inbound_ ? rule.from : rule.to; }
+  const Endpoint& near_end(const Rule& rule) const { return inbound_ ? rule.to : rule.from; }
+
+  bool folds(const Rule& first, Rule next) const {
+    if (!far_end(first).network || !far_end(next).network) return false;
+    far_end(next).network = far_end(first).network;
+    return first == next;
+  }
+
+  void add_run(std::span<const Rule* const> run) {
+    const Rule& rule = *run.front();
+    if (!far_end(rule).network) return add_rule(rule, "");
+    for (bool v6 : {false, true}) {
+      std::vector<Prefix> networks;
+      for (const Rule* each : run) {
+        const Prefix& network = *far_end(*each).network;
+        if (network.is_v6 == v6) networks.push_back(network.masked());
+      }
+      if (networks.empty()) continue;
+      add_rule(rule, address_match(v6, inbound_) + set_of(std::move(networks)));
+    }
+  }
+
+  void add_rule(const Rule& rule, const std::string& far_match) {
+    constexpr const char* families[] = {"", " meta nfproto ipv4", " meta nfproto ipv6"};
+    constexpr const char* protocols[] = {"", " meta l4proto 1", " meta l4proto 6",
+                                         " meta l4proto 17", " meta l4proto 58"};
+    std::string match = interface_match(rule.interface);
+    match += families[std::to_underlying(rule.family)];
+    match += far_match;
+    if (const auto& near = near_end(rule).network) {
+      match += address_match(near->is_v6, !inbound_) + near->masked().to_text();
+    }
+    match += protocols[std::to_underlying(rule.protocol)];
+    std::string transport = rule.protocol == Protocol::tcp ? " tcp" : " udp";
+    if (rule.from.port) match += transport + " sport " + std::to_string(*rule.from.port);
+    if (rule.to.port) match += transport + " dport " + std::to_string(*rule.to.port);
+    if (rule.echo_requests_only) match += " icmp type echo-request";
+
+    switch (rule.action) {
+      case Action::pass:
+        if (rule.keep_state) match += " ct mark set " + mark_of(rule.interface);
+        return add(match + " accept");
+      case Action::drop:
+        return add(match + " drop");
+      case Action::refuse:
+        if (rule.protocol == Protocol::any) add(match + " meta l4proto 6 reject with tcp reset");
+        return add(match + (rule.protocol == Protocol::tcp ? " reject with tcp reset" : " reject"));
+    }
+  }
+
+  std::string interface_match(const std::string& interface) const {
+    if (interface.empty()) return "";
+    return std::string(inbound_ ? " iifname \"" : " oifname \"") +
+           (interface == "lo0" ? "lo" : interface) + '"';
+  }
+
+  // A connection through a tunnel has a mark that counts only there. With the common one it would
+  // go on in clear as soon as its route is gone.
+  std::string mark_of(const std::string& interface) const {
+    if (interface.empty()) return std::to_string(first_mark_);
+    auto place = std::ranges::find(bound_interfaces_, interface) - bound_interfaces_.begin();
+    return std::to_string(first_mark_ + 1 + place);
+  }
+
+  void add(const std::string& rule) { script_ += beginning_ + rule + '\n'; }
+
+  const bool inbound_;
+  const std::string beginning_;
+  const std::uint32_t first_mark_;
+  const std::span<const std::string> bound_interfaces_;
+  std::string script_;
+};
+
+// The chains are kept from load to load and only emptied: a packet that passed a new hook just
+// before the change and the old hook just after it would meet no rule at all.
+std::string frame_of(const std::string& table) {
+  struct Hook {
+    std::string chain, hook, rules;
+  };
+  // What the computer forwards must pass on its way in and again on its way out.
+  const Hook hooks[] = {{"input", "input", "inbound"},
+                        {"output", "output", "outbound"},
+                        {"forward_in", "forward", "inbound"},
+                        {"forward_out", "forward", "outbound"}};
+  std::string in_table = " inet " + table + " ";
+  std::string script = "add table inet " + table + "\nflush table inet " + table + "\n";
+  script += "add chain" + in_table + "inbound\nadd chain" + in_table + "outbound\n";
+  for (const auto& [chain, hook, rules] : hooks) {
+    script += "add chain" + in_table + chain + " { type filter hook " + hook +
+              " priority filter; policy accept; }\n";
+    script += "add rule" + in_table + chain + " jump " + rules + "\n";
+  }
+  return script;
+}
+
+}  // namespace
+
+bool is_plain_name(std::string_view name) {
+  return !name.empty() && std::ranges::all_of(name, [](unsigned char c) {
+    return c > ' ' && !std::string_view("\"\\*;#/").contains(static_cast<char>(c));
+  });
+}
+
+Result<std::string> nft_script(const std::string& table, std::span<const Rule> rules,
+                               std::uint32_t first_mark) {
+  std::vector<std::string> bound_interfaces;
+  for (const Rule& rule : rules) {
+    if (rule.interface.empty()) continue;
+    if (!is_plain_name(rule.interface)) {
+      return std::unexpected(Error{"invalid interface name: " + rule.interface});
+    }
+    if (rule.keep_state && !std::ranges::count(bound_interfaces, rule.interface)) {
+      bound_interfaces.push_back(rule.interface);
+    }
+  }
+  if (bound_interfaces.size() >= marks_of_anchor) {
+    return std::unexpected(Error{"too many interfaces with states"});
+  }
+  std::string script = frame_of(table);
+  for (Direction direction : {Direction::in, Direction::out}) {
+    script += ChainWriter(table, direction, first_mark, bound_interfaces)
+                  .write(in_deciding_order(rules, direction));
+  }
+  return script;
+}
+
+}  // namespace packet_filter
