@@ -60,7 +60,7 @@ class StandardProvider final : public ConnectionProvider {
     }
     auto encrypted = std::make_unique<tls::Stream>(*std::move(stream));
     if (server.protocol == Protocol::tls) co_return stream_connection(std::move(encrypted));
-    co_return std::unexpected(NetError(Kind::http, "HTTP/2 is not available"));
+    co_return https_connection(std::move(encrypted), server, settings_);
   }
 
   const ConnectionSettings settings_;

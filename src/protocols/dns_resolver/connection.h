@@ -43,7 +43,8 @@ struct ConnectionSettings {
   std::optional<tls::ClientConfig> tls = {};
   // Gets each new socket before it sends anything, on any thread: to bind it to an interface.
   std::function<platform::Result<>(int socket)> protect = {};
-  // Asked before each request over HTTPS, for further headers.
+  // Asked before each request over HTTPS, for further headers; it must limit its own time. Those
+  // that HTTP does not allow are left out.
   using Headers = std::vector<std::pair<std::string, std::string>>;
   std::function<async::Task<Headers>()> headers = {};
 };
