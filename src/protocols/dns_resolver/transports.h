@@ -11,7 +11,9 @@ namespace dns_resolver {
 std::shared_ptr<Connection> udp_connection(NameServer server, ConnectionSettings settings);
 // Over TCP or TLS.
 std::shared_ptr<Connection> stream_connection(std::unique_ptr<async::ByteStream> stream);
-std::shared_ptr<Connection> https_connection(std::unique_ptr<async::ByteStream> stream, const NameServer& server, const ConnectionSettings& settings);
+std::shared_ptr<Connection> https_connection(std::unique_ptr<async::ByteStream> stream,
+                                             const NameServer& server,
+                                             const ConnectionSettings& settings);
 
 std::uint16_t random_u16();
 Result<std::string> encode_query(const dns::Message& query);

@@ -91,14 +91,16 @@ TEST_P(AgainstUnbound, AnswersEveryKindOfQuestion) {
   runtime_.block_on(answers_every_kind_of_question());
 }
 INSTANTIATE_TEST_SUITE_P(, AgainstUnbound,
-                         testing::Values(Protocol::udp, Protocol::tcp, Protocol::tls, Protocol::https));
+                         testing::Values(Protocol::udp, Protocol::tcp, Protocol::tls,
+                                         Protocol::https));
 
 class EncryptedAgainstUnbound : public AgainstUnbound {};
 
 TEST_P(EncryptedAgainstUnbound, RefusesACertificateForAnotherName) {
   runtime_.block_on(refuses_a_certificate_for_another_name());
 }
-INSTANTIATE_TEST_SUITE_P(, EncryptedAgainstUnbound, testing::Values(Protocol::tls, Protocol::https));
+INSTANTIATE_TEST_SUITE_P(, EncryptedAgainstUnbound,
+                         testing::Values(Protocol::tls, Protocol::https));
 
 }  // namespace
 }  // namespace dns_resolver

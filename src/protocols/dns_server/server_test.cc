@@ -49,11 +49,11 @@ ASYNC_TEST(DnsServer, KeepsWhatIsNoOrdinaryQueryFromTheHandler) {
   update.header.opcode = dns::Opcode::Update;
   future.edns.emplace().version = 1;
   std::string cut = dns::framed(query(4).encode()->substr(0, 14));
-  EXPECT_THAT(co_await talk(frame(query(1).reply()) + dns::framed("x") + frame(update) +
-                            frame(future) + cut),
-              testing::UnorderedElementsAre(Pair(2, ResponseCode::NotImp),
-                                            Pair(3, ResponseCode::BadVers),
-                                            Pair(4, ResponseCode::FormErr)));
+  EXPECT_THAT(
+      co_await talk(frame(query(1).reply()) + dns::framed("x") + frame(update) + frame(future) +
+                    cut),
+      testing::UnorderedElementsAre(Pair(2, ResponseCode::NotImp), Pair(3, ResponseCode::BadVers),
+                                    Pair(4, ResponseCode::FormErr)));
 }
 
 ASYNC_TEST(DnsServer, ASlowAnswerHoldsUpNoOtherAndOutlastsTheTimeLimit) {

@@ -1,0 +1,74 @@
+// The names that do not go to the primary upstream.
+
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <variant>
+#include <vector>
+
+#include "async/locks.h"
+#include "async/watch.h"
+#include "dns_proxy/outcome.h"
+#include "dns_proxy/resolvers.h"
+
+namespace dns_proxy {
+
+// The proxy answers this name with its own addresses, so whoever gets those knows that the system's
+// queries reach it.
+inline constexpr std::string_view own_name = "connectivity-check.vayl-svc.";
+
+struct FallbackDomain {
+  dns::Name domain;
+  std::optional<std::vector<ip::Address>> servers = {};  // none: those of the network
+};
+
+// Queries hold it for reading until they are answered.
+using DefaultClientSlot = async::RwLock<std::optional<DefaultFallbackClient>>;
+
+struct FallbackRule {
+  struct Default {};
+  struct Specific {
+    dns_resolver::Resolver client;
+  };
+  struct ExplicitNxdomain {};
+  // Of the domain itself. Other types, and names below it, get NXDOMAIN.
+  struct Fixed {
+    std::vector<dns::Record> records;
+  };
+
+  dns::Name domain;  // in lower case
+  std::variant<Default, Specific, ExplicitNxdomain, Fixed> target;
+};
+
+// The proxy's own names and their reverse names, then `domains` in their order.
+std::vector<FallbackRule> build_fallback_rules(const std::vector<FallbackDomain>& domains,
+                                               const std::vector<ip::Address>& tunnel_addresses,
+                                               const HostsSnapshot& hosts);
+
+// Follows the rules, for any tasks at once. The first that covers a name decides, also if it fails.
+class FallbackBehavior {
+ public:
+  FallbackBehavior(std::vector<FallbackRule> rules,
+                   std::shared_ptr<DefaultClientSlot> default_client)
+      : rules_(std::move(rules)), default_client_(std::move(default_client)) {}
+
+  // Nothing when no rule covers the name. The request has one question and outlives the task.
+  std::optional<async::Task<FallbackOutcome>> maybe_resolve_with_fallback(
+      const dns::Message& request) const;
+
+ private:
+  async::Task<FallbackOutcome> follow(const FallbackRule* rule, const dns::Message* request) const;
+  async::Task<FallbackOutcome> ask_default(const dns::Message* request) const;
+
+  const std::vector<FallbackRule> rules_;
+  const std::shared_ptr<DefaultClientSlot> default_client_;
+};
+
+// Puts a new client into the slot after each change of the servers, for as long as there can be
+// one.
+async::Task<> update_default_client(std::shared_ptr<DefaultClientSlot> slot,
+                                    async::WatchReceiver<FallbackServers> updates,
+                                    dns_resolver::SystemConfig system, HostsSnapshot hosts);
+
+}  // namespace dns_proxy

@@ -1,0 +1,84 @@
+// The local DNS proxy, as a connection starts it.
+//
+//   auto stopped = spawn("Run DNS", serve_dns(configuration, std::move(shared),
+//   std::move(sockets)));
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "async/channel.h"
+#include "async/semaphore.h"
+#include "async/tcp.h"
+#include "async/udp.h"
+#include "dns_proxy/proxy.h"
+
+namespace dns_proxy {
+
+// The primary upstream.
+struct DnsConfiguration {
+  settings::DnsMode mode = settings::DnsMode::DnsOverHttps;
+  std::vector<ip::Address> upstream_addresses;
+  std::optional<std::string> upstream_name = {};  // needed for HTTPS and TLS
+  bool tunnel_doh = false;                        // if there is a tunnel
+  std::optional<async::BroadcastSender<dns_log::DnsLogEntry>> log_sender = {};
+};
+
+// All else that the connection has for the proxy. Whatever it lacks may stay empty.
+struct SharedDnsProxyConfig {
+  // Its search list and options are those of the default fallback.
+  dns_resolver::SystemConfig system = {};
+  // Where what must go through the tunnel is sent from; none without a tunnel.
+  std::optional<ip::SocketAddress> tun_address = {};
+  std::vector<ip::Address> tunnel_addresses = {};
+  std::vector<FallbackDomain> fallback_domains = {};
+  // None: fallback domains without servers of their own are refused.
+  std::optional<async::WatchReceiver<FallbackServers>> fallback_updates = {};
+  std::shared_ptr<DohJwtCache> jwt_cache = nullptr;
+  SharedFlag tls_error_flag = nullptr;
+  AnswerHook answer_hook = {};
+  HealthProbe health_probe = {};
+  // Given back when the sockets are closed, so that the next proxy can bind their addresses.
+  std::optional<async::Semaphore::Permit> bind_permit = {};
+};
+
+// A datagram that the tunnel's packet loop has taken out of the traffic, or is to put into it.
+struct DnsChannelMessage {
+  std::string payload;
+  ip::SocketAddress source;
+  ip::SocketAddress destination;
+};
+using DnsChannelQuery = DnsChannelMessage;
+using DnsChannelResponse = DnsChannelMessage;
+
+// Queries are answered side by side.
+struct DnsSockets {
+  std::vector<async::UdpSocket> udp;
+  std::vector<async::TcpListener> tcp;
+};
+// Queries are answered one after the other.
+struct DnsChannel {
+  async::Receiver<DnsChannelQuery> queries;
+  async::Sender<DnsChannelResponse> responses;
+};
+using DnsServeMethod = std::variant<DnsSockets, DnsChannel>;
+
+struct DnsServeError {
+  enum class Kind : std::uint8_t { DnsStubDied, ResolveError, NoTunnelForDNS, ChannelClosed };
+  Kind kind;
+  std::optional<dns_resolver::NetError> error = {};  // of the first two
+
+  std::string to_text() const;
+  std::string to_debug() const;
+};
+
+// Serves until that is no longer possible, and tells why. Dropping the task stops the proxy: when
+// the drop returns, its queries have ended, its sockets are closed and the permit is free.
+async::Task<DnsServeError> serve_dns(
+    DnsConfiguration configuration, SharedDnsProxyConfig shared, DnsServeMethod method,
+    std::shared_ptr<DefaultClientSlot> default_client = std::make_shared<DefaultClientSlot>());
+
+}  // namespace dns_proxy
