@@ -1,0 +1,30 @@
+// The secrets of registrations as items of the system's keychain. These functions block.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "secret/secret.h"
+#include "settings/organization.h"
+#include "vayl_storage/storage_error.h"
+
+namespace vayl_storage {
+
+// The accounts of registrations that are no user's. A user's is the numeric id.
+inline constexpr const char* system_account = "VAYLSecret";
+inline constexpr const char* pre_login_account = "VAYLSecretPreLogin";
+
+// One of an account's slots: the active one, or that in which an organisation's registration waits.
+struct KeyStoreEntry {
+  std::optional<settings::Organization> organization = {};
+
+  std::string convert_to_entry_name() const;  // VAYL, VAYL_acme_corp_
+};
+
+Result<secret::Text> get_from_keyring(const KeyStoreEntry& entry, const std::string& account);
+Result<> save_to_keyring(const KeyStoreEntry& entry, const std::string& account,
+                         const secret::Text& text);
+Result<> delete_from_keyring(const KeyStoreEntry& entry, const std::string& account);
+
+}  // namespace vayl_storage

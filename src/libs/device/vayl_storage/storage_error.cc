@@ -1,0 +1,36 @@
+#include "vayl_storage/storage_error.h"
+
+#include <array>
+#include <utility>
+
+#include "record/describe.h"
+
+namespace vayl_storage {
+
+DESCRIBE_ENUMERATION(RegistrationKind) {
+  enumeration.value<RegistrationKind::System>("System");
+  enumeration.value<RegistrationKind::PreLogin>("PreLogin");
+  enumeration.value<RegistrationKind::MultiUser>("MultiUser");
+}
+
+std::string StorageError::to_text() const {
+  // In the order of the kinds.
+  static constexpr std::array texts = {
+      "IO error: ",
+      "JSON error: ",
+      "Task join error: ",
+      "Keyring error: ",
+      "Active user query error: ",
+      "API error: ",
+      "UTF-8 decode error: ",
+      "Secret not found",
+      "Registration secrets and config do not match",
+      "Registration config file missing",
+      "Registration config file corrupted: ",
+      "Failed to fetch registration config from API: ",
+      "Multi-user registration requires a UserId",
+  };
+  return texts.at(std::to_underlying(kind)) + (source ? source->to_text() : "");
+}
+
+}  // namespace vayl_storage

@@ -1,0 +1,22 @@
+// The generic passwords of the system's keychain, each found by a service and an account, neither
+// of which may be empty. Only root can read them. These functions block; any thread may call them.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/result.h"
+
+namespace keychain {
+
+// Creates the item or replaces its data; on failure it keeps what it had.
+platform::Result<> set_password(std::string_view service, std::string_view account,
+                                std::string_view data);
+
+// Both fail with std::errc::no_such_file_or_directory when there is no such item. The data is the
+// caller's to wipe.
+platform::Result<std::string> find_password(std::string_view service, std::string_view account);
+platform::Result<> delete_password(std::string_view service, std::string_view account);
+
+}  // namespace keychain
