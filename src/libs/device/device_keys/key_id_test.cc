@@ -19,6 +19,17 @@ TEST(KeyId, IsStoredWithItsVersionAndKind) {
   EXPECT_EQ(to_debug(id), "V1 { payload: Macos { blob_len: 3 } }");
 }
 
+TEST(KeyId, OfOtherSystems) {
+  auto payload =
+      record::from_json<KeyIdPayload>(R"({"kind":"linux","persistent_handle":17,"name":[0,11]})");
+  EXPECT_EQ(to_debug(payload.value()), R"(Linux { persistent_handle: 0x11, name: "000B" })");
+  KeyId named(Windows{VaylKeyName::generate()});
+  EXPECT_EQ(record::from_json<KeyId>(record::to_json(named)), named);
+  EXPECT_NE(KeyId(Windows{VaylKeyName::generate()}), named);
+  EXPECT_EQ(VaylKeyName::from_text("vayl-tpm-" + std::string(32, 'A')).error().to_text(),
+            "invalid key name: key name random suffix must be lowercase hex");
+}
+
 TEST(KeyId, RefusesWhatItCannotUse) {
   for (std::string_view text : {
            R"({"version":1,"payload":{"kind":"macos","blob":[]}})",
@@ -27,6 +38,7 @@ TEST(KeyId, RefusesWhatItCannotUse) {
            R"({"version":"1","payload":{"kind":"macos","blob":"AQ=="}})",
            R"({"version":"1","payload":{"kind":"macos","blob":[256]}})",
            R"({"version":"1","payload":{"kind":"macos"}})",
+           R"({"version":"1","payload":{"kind":"windows","key_name":"vayl-tpm-0"}})",
            R"({"version":"1"})",
            R"({"payload":{"kind":"macos","blob":[]}})",
        }) {
