@@ -6,6 +6,7 @@
 #include "async/runtime.h"
 #include "async/signals.h"
 #include "child_process/nobody.h"
+#include "device_info/identity.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "logger/logger.h"
@@ -23,7 +24,8 @@ error::Result<logger::LogGuard> set_up() {
   return logger::setup_logger(
       paths::app_log_path(), vayl_svc::targeted_log_config(),
       {.path = paths::app_dynamic_log_path(), .filters = async::channel<std::string>(1).receiver},
-      {.uploader = async::channel<json::Value>(100).sender, .os_version = {}});
+      {.uploader = async::channel<json::Value>(100).sender,
+       .os_version = device_info::get_os_semver});
 }
 
 async::Task<int> serve() {

@@ -43,4 +43,7 @@ class Control {
 
 Result<std::unique_ptr<Control>> open();
 
+// Whether anybody has switched the filter on; false when that cannot be told. Blocks.
+bool is_enabled();
+
 }  // namespace packet_filter

@@ -205,4 +205,10 @@ Result<std::unique_ptr<Control>> open() {
   return std::make_unique<Nftables>();
 }
 
+// nftables has no switch: the filter is on once it has been used, while its rules are in force.
+bool is_enabled() {
+  std::error_code never_used;
+  return fs::exists(scripts_directory(), never_used) && Nftables().is_running().value_or(false);
+}
+
 }  // namespace packet_filter

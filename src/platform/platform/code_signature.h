@@ -29,6 +29,11 @@ Result<CodeRequirement> parse_requirement(std::string_view text);
 [[nodiscard]] Result<> check_process(int process, const CodeRequirement& requirement);
 [[nodiscard]] Result<> check_file(const std::string& file, const CodeRequirement& requirement);
 
+// The SHA-1 of the certificate that signed the code, in lower-case hexadecimal digits, if the
+// signature is whole and its signer trusted. Blocks.
+Result<std::string> signer_thumbprint_of_process(int process);
+Result<std::string> signer_thumbprint_of_file(const std::string& file);
+
 // The last step of installing a program.
 Result<> sign_file(const std::string& file, const std::string& identifier, const std::string& team);
 

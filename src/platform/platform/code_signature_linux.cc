@@ -38,6 +38,22 @@ Result<std::string> record_of(const std::string& program) {
   return fmt::format("{}/{:02x}", resolve(records), fmt::join(digest, ""));
 }
 
+struct Signature {
+  std::string identifier;
+  std::string team;
+};
+
+Result<Signature> signature_of(const std::string& program) {
+  auto record = record_of(program);
+  if (!record) return std::unexpected(record.error());
+  std::ifstream lines(*record);
+  Signature signature;
+  if (!std::getline(lines, signature.identifier) || !std::getline(lines, signature.team)) {
+    return std::unexpected(CodeError::not_signed);
+  }
+  return signature;
+}
+
 bool allows(const std::string& wanted, const std::string& signed_as) {
   return wanted.empty() || wanted == signed_as;
 }
@@ -45,14 +61,10 @@ bool allows(const std::string& wanted, const std::string& signed_as) {
 }  // namespace
 
 Result<> check_file(const std::string& file, const CodeRequirement& requirement) {
-  auto record = record_of(file);
-  if (!record) return std::unexpected(record.error());
-  std::ifstream signature(*record);
-  std::string identifier, team;
-  if (!std::getline(signature, identifier) || !std::getline(signature, team)) {
-    return std::unexpected(CodeError::not_signed);
-  }
-  if (!allows(requirement.identifier, identifier) || !allows(requirement.team, team)) {
+  auto signature = signature_of(file);
+  if (!signature) return std::unexpected(signature.error());
+  if (!allows(requirement.identifier, signature->identifier) ||
+      !allows(requirement.team, signature->team)) {
     return std::unexpected(CodeError::requirement_not_met);
   }
   return {};
@@ -65,6 +77,20 @@ Result<> check_process(int process, const CodeRequirement& requirement) {
     return std::unexpected(make_error_code(std::errc::no_such_process));
   }
   return checked;
+}
+
+// There are no certificates here: the name of the team stands for one.
+Result<std::string> signer_thumbprint_of_file(const std::string& file) {
+  auto signature = signature_of(file);
+  if (!signature) return std::unexpected(signature.error());
+  std::uint8_t digest[SHA_DIGEST_LENGTH];
+  SHA1(reinterpret_cast<const std::uint8_t*>(signature->team.data()), signature->team.size(),
+       digest);
+  return fmt::format("{:02x}", fmt::join(digest, ""));
+}
+
+Result<std::string> signer_thumbprint_of_process(int process) {
+  return signer_thumbprint_of_file(fmt::format("/proc/{}/exe", process));
 }
 
 Result<> sign_file(const std::string& file, const std::string& identifier,

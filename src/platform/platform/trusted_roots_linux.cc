@@ -25,6 +25,7 @@ Result<std::string> trusted_roots() {
   if (!append(of_this_computer, all)) return last_error();
   std::error_code missing;
   for (const auto& file : std::filesystem::directory_iterator(resolve(added), missing)) {
+    if (file.path().filename().string().starts_with('.')) continue;  // still being written
     if (!append(file.path(), all)) return last_error();
   }
   return all.str();

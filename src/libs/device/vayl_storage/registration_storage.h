@@ -8,8 +8,8 @@
 // each organisation whose registration has been put aside; there is one conf.json for all.
 //
 // The secrets are what counts: a config that is missing can be fetched again, whereas one of
-// another registration makes load() erase both. So no operation leaves such a file, wherever it
-// stops.
+// another registration makes load() erase both. So write_active() never leaves such a file,
+// wherever it stops.
 
 #pragma once
 
@@ -52,7 +52,8 @@ class RegistrationStorage {
   // ---- Switching between organisations ----
   // Moves the active secrets into the organisation's slot.
   Task<> save_reg_secrets_to_org(settings::Organization org, RegistrationKind kind) const;
-  // Takes the secrets out of a slot. Logs why there are none.
+  // Takes the secrets out of a slot, and logs why there are none. Until they are written elsewhere
+  // they are in memory only: to switch safely, get them, write_active(), and pop last.
   async::Task<std::optional<Secrets>> pop_reg_secrets(settings::Organization org, std::string user,
                                                       RegistrationCacheType slot) const;
 

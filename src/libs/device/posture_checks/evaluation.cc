@@ -1,0 +1,100 @@
+#include "posture_checks/evaluation.h"
+
+#include "async/blocking.h"
+#include "device_info/identity.h"
+#include "device_info/protection.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "posture_checks/certificate_lookup.h"
+#include "posture_checks/file_probes.h"
+
+namespace posture_checks {
+
+namespace {
+
+using namespace device_posture;
+using async::Task;
+
+Task<Verdict> look_up(rule::ClientCertificateV2 wanted) {
+  co_return co_await async::blocking([wanted] { return certificate_exists(wanted); });
+}
+
+Task<Verdict> expand_and_look_up(rule::ClientCertificateV2 wanted) {
+  if (wanted.cn) wanted.cn = CO_TRY(co_await expand_template_variables(*wanted.cn));
+  if (wanted.subject_alternative_names) {
+    for (auto& name : *wanted.subject_alternative_names) {
+      name = CO_TRY(co_await expand_template_variables(name));
+    }
+  }
+  co_return co_await look_up(std::move(wanted));
+}
+
+template <class Measured>
+Measurement reported(const std::string& certificate_id, Verdict verdict) {
+  if (verdict) return Measured{.certificate_id = certificate_id, .exists = true};
+  if (verdict.error() != ClientCertificateError::AwaitingUserLogon) {
+    return Measured{.certificate_id = certificate_id, .error = verdict.error()};
+  }
+  LOG_WARN_TO("device_posture",
+              "Client certificate check failed due to inactive user session. Result will not be "
+              "sent to API.");
+  return std::nullopt;
+}
+
+Task<Measurement> measure(rule::SerialNumber) {
+  auto serial_number = co_await device_info::get_serial_number();
+  co_return measured::SerialNumber{serial_number.value_or("")};
+}
+
+Task<Measurement> measure(rule::Application inputs) {
+  co_return co_await async::blocking([inputs] { return measure_application(inputs.path.text); });
+}
+
+Task<Measurement> measure(rule::File inputs) {
+  co_return co_await async::blocking([inputs] { return measure_file(inputs.path.text); });
+}
+
+Task<Measurement> measure(rule::OsVersion) {
+  auto version = co_await device_info::get_os_semver();
+  auto extra = co_await device_info::get_os_version_extra();
+  co_return measured::OsVersion{version, {extra}};
+}
+
+Task<Measurement> measure(rule::DiskEncryption) {
+  auto volumes = co_await device_info::get_disk_encryption_status();
+  if (!volumes) co_return std::nullopt;
+  measured::DiskEncryption disks;
+  for (const auto& [mount_point, encrypted] : *volumes) disks.drives[mount_point] = {encrypted};
+  co_return disks;
+}
+
+Task<Measurement> measure(rule::Firewall) {
+  co_return measured::Firewall{co_await device_info::get_firewall_status()};
+}
+
+Task<Measurement> measure(rule::ClientCertificate inputs) {
+  rule::ClientCertificateV2 wanted{.cn = inputs.cn,
+                                   .certificate = inputs.certificate,
+                                   .locations = {.trust_stores = {TrustStore::System}}};
+  auto verdict = co_await look_up(std::move(wanted));
+  co_return reported<measured::ClientCertificate>(inputs.certificate_id, verdict);
+}
+
+Task<Measurement> measure(rule::ClientCertificateV2 inputs) {
+  auto verdict = co_await expand_and_look_up(inputs);
+  co_return reported<measured::ClientCertificateV2>(inputs.certificate_id, verdict);
+}
+
+// A Mac is asked for neither its domain nor its virus scanner.
+Task<Measurement> measure(rule::DomainJoined) { co_return measured::DomainJoined{}; }
+Task<Measurement> measure(rule::Antivirus) { co_return std::nullopt; }
+Task<Measurement> measure(rule::Unknown) { co_return std::nullopt; }
+
+}  // namespace
+
+Task<Measurement> run_inner(PostureCheck check) {
+  if (!check.should_run()) co_return std::nullopt;
+  co_return co_await std::visit([](const auto& inputs) { return measure(inputs); }, check.ty);
+}
+
+}  // namespace posture_checks

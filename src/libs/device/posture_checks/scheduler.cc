@@ -1,0 +1,201 @@
+#include "posture_checks/scheduler.h"
+
+#include <algorithm>
+#include <mutex>
+#include <random>
+#include <set>
+
+#include "async/task_set.h"
+#include "async/time.h"
+#include "events/log.h"
+#include "events/span.h"
+
+namespace posture_checks {
+
+using namespace device_posture;
+
+namespace {
+
+constexpr const char* target = "device_posture::scheduler";
+
+struct Entry {
+  PostureCheck check;
+  std::optional<PostureResult> last = {};
+};
+
+std::chrono::milliseconds random_jitter() {
+  std::random_device source;
+  return std::chrono::milliseconds(std::uniform_int_distribution(0, 1999)(source));
+}
+
+std::string key_text(const std::optional<Schedule>& key) {
+  return key ? "Some(" + key->to_debug() + ")" : "None";
+}
+
+template <class Tasks>
+std::vector<std::string> keys_of(const Tasks& tasks) {
+  std::vector<std::string> keys;
+  for (const auto& [key, task] : tasks) keys.push_back(key_text(key));
+  return keys;
+}
+
+async::Task<PostureResults> run_check(PostureCheck check, Scheduler::Evaluate evaluate) {
+  auto measurement = co_await evaluate(check);
+  PostureResults result;
+  if (measurement) result[check.id] = {async::wall_now(), *std::move(measurement)};
+  co_return result;
+}
+
+async::Task<PostureResults> run_checks(Scheduler::Checks checks, Scheduler::Evaluate evaluate) {
+  SPAN_INFO_TO(target, span, "run_checks");
+  async::TaskSet<PostureResults> running;
+  for (auto& check : checks) running.spawn("posture check", run_check(std::move(check), evaluate));
+  PostureResults results;
+  while (!running.empty()) {
+    auto ended = co_await running.next();
+    if (!ended.outcome) {
+      LOG_WARN_TO(target, "Error running posture check: {}", ended.outcome.error());
+      continue;
+    }
+    for (auto& [id, result] : *ended.outcome) results[id] = std::move(result);
+  }
+  LOG_INFO_TO(target, "").with("return", to_json_string(results));
+  co_return results;
+}
+
+}  // namespace
+
+// What the scheduler and its tasks share.
+struct Scheduler::Shared {
+  // The rules of one cluster, or of all.
+  using Selection = std::optional<Key>;
+
+  std::vector<Entry> copy(const Selection& selection = {}) const {
+    std::lock_guard lock(mutex);
+    std::vector<Entry> selected;
+    for (const Entry& entry : entries) {
+      if (!selection || entry.check.schedule == *selection) selected.push_back(entry);
+    }
+    return selected;
+  }
+
+  std::set<Key> keys() const {
+    std::set<Key> all;
+    for (const Entry& entry : copy()) all.insert(entry.check.schedule);
+    return all;
+  }
+
+  // Tells how many rules are new.
+  std::size_t replace(Checks checks) {
+    std::erase_if(checks, [](const PostureCheck& check) { return !check.should_run(); });
+    std::lock_guard lock(mutex);
+    std::erase_if(entries,
+                  [&](const Entry& entry) { return std::ranges::count(checks, entry.check) == 0; });
+    for (const Entry& kept : entries) std::erase(checks, kept.check);
+    for (auto& check : checks) entries.push_back({std::move(check)});
+    std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.check.schedule; });
+    return checks.size();
+  }
+
+  void merge(const Selection& selection, const PostureResults& results) {
+    std::lock_guard lock(mutex);
+    for (Entry& entry : entries) {
+      if (selection && entry.check.schedule != *selection) continue;
+      if (auto result = results.find(entry.check.id); result != results.end()) {
+        entry.last = result->second;
+      } else {
+        LOG_WARN_TO(target, "Check didn't run: {}", entry.check);
+      }
+    }
+  }
+
+  async::Task<> run_pass(Selection selection) {
+    Checks checks;
+    for (Entry& entry : copy(selection)) checks.push_back(std::move(entry.check));
+    auto results = co_await run_checks(std::move(checks), evaluate);
+    merge(selection, results);
+    std::vector<uuid::Uuid> ids;
+    for (const auto& [id, result] : results) ids.push_back(id);
+    LOG_DEBUG_TO(target, "Scheduling posture checks to be published to API")
+        .with("update", ids)
+        .with("update_channel_closed", sender.is_closed());
+    if (!sender.send(std::move(results))) {
+      LOG_WARN_TO(target, "Couldn't send update from device posture scheduler: channel closed");
+    }
+  }
+
+  Evaluate evaluate;
+  async::UnboundedSender<PostureResults> sender;
+  mutable std::mutex mutex = {};
+  std::vector<Entry> entries = {};  // guarded by the mutex; sorted by schedule
+};
+
+Scheduler::Scheduler(Checks checks, Evaluate evaluate)
+    : batches_(async::unbounded_channel<PostureResults>()),
+      shared_(new Shared{std::move(evaluate), batches_.sender}) {
+  LOG_DEBUG_TO(target, "Starting posture check scheduler").with("checks", checks);
+  shared_->replace(std::move(checks));
+  LOG_DEBUG_TO(target, "Spawning posture check tasks").with("abort_handles", keys_of(tasks_));
+  for (const Key& key : shared_->keys()) spawn_task(key);
+}
+
+void Scheduler::update(Checks checks) {
+  if (auto added = shared_->replace(std::move(checks))) {
+    LOG_DEBUG_TO(target, "Adding/modifying {} posture checks", added);
+  }
+  auto keys = shared_->keys();
+  std::erase_if(tasks_, [&](const auto& task) { return !keys.contains(task.first); });
+  for (const Key& key : keys) {
+    if (key && !tasks_.contains(key)) spawn_task(key);
+  }
+  LOG_DEBUG_TO(target, "Posture checks state after update").with("abort_handlers", keys_of(tasks_));
+}
+
+void Scheduler::restart() {
+  LOG_DEBUG_TO(target, "Posture check scheduler restarting").with("abort_handler", keys_of(tasks_));
+  tasks_.clear();
+  LOG_DEBUG_TO(target, "Spawning posture check tasks").with("abort_handles", keys_of(tasks_));
+  for (const Key& key : shared_->keys()) spawn_task(key);
+}
+
+void Scheduler::spawn_task(Key key) {
+  tasks_.emplace(key, async::spawn("posture cluster", drive_cluster(key, shared_)));
+}
+
+async::Task<> Scheduler::drive_cluster(Key key, std::shared_ptr<Shared> shared) {
+  SPAN_INFO_TO(target, span, "drive_cluster").with("duration", key_text(key));
+  for (;;) {
+    co_await shared->run_pass(Shared::Selection(std::in_place, key));
+    if (!key) break;
+    // A schedule can be longer than a Duration counts.
+    auto interval = std::min<std::chrono::seconds>(key->interval, std::chrono::years(100));
+    co_await async::sleep(interval + random_jitter());
+  }
+  LOG_DEBUG_TO(target, "Run-once posture checks ran to completion");
+}
+
+async::Task<> Scheduler::run_all() const { return run_once(shared_); }
+
+async::Task<> Scheduler::run_once(std::shared_ptr<Shared> shared) {
+  if (shared->keys().empty()) {
+    LOG_DEBUG_TO(target, "No posture checks configured");
+    co_return;
+  }
+  co_await shared->run_pass({});
+}
+
+std::vector<ReportablePostureResult> Scheduler::get_reportable_posture_results() const {
+  std::vector<ReportablePostureResult> report;
+  for (const auto& [check, last] : shared_->copy()) {
+    report.push_back(ReportablePostureResult::from(check, last));
+  }
+  return report;
+}
+
+std::vector<DisplayRows> Scheduler::get_flattened() const {
+  std::vector<DisplayRows> description;
+  for (const auto& [check, last] : shared_->copy()) description.push_back(display_ux(check, last));
+  return description;
+}
+
+}  // namespace posture_checks
