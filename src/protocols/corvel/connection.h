@@ -10,12 +10,15 @@
 #include "corvel/statistics.h"
 #include "corvel/vocabulary.h"
 #include "ip/socket_address.h"
+#include "timing/date_time.h"
 
 struct ssl_st;
 
 namespace qlog {
+class QlogSink;
 class QlogStreamer;
-}
+enum class Importance : std::uint8_t;
+}  // namespace qlog
 
 namespace corvel {
 
@@ -251,6 +254,11 @@ class Connection {
   std::vector<PathStatistics> path_stats() const;
   std::optional<PathStatistics> active_path_stats() const;
 
+  // Begins a trace, and ends the one before. It also ends when the connection is closed.
+  void set_qlog_sink_with_level(std::unique_ptr<qlog::QlogSink> sink, std::string title,
+                                std::string description, qlog::Importance level, Instant now,
+                                timing::WallTime wall_clock);
+  void clear_qlog_sink();
   // Null while no trace is written.
   qlog::QlogStreamer* qlog_streamer() const;
   // The latest time that the connection was told, for events of the layers above.

@@ -4,6 +4,10 @@
 #include <expected>
 #include <string>
 
+namespace octets {
+struct BufferTooShortError;
+}
+
 namespace corvel_wire {
 
 // Why an operation of the QUIC library did not succeed.
@@ -38,6 +42,7 @@ struct Error {
   };
 
   constexpr Error(Kind of_kind, std::uint64_t with_value = 0) : kind(of_kind), value(with_value) {}
+  constexpr Error(const octets::BufferTooShortError&) : Error(BufferTooShort) {}
 
   // The code of the CONNECTION_CLOSE that answers this error (RFC 9000 section 20.1).
   std::uint64_t to_wire() const;
