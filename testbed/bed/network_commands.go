@@ -1,0 +1,124 @@
+package bed
+
+import (
+	"cmp"
+	"fmt"
+	"math"
+	"strconv"
+
+	"testbed/capture"
+	"testbed/names"
+	"testbed/netns"
+	"testbed/world"
+)
+
+var networkCommands = []command{
+	{"block WHAT... [reject]", "drop on the router: all, or udp, tcp, icmp, ipv4, ipv6, a port, an address, which must all hold",
+		with(1, math.MaxInt, func(b *Bed, in *invocation) error { return b.World.Block(in.words) })},
+	{"unblock", "take all blocks away", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Unblock() })},
+	{"lose PERCENT", "lose packets, in each direction", with(1, 1, (*Bed).lose)},
+	{"mtu BYTES [silent]", "narrow the link behind the router; silent: without saying so", with(1, 2, (*Bed).setMTU)},
+	{"portal redirect|content|dns|tls|open [noticed]", "put a captive portal in the way; noticed: by the operating system", with(1, 2, (*Bed).setPortal)},
+	{"uplink home|cafe|v4only|v6only|none", "move the Mac to another network", with(1, 1,
+		func(b *Bed, in *invocation) error { return b.World.ChangeUplink(in.word(0)) })},
+	{"sleep", "announce sleep and take the network away", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Sleep() })},
+	{"wake", "announce the wake-up and give it back", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Wake() })},
+	{"overwrite-resolver ADDRESS", "set the Mac's resolver, as another program would", with(1, 1,
+		func(b *Bed, in *invocation) error { return b.World.OverwriteResolver(in.word(0)) })},
+	{"fingerprint", "print that of the router's certificate at port 443, for a managed network", with(0, 0,
+		func(b *Bed, in *invocation) error { return in.print(b.portal.Fingerprint()) })},
+
+	{"dns router|service ok|dead|refuse|fail|DURATION", "how a resolver answers, or how late", with(2, 2, (*Bed).setResolver)},
+	{"dns set RECORD...", "give names other records: 'site.example 5 A 203.0.113.20'", with(1, math.MaxInt,
+		func(b *Bed, in *invocation) error { return b.zone.Set(in.words) })},
+	{"queries", "list the DNS queries that came", with(0, 0, func(b *Bed, in *invocation) error { return printEach(in, b.queries.All()) })},
+
+	{"capture start [/FILE.pcap]", "watch the Mac's link on the router; prints the capture's number", with(0, 1, (*Bed).startCapture)},
+	{"capture take NUMBER", "list the flows since the last take", with(1, 1, (*Bed).takeCapture)},
+	{"capture stop NUMBER", "end it and complete its file", with(1, 1, (*Bed).stopCapture)},
+	{"namespace mac|router|internet", "print the path of a network namespace, for nsenter --net=", with(1, 1, (*Bed).namespace)},
+}
+
+func (b *Bed) lose(in *invocation) error {
+	percent, err := strconv.ParseFloat(in.word(0), 64)
+	if err != nil || percent < 0 || percent > 100 {
+		return errUsage
+	}
+	return b.World.Lose(percent)
+}
+
+func (b *Bed) setMTU(in *invocation) error {
+	mtu, err := strconv.Atoi(in.word(0))
+	if err != nil || cmp.Or(in.word(1), "silent") != "silent" {
+		return errUsage
+	}
+	return b.World.SetMTU(mtu, len(in.words) == 2)
+}
+
+func (b *Bed) setPortal(in *invocation) error {
+	if cmp.Or(in.word(1), "noticed") != "noticed" {
+		return errUsage
+	}
+	return b.portal.Set(in.word(0), len(in.words) == 2)
+}
+
+func (b *Bed) setResolver(in *invocation) error {
+	resolver, known := map[string]*names.Resolver{"router": b.routerResolver, "service": b.serviceResolver}[in.word(0)]
+	if !known {
+		return errUsage
+	}
+	return resolver.SetHealth(in.word(1))
+}
+
+func (b *Bed) namespace(in *invocation) error {
+	namespace, known := map[string]netns.Namespace{"mac": b.World.Mac, "router": b.World.Router, "internet": b.World.Internet}[in.word(0)]
+	if !known {
+		return errUsage
+	}
+	return in.print(namespace.Path())
+}
+
+func (b *Bed) startCapture(in *invocation) error {
+	return b.World.Router.Do(func() error {
+		started, err := capture.Start(world.Inside, in.word(0))
+		if err != nil {
+			return err
+		}
+		b.mutex.Lock()
+		defer b.mutex.Unlock()
+		b.captured++
+		number := strconv.Itoa(b.captured)
+		b.captures[number] = started
+		return in.print(number)
+	})
+}
+
+func (b *Bed) takeCapture(in *invocation) error {
+	running, err := b.findCapture(in.word(0), false)
+	if err != nil {
+		return err
+	}
+	flows, err := running.Take()
+	return cmp.Or(err, printEach(in, flows))
+}
+
+func (b *Bed) stopCapture(in *invocation) error {
+	running, err := b.findCapture(in.word(0), true)
+	if err != nil {
+		return err
+	}
+	return running.Stop()
+}
+
+func (b *Bed) findCapture(number string, forget bool) (*capture.Capture, error) {
+	b.mutex.Lock()
+	defer b.mutex.Unlock()
+	running := b.captures[number]
+	if running == nil {
+		return nil, fmt.Errorf("there is no capture %s", number)
+	}
+	if forget {
+		delete(b.captures, number)
+	}
+	return running, nil
+}

@@ -1,0 +1,34 @@
+package plan
+
+import "net/netip"
+
+// An Uplink is a local network that the Mac can be in. The router has an address in each, where it
+// is gateway and resolver.
+type Uplink struct {
+	Name   string // also that of its Wi-Fi
+	Router []netip.Addr
+	Mac    []netip.Addr
+}
+
+// The Mac begins in the first.
+var Uplinks = []Uplink{
+	{"home", addresses("192.168.1.1 2001:db8:1::1"), addresses("192.168.1.2 2001:db8:1::2")},
+	{"cafe", addresses("10.20.0.1 2001:db8:2::1"), addresses("10.20.0.2 2001:db8:2::2")},
+	{"v4only", addresses("192.168.4.1"), addresses("192.168.4.2")},
+	{"v6only", addresses("2001:db8:6::1"), addresses("2001:db8:6::2")},
+}
+
+// The two ends of the link between the router and the internet.
+var (
+	RouterOutside = addresses("198.51.100.2 2001:db8:ffff::2")
+	InternetSide  = addresses("198.51.100.1 2001:db8:ffff::1")
+)
+
+// RouterAddresses gives the router's in all local networks.
+func RouterAddresses() []netip.Addr {
+	var all []netip.Addr
+	for _, uplink := range Uplinks {
+		all = append(all, uplink.Router...)
+	}
+	return all
+}
