@@ -1,0 +1,22 @@
+#include "bed/scenario.h"
+
+namespace scenarios {
+namespace {
+
+using Start = bed::Scenario;
+
+TEST_F(Start, TheDaemonFollowsItsManagedPolicyAndLeavesTheNetworkAsItWas) {
+  const std::string before = mac.network_state();
+  mac.write_managed_policy("<key>support_url</key><string>https://old.example</string>");
+  mac.start_daemon();
+  mac.wait_for_log("(local policy)\tSupport URL: https://old.example");
+
+  mac.write_managed_policy("<key>support_url</key><string>https://new.example</string>");
+  mac.wait_for_log("(local policy)\tSupport URL: https://new.example");
+
+  mac.stop_daemon();
+  EXPECT_EQ(mac.network_state(), before);
+}
+
+}  // namespace
+}  // namespace scenarios

@@ -1,0 +1,121 @@
+#include "bed/mac.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "bed/waiting.h"
+#include "fs/atomic_write.h"
+#include "fs/file.h"
+#include "paths/paths.h"
+#include "platform/paths.h"
+
+namespace bed {
+
+namespace {
+
+Words operator+(Words words, const Words& more) {
+  words.insert(words.end(), more.begin(), more.end());
+  return words;
+}
+
+std::string output_of(const Outcome& outcome) {
+  if (outcome.status != 0) throw std::runtime_error(outcome.errors);
+  return outcome.output;
+}
+
+}  // namespace
+
+platform::NetworkVisit Mac::enter() const {
+  return platform::NetworkVisit(bed_({"namespace", "mac"}));
+}
+
+void Mac::inside(const std::function<void()>& work) const {
+  std::async(std::launch::async, [&] {
+    auto visit = enter();
+    platform::adopt_resolver_of_root();
+    work();
+  }).get();
+}
+
+Process Mac::start(const Words& words) const {
+  return Process(Words{testbed_program(), "mac"} + words);
+}
+
+Outcome Mac::run_as_nobody(const Words& words) const { return run(Words{"--nobody"} + words); }
+
+std::optional<std::string> Mac::fetch(const std::string& url, const Words& options) const {
+  Outcome curl = run(Words{"curl", "--fail", "--silent", "--max-time", "60", url} + options);
+  return curl.status == 0 ? std::optional(curl.output) : std::nullopt;
+}
+
+bool Mac::downloads(std::size_t bytes, const Words& options) const {
+  const std::string file = platform::resolve("/var/log/download");
+  const std::string size = std::to_string(bytes);
+  auto wanted = fetch("https://site.example/sha256/" + size, options);
+  return wanted && fetch("https://site.example/bytes/" + size, options + Words{"--output", file}) &&
+         run({"sha256sum", file}).output.starts_with(wanted->substr(0, 64));
+}
+
+// Without link-local addresses, which the kernel adds when it pleases.
+std::string Mac::network_state() const {
+  return output_of(run({"sh", "-ec", R"(
+      for family in -4 -6; do
+        ip $family -brief address; ip $family route show table all; ip $family rule
+      done | sed -E 's| fe80::[0-9a-f:]+/64||; /^local fe80:/d'
+      nft --stateless list ruleset
+      cat /etc/resolv.conf)"}));
+}
+
+void Mac::install() {
+  if (std::exchange(installed_, true)) return;
+  output_of(run({"cmake", "--install", build_folder(), "--prefix", platform::root()}));
+  bed_({"trust"});
+}
+
+std::string Mac::program(const std::string& name) {
+  install();
+  return platform::resolve("/Applications/Quorvane Vayl.app/Contents/Resources/" + name);
+}
+
+void Mac::start_daemon() {
+  if (daemon_) throw std::logic_error("the daemon has been started already");
+  daemon_.emplace(start({program("QuorvaneVayl")}));
+}
+
+void Mac::stop_daemon(int signal) {
+  Process daemon = std::move(daemon_.value());
+  daemon_.reset();
+  EXPECT_TRUE(daemon.running()) << "the daemon has ended by itself";
+  Outcome end = daemon.stop(signal);
+  EXPECT_EQ(end.status, signal == SIGKILL ? 128 + SIGKILL : 0) << end.errors;
+}
+
+std::string Mac::daemon_log() const {
+  return fs::read_to_string_nofollow(paths::app_log_path()).value_or("");
+}
+
+void Mac::wait_for_log(const std::string& text) {
+  wait_until("the daemon to log " + text, [&] {
+    const bool ended = !daemon_.value().running();
+    if (daemon_log().contains(text)) return true;
+    if (ended) throw std::runtime_error("the daemon has ended: " + daemon_->wait().errors);
+    return false;
+  });
+}
+
+void Mac::write_managed_policy(const std::string& keys) const {
+  paths::create_data_dir().value();
+  fs::atomic_write_with(paths::mdm_path_override(),
+                        "<dict><key>mdm_file_debounce_secs</key><integer>1</integer>" + keys +
+                            "</dict>")
+      .value();
+}
+
+std::string Mac::service_token_keys() const {
+  const std::string policy = bed_({"managed-policy"});
+  const std::size_t first = policy.find("<key>");
+  return policy.substr(first, policy.rfind("</dict>") - first);
+}
+
+}  // namespace bed

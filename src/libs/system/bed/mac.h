@@ -1,0 +1,68 @@
+// The Mac of a test bed.
+
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "bed/bed.h"
+#include "bed/process.h"
+#include "platform/network_visit.h"
+
+namespace bed {
+
+// Runs the test's own code, tools and the real programs in the Mac's network. It must not outlive its
+// bed. For one thread at a time; its functions block, and throw what they cannot do.
+class Mac {
+ public:
+  explicit Mac(const Bed& bed) : bed_(bed) {}
+
+  // ---- The test's own code ----
+
+  // While the result lives, this thread and those that it starts are in the Mac's network. Its C
+  // library still has the computer's resolvers, which cannot be reached from there.
+  [[nodiscard]] platform::NetworkVisit enter() const;
+  // Calls `work` on a new thread that has the Mac's network and its resolver, and waits for it.
+  void inside(const std::function<void()>& work) const;
+
+  // ---- Tools: a path, or the name of one of the computer's ----
+
+  Outcome run(const Words& words) const { return start(words).wait(); }
+  Outcome run_as_nobody(const Words& words) const;
+  Process start(const Words& words) const;
+  // The page, by curl with further options; nothing if it fails. https://site.example says how it was
+  // reached: "Hello from site.example. Your way here: direct.", or "tunnel", or "proxy".
+  std::optional<std::string> fetch(const std::string& url, const Words& options = {}) const;
+  // Whether so many bytes arrive from site.example with the right checksum.
+  bool downloads(std::size_t bytes, const Words& options = {}) const;
+  // Addresses, routes, routing rules, filter and resolver as text, to compare before and after.
+  std::string network_state() const;
+
+  // ---- The real programs. The test's CMakeLists.txt has it depend on `programs`. ----
+
+  // Installs them if that has not been done, and returns at once.
+  void start_daemon();
+  // Expects it to end well: with status 0 after SIGTERM, and not before the signal.
+  void stop_daemon(int signal = SIGTERM);
+  bool daemon_started() const { return daemon_.has_value(); }
+  int daemon_id() const { return daemon_.value().id(); }
+  std::string daemon_log() const;
+  void wait_for_log(const std::string& text);
+
+  // The path of a program of the installation, "vayl-cli" for one.
+  std::string program(const std::string& name);
+  // `keys` is what stands in its <dict>. A change is taken up after a second, rather than ten.
+  void write_managed_policy(const std::string& keys) const;
+  // The keys by which a Mac enrols in "acme" unattended.
+  std::string service_token_keys() const;
+
+ private:
+  void install();
+
+  const Bed& bed_;
+  bool installed_ = false;
+  std::optional<Process> daemon_;
+};
+
+}  // namespace bed
