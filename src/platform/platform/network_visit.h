@@ -20,9 +20,9 @@ class NetworkVisit {
   Descriptor outer_;
 };
 
-// From now on the C library of the calling thread, and of what it starts, resolves names as the root's
-// /etc/resolv.conf says. There is no way back: it is for a thread that ends afterwards. Throws
-// std::system_error.
+// From now on the C library of the calling thread, and of what it starts, resolves names as the
+// root's /etc/resolv.conf says. There is no way back: it is for a thread that ends afterwards.
+// Throws std::system_error.
 void adopt_resolver_of_root();
 
 }  // namespace platform

@@ -104,7 +104,8 @@ Capture::Capture(const Bed& bed) : bed_(bed), number_(bed({"capture", "start"}))
 Capture::~Capture() { EXPECT_NO_THROW(bed_({"capture", "stop", number_})); }
 
 std::vector<Flow> Capture::flows() {
-  std::ranges::move(read_lines<Flow>(bed_({"capture", "take", number_})), std::back_inserter(seen_));
+  std::ranges::move(read_lines<Flow>(bed_({"capture", "take", number_})),
+                    std::back_inserter(seen_));
   return seen_;
 }
 

@@ -15,9 +15,9 @@ namespace bed {
 
 class Capture;
 
-// A running test bed around a new root, which is this process's while the bed lives. When it goes, or
-// the test is killed, all that runs on its Mac is ended and the root is removed. Making one needs root's
-// rights. Any thread may use it; its functions block, and throw what they cannot do.
+// A running test bed around a new root, which is this process's while the bed lives. When it goes,
+// or the test is killed, all that runs on its Mac is ended and the root is removed. Making one
+// needs root's rights. Any thread may use it; its functions block, and throw what they cannot do.
 class Bed {
  public:
   static bool can_start();

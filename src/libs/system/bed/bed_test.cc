@@ -16,7 +16,8 @@ using testing::IsEmpty;
 using OnTheBed = Scenario;
 
 TEST_F(OnTheBed, ToolsReachTheSitesAndTheServiceSeesThem) {
-  EXPECT_EQ(mac.fetch("https://site.example/?q"), "Hello from site.example. Your way here: direct.\n");
+  EXPECT_EQ(mac.fetch("https://site.example/?q"),
+            "Hello from site.example. Your way here: direct.\n");
   EXPECT_EQ(bed.wait_for_request("page").query, "q");
   EXPECT_EQ(bed.queries().at(0).name, "site.example.");
   EXPECT_TRUE(mac.downloads(3'000'000, {"-6"}));

@@ -106,9 +106,9 @@ void Mac::wait_for_log(const std::string& text) {
 
 void Mac::write_managed_policy(const std::string& keys) const {
   paths::create_data_dir().value();
-  fs::atomic_write_with(paths::mdm_path_override(),
-                        "<dict><key>mdm_file_debounce_secs</key><integer>1</integer>" + keys +
-                            "</dict>")
+  fs::atomic_write_with(
+      paths::mdm_path_override(),
+      "<dict><key>mdm_file_debounce_secs</key><integer>1</integer>" + keys + "</dict>")
       .value();
 }
 

@@ -12,8 +12,8 @@
 
 namespace bed {
 
-// Runs the test's own code, tools and the real programs in the Mac's network. It must not outlive its
-// bed. For one thread at a time; its functions block, and throw what they cannot do.
+// Runs the test's own code, tools and the real programs in the Mac's network. It must not outlive
+// its bed. For one thread at a time; its functions block, and throw what they cannot do.
 class Mac {
  public:
   explicit Mac(const Bed& bed) : bed_(bed) {}
@@ -31,8 +31,8 @@ class Mac {
   Outcome run(const Words& words) const { return start(words).wait(); }
   Outcome run_as_nobody(const Words& words) const;
   Process start(const Words& words) const;
-  // The page, by curl with further options; nothing if it fails. https://site.example says how it was
-  // reached: "Hello from site.example. Your way here: direct.", or "tunnel", or "proxy".
+  // The page, by curl with further options; nothing if it fails. https://site.example says how it
+  // was reached: "Hello from site.example. Your way here: direct.", or "tunnel", or "proxy".
   std::optional<std::string> fetch(const std::string& url, const Words& options = {}) const;
   // Whether so many bytes arrive from site.example with the right checksum.
   bool downloads(std::size_t bytes, const Words& options = {}) const;

@@ -20,7 +20,8 @@ namespace {
 Words environment() {
   Words inherited = {"PLATFORM_ROOT=" + platform::root(), "PATH=/usr/sbin:/usr/bin:/sbin:/bin"};
   for (const char* name : {"ASAN_OPTIONS", "UBSAN_OPTIONS", "TSAN_OPTIONS"}) {
-    if (const char* value = std::getenv(name)) inherited.push_back(fmt::format("{}={}", name, value));
+    if (const char* value = std::getenv(name))
+      inherited.push_back(fmt::format("{}={}", name, value));
   }
   return inherited;
 }

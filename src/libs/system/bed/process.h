@@ -17,8 +17,8 @@ struct Outcome {
   std::string errors;
 };
 
-// A running program, which is killed when this goes. It gets the current root, and its output is kept
-// in files there. For one thread at a time; whatever cannot be done throws.
+// A running program, which is killed when this goes. It gets the current root, and its output is
+// kept in files there. For one thread at a time; whatever cannot be done throws.
 class Process {
  public:
   // The first word is a path. `input` is a descriptor, or -1 for none.

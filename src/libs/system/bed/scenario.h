@@ -21,8 +21,9 @@
 
 namespace bed {
 
-// Each test has a bed of its own; without root's rights all are skipped. A daemon that still runs at
-// the end must stop well, and after a failure the end of its log and the service's requests are shown.
+// Each test has a bed of its own; without root's rights all are skipped. A daemon that still runs
+// at the end must stop well, and after a failure the end of its log and the service's requests are
+// shown.
 class Scenario : public testing::Test {
  public:
   static void SetUpTestSuite();

@@ -1,0 +1,44 @@
+#!/usr/bin/env bash
+# What ./run does as root: sandbox.sh BUILD_FOLDER ROOT [COMMAND...]
+#
+# It installs the programs, and has the test bed start it a second time, on the Mac.
+set -euo pipefail
+
+if [ "$1" != --on-mac ]; then
+  build=$1 root=$2
+  shift 2
+  # Before anything is installed: that would take the authority from the roots of a running daemon.
+  if "$build/bin/testbed" --root "$root" namespace mac &>/dev/null; then
+    echo "A sandbox runs in $root already; for another, give ./run another --root." >&2
+    exit 1
+  fi
+  cmake --install "$build" --prefix "$root" >/dev/null
+  rm -f "$build/install_manifest.txt" # root's, in a folder of the user's
+  install -D "$build/bin/testbed" "$root/usr/local/bin/testbed"
+  install -d -m 1777 "$root/tmp"
+  exec "$root/usr/local/bin/testbed" --root "$root" run "$0" --on-mac "$@"
+fi
+shift
+
+programs="$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents/Resources"
+data="$PLATFORM_ROOT/Library/Application Support/Quorvane"
+export PATH="$programs:$PLATFORM_ROOT/usr/local/bin:$PATH"
+
+# Out of the terminal's reach. The test bed ends it, with all else that runs on the Mac.
+mkdir -p "$PLATFORM_ROOT/var/log"
+setsid --fork QuorvaneVayl </dev/null &>"$PLATFORM_ROOT/var/log/daemon.out"
+
+[ $# = 0 ] || exec "$@"
+
+cat <<TEXT
+This shell is on a Mac in a world of its own, and vayl-svc runs on it. Things to try:
+
+  curl https://site.example       a page of that world's internet
+  dig other.example               a name
+  testbed portal redirect         put a captive portal in the way; "testbed portal open"
+  testbed requests                what the service has been asked; "testbed help" tells more
+  tail -f "$data"/qzvayl_*.txt
+
+Leaving the shell takes everything down.
+TEXT
+PS1='mac:\w\$ ' exec bash --norc
