@@ -54,7 +54,8 @@ bool is_lower_case_token(std::string_view name) {
 }
 
 Decoded<void> check(Field field, bool has_indexed_name) {
-  const auto [name, value] = field;
+  const std::string_view name = field.name;
+  const std::string_view value = field.value;
   bool is_valid = false;
   if (!name.starts_with(':')) {
     is_valid = (has_indexed_name || is_lower_case_token(name)) && http::is_field_value(value);
@@ -64,7 +65,7 @@ Decoded<void> check(Field field, bool has_indexed_name) {
   } else if (name == ":method") {
     is_valid = http::Method::from_text(value).has_value();
   } else if (name == ":authority" || name == ":scheme" || name == ":path" || name == ":protocol") {
-    is_valid = text::is_utf8(value);
+    is_valid = text::is_utf8(value) && http::is_field_value(value);
   } else {
     return std::unexpected(InvalidPseudoheader);
   }

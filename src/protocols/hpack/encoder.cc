@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "http/field_syntax.h"
 #include "huffman/huffman.h"
 #include "text/bytes.h"
 
@@ -88,7 +89,8 @@ void Encoder::write_size_updates(std::string& out) {
 std::size_t Encoder::write_field(Field field, bool is_sensitive, std::string& out) {
   Table::Match match = Table::find_static(field);
   const bool belongs_in_table = !match.has_value && field.size() * 4 <= table_.max_size() * 3 &&
-                                std::ranges::count(never_inserted, field.name) == 0;
+                                std::ranges::count(never_inserted, field.name) == 0 &&
+                                http::is_field_value(field.value);
   if (belongs_in_table) {
     const Table::Match dynamic = table_.find_dynamic(field);
     if (dynamic.has_value || match.index == 0) match = dynamic;

@@ -79,7 +79,10 @@ Table::Match Table::find_static(Field field) {
   Match match;
   for (std::size_t index = 1; index < newest; ++index) {
     const Field& entry = static_table[index - 1];
-    if (entry.name != field.name) continue;
+    if (entry.name != field.name) {
+      if (match.index != 0) break;  // the entries of a name stand together
+      continue;
+    }
     if (!entry.value.empty() && entry.value == field.value) return {index, true};
     if (match.index == 0) match.index = index;
   }
@@ -90,7 +93,7 @@ Table::Match Table::find_dynamic(Field field) const {
   Match match;
   for (std::size_t index = newest; const Entry& entry : entries_) {
     if (entry.name == field.name) {
-      if (entry.value == field.value) return {index, true};
+      if (entry.value.bytes() == field.value) return {index, true};
       if (match.index == 0) match.index = index;
     }
     ++index;
@@ -100,7 +103,8 @@ Table::Match Table::find_dynamic(Field field) const {
 
 void Table::insert(Field field) {
   size_ += field.size();
-  entries_.push_front({std::string(field.name), std::string(field.value)});
+  entries_.push_front(
+      {std::string(field.name), http::HeaderValue::from_bytes(field.value).value()});
   evict();
 }
 

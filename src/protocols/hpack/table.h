@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "http/headers.h"
+
 namespace hpack {
 
 inline constexpr std::size_t default_table_size = 4096;
@@ -13,9 +15,11 @@ inline constexpr std::size_t default_table_size = 4096;
 struct Field {
   std::string_view name;
   std::string_view value;
+  // The value of an entry of the dynamic table, for whoever keeps it: a copy shares the bytes.
+  const http::HeaderValue* stored = nullptr;
 
   std::size_t size() const { return name.size() + value.size() + 32; }  // RFC 7541, section 4.1
-  bool operator==(const Field&) const = default;
+  bool operator==(const Field& other) const { return name == other.name && value == other.value; }
 };
 
 // The static table and a dynamic one, under their common indices (RFC 7541, section 2.3).
@@ -34,7 +38,7 @@ class Table {
   Match find_dynamic(Field field) const;
 
   // Makes room by dropping the oldest. One that is larger than the table only empties it. `field`
-  // may refer to an entry.
+  // may refer to an entry; its value has no control characters.
   void insert(Field field);
   void resize(std::size_t max_size);
   std::size_t max_size() const { return max_size_; }
@@ -42,8 +46,8 @@ class Table {
  private:
   struct Entry {
     std::string name;
-    std::string value;
-    Field field() const { return {name, value}; }
+    http::HeaderValue value;
+    Field field() const { return {name, value.bytes(), &value}; }
   };
   void evict();
 

@@ -18,6 +18,12 @@ constexpr std::string_view redacted = "<REDACTED>";
 
 bool is_text(char c) { return (c >= ' ' && c <= '~') || c == '\t'; }
 
+auto find_header(auto& headers, std::string_view name) {
+  return std::ranges::find_if(headers, [name](const Header& header) {
+    return header.name.size() == name.size() && text::equal_ignoring_case(header.name, name);
+  });
+}
+
 HeaderValue redacted_value() { return *HeaderValue::from_bytes(redacted); }
 
 }  // namespace
@@ -44,12 +50,11 @@ std::expected<void, SyntaxError> HeaderMap::append(std::string_view name, Header
   if (name.size() > longest_name || !is_token(name)) {
     return std::unexpected(SyntaxError::header_name);
   }
-  std::string lower = text::to_lower(name);
-  auto found = std::ranges::find(headers_, lower, &Header::name);
+  auto found = find_header(headers_, name);
   if (found == headers_.end()) {
     if (headers_.size() == most_names) return std::unexpected(SyntaxError::too_many_headers);
     if (headers_.empty()) headers_.reserve(usual_names);
-    headers_.emplace_back(std::move(lower)).values.push_back(std::move(value));
+    headers_.emplace_back(text::to_lower(name)).values.push_back(std::move(value));
     return {};
   }
   if (further_values_ == most_further_values) return std::unexpected(SyntaxError::too_many_headers);
@@ -67,7 +72,7 @@ std::expected<void, SyntaxError> HeaderMap::append(std::string_view name, std::s
 std::expected<void, SyntaxError> HeaderMap::set(std::string_view name, std::string_view value) {
   auto checked = HeaderValue::from_bytes(value);
   if (!checked) return std::unexpected(checked.error());
-  auto found = std::ranges::find(headers_, text::to_lower(name), &Header::name);
+  auto found = find_header(headers_, name);
   if (found == headers_.end()) return append(name, *std::move(checked));
   further_values_ -= found->values.size() - 1;
   found->values = {*std::move(checked)};
@@ -81,8 +86,7 @@ std::optional<std::string_view> HeaderMap::first(std::string_view name) const {
 }
 
 void HeaderMap::remove(std::string_view name) {
-  auto found = std::ranges::find_if(
-      headers_, [&](const Header& header) { return text::equal_ignoring_case(header.name, name); });
+  auto found = find_header(headers_, name);
   if (found == headers_.end()) return;
   further_values_ -= found->values.size() - 1;
   headers_.erase(found);
@@ -90,8 +94,7 @@ void HeaderMap::remove(std::string_view name) {
 
 const std::vector<HeaderValue>& HeaderMap::values(std::string_view name) const {
   static const std::vector<HeaderValue> none;
-  auto found = std::ranges::find_if(
-      headers_, [&](const Header& header) { return text::equal_ignoring_case(header.name, name); });
+  auto found = find_header(headers_, name);
   return found == headers_.end() ? none : found->values;
 }
 

@@ -4,6 +4,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "http/field_syntax.h"
+#include "http2/driver.h"
 #include "http2/stream_handle.h"
 
 namespace http2 {
@@ -82,9 +83,9 @@ http::Result<http::Response> accept_tunnel(std::shared_ptr<StreamHandle> stream,
 async::Task<http::Result<>> wait_for_end(std::shared_ptr<SharedEngine> shared) {
   co_return co_await async::polled(
       [&](Waiter& waiter, Context& context) -> std::optional<http::Result<>> {
-        std::lock_guard lock(shared->mutex);
+        auto engine = shared->lock();
         if (shared->has_ended) {
-          const Result<>& outcome = *shared->engine.outcome();
+          const Result<>& outcome = *engine->outcome();
           return outcome ? http::Result<>() : failure(outcome.error());
         }
         if (!waiter.waiting()) shared->waiting_for_end.add(waiter, context);
@@ -96,12 +97,7 @@ async::Task<http::Result<>> wait_for_end(std::shared_ptr<SharedEngine> shared) {
 
 struct Connection::Owner {
   explicit Owner(const Config& config) : shared(std::make_shared<SharedEngine>(config)) {}
-  ~Owner() {
-    shared->with([](Engine& engine) {
-      engine.close_when_idle();
-      return true;
-    });
-  }
+  ~Owner() { shared->lock()->close_when_idle(); }
 
   const std::shared_ptr<SharedEngine> shared;
 };
@@ -151,27 +147,21 @@ async::Task<http::Result<http::Response>> Connection::exchange(Connection connec
     co_return accept_tunnel(std::move(stream), std::move(answer->head));
 
   http::Response response{std::move(answer->head), {}, nullptr};
-  if (answer->has_body || uploading) {
-    const auto size = is_head || !answer->has_body ? 0 : http::content_length(response.headers);
+  if (!answer->whole_body) {
+    const auto size = is_head ? 0 : http::content_length(response.headers);
     response.body = http::Body(as_body(std::move(stream), std::move(uploading)), size);
+  } else if (!answer->whole_body->empty()) {
+    response.body = *std::move(answer->whole_body);
   }
   co_return response;
 }
 
-bool Connection::is_usable() const {
-  std::lock_guard lock(owner_->shared->mutex);
-  return owner_->shared->engine.accepts_streams();
-}
+bool Connection::is_usable() const { return owner_->shared->lock()->accepts_streams(); }
 
 async::Task<http::Result<>> Connection::closed() const { return wait_for_end(owner_->shared); }
 
 void Connection::abort() const {
-  SharedEngine& shared = *owner_->shared;
-  {
-    std::lock_guard lock(shared.mutex);
-    shared.engine.abort(Error::io(error::IoKind::connection_aborted));
-  }
-  shared.work.notify_one();
+  owner_->shared->lock()->abort(Error::io(error::IoKind::connection_aborted));
 }
 
 }  // namespace http2

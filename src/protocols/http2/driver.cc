@@ -42,13 +42,12 @@ class Driver {
  private:
   // False when the engine has closed.
   bool prepare() {
-    std::lock_guard lock(shared_->mutex);
-    Engine& engine = shared_->engine;
-    engine.advance(async::now());
-    const auto& outcome = engine.outcome();
-    if (output_.empty() || outcome) engine.send(output_);
-    wants_input_ = engine.wants_input();
-    timeout_ = engine.timeout();
+    auto engine = shared_->lock_as_driver();
+    engine->advance(async::now());
+    const auto& outcome = engine->outcome();
+    if (output_.empty() || outcome) engine->send(output_);
+    wants_input_ = engine->wants_input();
+    timeout_ = engine->timeout();
     is_aborted_ = outcome && !*outcome && outcome->error().kind != Error::Kind::go_away;
     return !outcome;
   }
@@ -69,17 +68,15 @@ class Driver {
     output_.clear();
     written_ = 0;
     if (written) return;
-    std::lock_guard lock(shared_->mutex);
-    shared_->engine.abort(Error::io(written.error()));
+    shared_->lock_as_driver()->abort(Error::io(written.error()));
   }
 
   void on_read(platform::Result<std::size_t> count) {
-    std::lock_guard lock(shared_->mutex);
-    Engine& engine = shared_->engine;
-    if (!count) return engine.abort(Error::io(count.error()));
-    if (*count == 0) return engine.receive_end();
+    auto engine = shared_->lock_as_driver();
+    if (!count) return engine->abort(Error::io(count.error()));
+    if (*count == 0) return engine->receive_end();
     Bytes unread = std::span(input_).first(input_size_ + *count);
-    engine.receive(unread, async::now());
+    engine->receive(unread, async::now());
     std::memmove(input_.data(), unread.data(), unread.size());
     input_size_ = unread.size();
   }
@@ -95,10 +92,10 @@ class Driver {
   }
 
   void announce_end() {
-    std::lock_guard lock(shared_->mutex);
-    shared_->engine.receive_end();
+    auto engine = shared_->lock_as_driver();
+    engine->receive_end();
     shared_->has_ended = true;
-    shared_->waiting_for_end.wake_all();
+    shared_->wake_locked(shared_->waiting_for_end);
   }
 
   const std::shared_ptr<SharedEngine> shared_;

@@ -65,7 +65,9 @@ void HeaderBlock::add(hpack::Field field, std::size_t max_list_size) {
   has_regular_field_ = true;
   if (!is_allowed(field)) is_malformed = true;
   if (is_malformed || is_over_size) return;
-  if (!headers.append(field.name, field.value)) is_over_size = true;
+  const auto added = field.stored ? headers.append(field.name, *field.stored)
+                                  : headers.append(field.name, field.value);
+  if (!added) is_over_size = true;
 }
 
 void HeaderBlock::add_pseudo_header(hpack::Field field) {

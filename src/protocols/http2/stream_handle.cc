@@ -11,88 +11,86 @@ namespace http2 {
 using async::Context;
 using async::Waiter;
 
+namespace {
+
+// A stream on top of a tunnel may use one waiter for reading and writing in turn; those functions
+// take it out of its last list first.
+std::nullopt_t wait(async::WaitList& list, Waiter& waiter, Context& context) {
+  if (!waiter.waiting()) list.add(waiter, context);
+  return std::nullopt;
+}
+
+}  // namespace
+
 StreamHandle::~StreamHandle() {
-  shared_->with([this](Engine& engine) {
-    engine.release(*this);
-    return true;
-  });
+  if (needs_release_) shared_->lock()->release(*this);
 }
 
 Result<> StreamHandle::open(http::RequestHead request, std::optional<Bytes> whole_body) {
-  return shared_->with([&](Engine& engine) -> Result<> {
-    TRY(engine.open(*this, std::move(request)));
-    if (whole_body) {
-      engine.write(*this, *whole_body);
-      engine.end(*this);
-    }
-    return {};
-  });
+  auto engine = shared_->lock();
+  TRY(engine->open(*this, std::move(request)));
+  needs_release_ = true;
+  if (whole_body) {
+    engine->write(*this, *whole_body);
+    engine->end(*this);
+  }
+  return {};
 }
 
-void StreamHandle::reset(Reason reason) {
-  shared_->with([&](Engine& engine) {
-    engine.reset(*this, reason);
-    return true;
-  });
-}
+void StreamHandle::reset(Reason reason) { shared_->lock()->reset(*this, reason); }
 
 http::HeaderMap StreamHandle::take_trailers() {
-  std::lock_guard lock(shared_->mutex);
+  auto engine = shared_->lock();
   return std::move(trailers);
-}
-
-template <class Function>
-auto StreamHandle::poll(async::WaitList& list, Waiter& waiter, Context& context,
-                        Function function) {
-  waiter.leave();
-  return shared_->with([&](Engine& engine) {
-    auto answer = function(engine);
-    if (!answer) list.add(waiter, context);
-    return answer;
-  });
 }
 
 std::optional<Result<StreamHandle::Answer>> StreamHandle::poll_response(Waiter& waiter,
                                                                         Context& context) {
-  return poll(readers_, waiter, context, [&](Engine&) -> std::optional<Result<Answer>> {
-    const bool is_all = receiving() == Receiving::ended && !has_data() && trailers.empty();
-    if (response) return Answer{*std::move(response), !is_all};
+  auto engine = shared_->lock();
+  if (!response) {
     if (failure()) return std::unexpected(*failure());
-    return std::nullopt;
-  });
+    return wait(readers_, waiter, context);
+  }
+  Answer answer{*std::move(response), std::nullopt};
+  if (receiving() == Receiving::ended && sending() == Sending::ended && trailers.empty()) {
+    engine->read(*this, answer.whole_body.emplace());
+    engine->release(*this);
+    needs_release_ = false;
+  }
+  return answer;
 }
 
 std::optional<Result<>> StreamHandle::poll_read(std::string& data, Waiter& waiter,
                                                 Context& context) {
-  return poll(readers_, waiter, context, [&](Engine& engine) -> std::optional<Result<>> {
-    if (has_data() || receiving() == Receiving::ended) {
-      engine.read(*this, data);
-      return Result<>();
-    }
-    if (failure()) return std::unexpected(*failure());
-    return std::nullopt;
-  });
+  waiter.leave();
+  auto engine = shared_->lock();
+  if (has_data() || receiving() == Receiving::ended) {
+    engine->read(*this, data);
+    return Result<>();
+  }
+  if (failure()) return std::unexpected(*failure());
+  return wait(readers_, waiter, context);
 }
 
 std::optional<Result<std::size_t>> StreamHandle::poll_write(Bytes data, Waiter& waiter,
                                                             Context& context) {
-  return poll(writers_, waiter, context, [&](Engine& engine) -> std::optional<Result<std::size_t>> {
-    if (failure()) return std::unexpected(*failure());
-    if (sending() != Sending::body) return std::unexpected(Error::io(error::IoKind::broken_pipe));
-    const std::size_t size = std::min(data.size(), engine.room(*this));
-    if (size == 0) return std::nullopt;
-    engine.write(*this, data.first(size));
-    return size;
-  });
+  waiter.leave();
+  auto engine = shared_->lock();
+  if (failure()) return std::unexpected(*failure());
+  if (sending() != Sending::body) return std::unexpected(Error::io(error::IoKind::broken_pipe));
+  const std::size_t size = std::min(data.size(), engine->room(*this));
+  if (size == 0) return wait(writers_, waiter, context);
+  engine->write(*this, data.first(size));
+  return size;
 }
 
 std::optional<Result<>> StreamHandle::poll_end(Waiter& waiter, Context& context) {
-  return poll(writers_, waiter, context, [&](Engine& engine) -> std::optional<Result<>> {
-    if (sending() == Sending::body && !failure()) engine.end(*this);
-    if (sending() == Sending::ended) return Result<>();
-    if (failure()) return std::unexpected(*failure());
-    return std::nullopt;
-  });
+  waiter.leave();
+  auto engine = shared_->lock();
+  if (sending() == Sending::body && !failure()) engine->end(*this);
+  if (sending() == Sending::ended) return Result<>();
+  if (failure()) return std::unexpected(*failure());
+  return wait(writers_, waiter, context);
 }
 
 namespace {

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "async/spawn.h"
-#include "http2/driver.h"
+#include "http2/shared_engine.h"
 
 namespace http2 {
 
@@ -20,7 +20,9 @@ class StreamHandle final : private Stream {
 
   struct Answer {
     http::ResponseHead head;
-    bool has_body;  // or trailers, or may get them
+    // If the exchange is over already, and has no trailers. Small ones mostly are, and need no
+    // further turns at the lock.
+    std::optional<std::string> whole_body;
   };
   std::optional<Result<Answer>> poll_response(async::Waiter& waiter, async::Context& context);
   // Fills `data` with what has arrived; it is empty at the end.
@@ -35,15 +37,13 @@ class StreamHandle final : private Stream {
   std::optional<Result<>> poll_end(async::Waiter& waiter, async::Context& context);
 
  private:
-  template <class Function>
-  auto poll(async::WaitList& list, async::Waiter& waiter, async::Context& context,
-            Function function);
-  void on_readable() override { readers_.wake_all(); }
-  void on_writable() override { writers_.wake_all(); }
+  void on_readable() override { shared_->wake_locked(readers_); }
+  void on_writable() override { shared_->wake_locked(writers_); }
 
   const std::shared_ptr<SharedEngine> shared_;
-  async::WaitList readers_{shared_->mutex};
-  async::WaitList writers_{shared_->mutex};
+  async::WaitList readers_ = shared_->wait_list();
+  async::WaitList writers_ = shared_->wait_list();
+  bool needs_release_ = false;
 };
 
 // The body of the response. `upload` writes that of the request, for as long as this lives.

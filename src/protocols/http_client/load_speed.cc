@@ -1,7 +1,7 @@
 // Loads one HTTP/2 connection as h2load does, and prints requests a second, megabytes a second and
 // the most memory that it held, in megabytes.
 //
-//   http_client_load_speed URL REQUESTS AT_A_TIME [MEGABYTES_TO_UPLOAD]
+//   http_client_load_speed THREADS URL REQUESTS AT_A_TIME [MEGABYTES_TO_UPLOAD]
 
 #include <fmt/format.h>
 #include <netinet/in.h>
@@ -95,10 +95,11 @@ Task<error::Result<>> run(Load load) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count < 4) return 2;
-  const Load load{http::Uri::from_text(arguments[1]).value(), std::stoul(arguments[2]),
-                  std::stoul(arguments[3]), count > 4 ? std::stoul(arguments[4]) : 0};
-  auto outcome = async::Runtime().block_on(run(load));
+  if (count < 5) return 2;
+  const Load load{http::Uri::from_text(arguments[2]).value(), std::stoul(arguments[3]),
+                  std::stoul(arguments[4]), count > 5 ? std::stoul(arguments[5]) : 0};
+  const auto threads = static_cast<unsigned>(std::stoul(arguments[1]));
+  auto outcome = async::Runtime({.threads = threads}).block_on(run(load));
   if (!outcome) fmt::print(stderr, "{}\n", outcome.error().to_text());
   return outcome ? 0 : 1;
 }
