@@ -1,0 +1,62 @@
+#pragma once
+
+#include <optional>
+
+#include "network_info/network_info.h"
+#include "registration/edge_endpoints.h"
+#include "settings/split_tunnel.h"
+#include "split_tunnel/ip_range.h"
+
+namespace settings {
+struct GlobalConfiguration;
+}
+namespace registration {
+struct Registration;
+}
+
+namespace split_tunnel {
+
+// All but these networks go through the tunnel, or only they.
+struct TunnelRouting {
+  settings::SplitConfig::Mode mode = settings::SplitConfig::Exclude;
+  std::vector<ip::Network> networks;
+
+  bool is_include() const { return mode == settings::SplitConfig::Include; }
+  std::string_view to_text() const { return is_include() ? "Include-only" : "Exclude-only"; }
+};
+
+// What becomes of the local network. Neither is set when there is none that could be used.
+struct LanRangeConfig {
+  // The user has been granted access: this stays out of the tunnel.
+  std::optional<ip::Network> excluded;
+  // Not granted: if the routing takes this into the tunnel, all of it but its gateway goes there.
+  std::optional<network_info::LocalAreaNetwork> included_if_configured;
+};
+
+// The split tunnel of the settings with what no connection can do without, for one network.
+struct ActiveSplitConfig {
+  settings::SplitConfig config;
+  LanRangeConfig lan;
+
+  // Without the hosts, whose addresses are learnt later.
+  TunnelRouting configured_tunnel_routing() const;
+  std::vector<ip::Network> all_excluded_ips() const;
+};
+
+// `fixed_addresses` and `connector_routes` stay out of the tunnel: an include list loses the
+// entries that overlap them.
+ActiveSplitConfig active_split_config(const settings::GlobalConfiguration& settings,
+                                      std::span<const ip::Address> fixed_addresses,
+                                      std::span<const ip::Network> connector_routes,
+                                      const network_info::NetworkInfo& network);
+
+// What is outside the tunnel by configuration, and then what is outside `inside` now. Nothing while
+// there is no tunnel.
+std::vector<ip::Network> exclude_addrs_from(const std::optional<IpRange>& inside,
+                                            const ActiveSplitConfig& active);
+
+// The endpoints of the edge: those that the settings choose, else the registration's.
+std::vector<registration::VaylSocketAddrPair> gather_override_ips(
+    const settings::GlobalConfiguration& settings, const registration::Registration& registration);
+
+}  // namespace split_tunnel

@@ -1,0 +1,144 @@
+#include "split_tunnel/dns_tracker.h"
+
+#include <algorithm>
+
+#include "error/try.h"
+#include "events/log.h"
+#include "product/service_addresses.h"
+#include "settings/domain_name.h"
+
+namespace split_tunnel {
+
+namespace {
+
+using Aliases = std::map<std::string, std::string>;  // from a CNAME's target to its owner
+
+// The name, and those that have led to it.
+std::vector<std::string> names_leading_to(std::string name, const Aliases& aliases) {
+  std::vector<std::string> names{std::move(name)};
+  for (auto alias = aliases.find(names.back()); alias != aliases.end();
+       alias = aliases.find(names.back())) {
+    if (std::ranges::count(names, alias->second) != 0) {
+      LOG_DEBUG("Encountered circular CNAME {} => {}", alias->second, alias->first);
+      break;
+    }
+    names.push_back(alias->second);
+  }
+  return names;
+}
+
+void add_alias(Aliases& aliases, const std::string& owner, std::string target) {
+  if (owner == target) {
+    LOG_DEBUG("Encountered circular CNAME {} => {}", owner, target);
+  } else {
+    aliases[std::move(target)] = owner;
+  }
+}
+
+}  // namespace
+
+HostMatcher::HostMatcher(const settings::SplitConfig& config) {
+  for (const settings::SplitHost& entry : config.hosts) add(entry.host);
+  if (config.mode == settings::SplitConfig::Include) {
+    add(product::connectivity_check_host);
+    for (std::string_view host : product::device_management_hosts) never_names_.emplace(host);
+  } else {
+    for (std::string_view host : product::device_management_hosts) add(host);
+  }
+}
+
+void HostMatcher::add(std::string_view entry) {
+  std::string name = settings::normalize_domain(entry);
+  if (name.starts_with('*')) suffixes_.push_back(name.substr(1));
+  exact_names_.insert(std::move(name));
+}
+
+bool HostMatcher::matches(const std::string& name) const {
+  if (never_names_.contains(name)) return false;
+  return exact_names_.contains(name) ||
+         std::ranges::any_of(suffixes_, [&](auto& suffix) { return name.ends_with(suffix); });
+}
+
+struct DnsSplitTracker::Findings {
+  std::vector<ip::Address> addresses;
+  std::vector<Completion> completions;
+  std::vector<async::WatchReceiver<bool>> waits;
+};
+
+DnsSplitTracker::DnsSplitTracker(const settings::SplitConfig& config, DynamicSplitTunnelCache cache,
+                                 std::vector<ip::Address> preallowed_addresses,
+                                 std::unique_ptr<RouteManager> route_manager)
+    : include_(config.mode == settings::SplitConfig::Include),
+      hosts_(config),
+      cache_(std::move(cache)),
+      preallowed_addresses_(std::move(preallowed_addresses)),
+      route_manager_(std::move(route_manager)) {
+  TrackedAddress completed{.done = async::watch(true).receiver};
+  for (const ip::Address& address : cache_.snapshot()) tracked_.emplace(address, completed);
+}
+
+error::IoResult<std::optional<PendingSplitUpdate>> DnsSplitTracker::check_split_tunnel(
+    std::span<const AnswerRecord> records) {
+  Aliases aliases;
+  Findings found;
+  std::lock_guard lock(mutex_);
+  for (const AnswerRecord& record : records) {
+    std::string owner = settings::normalize_domain(record.owner);
+    if (const auto* target = std::get_if<std::string>(&record.data)) {
+      add_alias(aliases, owner, settings::normalize_domain(*target));
+      continue;
+    }
+    for (const std::string& name : names_leading_to(std::move(owner), aliases)) {
+      TRY(add_host_locked(name, std::get<ip::Address>(record.data), found));
+    }
+  }
+  if (found.addresses.empty() && found.waits.empty()) return std::nullopt;
+  return PendingSplitUpdate{.barrier = route_manager_->route_update_barrier(),
+                            .firewall = firewall_change(found.addresses),
+                            .cache = cache_,
+                            .addresses = std::move(found.addresses),
+                            .completions = std::move(found.completions),
+                            .waits = std::move(found.waits)};
+}
+
+error::IoResult<> DnsSplitTracker::add_host_locked(const std::string& name,
+                                                   const ip::Address& address, Findings& findings) {
+  auto tracked = tracked_.find(address);
+  if (!hosts_.matches(name)) {
+    if (tracked != tracked_.end()) {
+      LOG_WARN("Host {} => {} matches tunnel rules but is not specified via hosts list.", name,
+               address);
+    }
+    return {};
+  }
+  if (tracked != tracked_.end() && !tracked->second.firewall_failed()) {
+    findings.waits.push_back(tracked->second.done);
+    return {};
+  }
+  if (include_) {
+    TRY(route_manager_->include_in_tunnel(address));
+    LOG_INFO("Included host {} => {} into VAYL tunnel.", name, address);
+  } else {
+    TRY(route_manager_->exclude_from_tunnel(address));
+    LOG_INFO("Excluded host {} => {} from VAYL tunnel.", name, address);
+  }
+  auto completion = std::make_shared<async::WatchSender<bool>>(false);
+  tracked_.insert_or_assign(address, TrackedAddress{completion->subscribe(), completion});
+  findings.addresses.push_back(address);
+  findings.completions.push_back(std::move(completion));
+  return {};
+}
+
+firewall::FirewallTransactionBuilder DnsSplitTracker::firewall_change(
+    std::span<const ip::Address> addresses) const {
+  std::vector<ip::Network> hosts;
+  for (const ip::Address& address : addresses) {
+    if (include_ || std::ranges::count(preallowed_addresses_, address) == 0) {
+      hosts.emplace_back(address);
+    }
+  }
+  firewall::FirewallTransactionBuilder change;
+  return include_ ? change.add_dropped_subnets(hosts) : change.add_allowed_subnets(hosts);
+}
+
+}  // namespace split_tunnel

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <memory>
+#include <set>
+
+#include "async/task.h"
+#include "async/watch.h"
+#include "error/io_error.h"
+#include "network_info/network_info.h"
+#include "split_tunnel/ip_range.h"
+
+namespace split_tunnel {
+
+// Completes when the changes of routes that were asked for before it was made are in force.
+using RouteUpdateBarrier = async::Task<error::IoResult<>>;
+
+// Moves single addresses into or out of a running tunnel. One call at a time; none waits.
+class RouteManager {
+ public:
+  virtual ~RouteManager() = default;
+
+  virtual RouteUpdateBarrier route_update_barrier();  // this one is complete at once
+  virtual error::IoResult<> include_in_tunnel(const ip::Address& address) = 0;
+  virtual error::IoResult<> exclude_from_tunnel(const ip::Address& address) = 0;
+};
+
+// Keeps the routing table in step with the range that goes into the tunnel.
+class RouteApplier {
+ public:
+  virtual ~RouteApplier() = default;
+
+  // A failure may leave a part of the way done; the next call goes on from there.
+  virtual error::IoResult<> apply(const IpRange& range) = 0;
+};
+
+// For the daemon's own tunnel device, with which its routes go.
+class DesktopRouteApplier final : public RouteApplier {
+ public:
+  // Without an interface it does nothing. If the first range has all of `lan`, the gateway stays
+  // out of every range.
+  DesktopRouteApplier(std::optional<std::string> interface,
+                      std::optional<network_info::LocalAreaNetwork> lan)
+      : interface_(std::move(interface)), lan_(lan) {}
+
+  error::IoResult<> apply(const IpRange& range) override;
+
+ private:
+  std::vector<ip::Network> wanted_routes(IpRange range);
+
+  std::optional<std::string> interface_;
+  std::optional<network_info::LocalAreaNetwork> lan_;  // until the first range has come
+  std::optional<ip::Address> gateway_kept_out_;
+  std::set<ip::Network> installed_;
+};
+
+// The route manager of a tunnel in the daemon. Its changes are in force when it returns, and
+// published then.
+class VaylRouteManager final : public RouteManager {
+ public:
+  // Installs the routes of the current range, which takes some microseconds for each.
+  static error::IoResult<std::unique_ptr<VaylRouteManager>> create(
+      async::WatchSender<IpRange> range, std::unique_ptr<RouteApplier> applier);
+
+  error::IoResult<> include_in_tunnel(const ip::Address& address) override;
+  error::IoResult<> exclude_from_tunnel(const ip::Address& address) override;
+
+ private:
+  VaylRouteManager(async::WatchSender<IpRange> range, std::unique_ptr<RouteApplier> applier)
+      : range_(std::move(range)), applier_(std::move(applier)) {}
+  error::IoResult<> change_to(IpRange range);
+
+  async::WatchSender<IpRange> range_;
+  std::unique_ptr<RouteApplier> applier_;
+};
+
+}  // namespace split_tunnel

@@ -1,0 +1,105 @@
+#include "split_tunnel/routing_plan.h"
+
+#include <algorithm>
+
+#include "events/log.h"
+#include "events/span.h"
+#include "record/describe.h"
+
+namespace split_tunnel {
+
+namespace {
+
+constexpr ip::Address unspecified_v4, unspecified_v6(0, 0, 0, 0, 0, 0, 0, 0);
+
+std::vector<ip::Address> joined(std::initializer_list<std::vector<ip::Address>> lists) {
+  std::vector<ip::Address> all;
+  for (const auto& list : lists) all.insert(all.end(), list.begin(), list.end());
+  return all;
+}
+
+}  // namespace
+
+DESCRIBE_RECORD(SplitTunnelRoutes) {
+  record.omit_unset();
+  record.field("include", include);
+  record.field("exclude", exclude);
+}
+
+IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing) {
+  IpRange listed(routing.networks);
+  if (routing.is_include()) return listed;
+  listed.add(unspecified_v4);
+  listed.add(unspecified_v6);
+  return listed.invert();
+}
+
+bool exclude_lan_gateway(IpRange& range, const network_info::LocalAreaNetwork& lan) {
+  return range.contains(lan.subnet) && lan.subnet.contains(lan.gateway) &&
+         range.remove(lan.gateway);
+}
+
+TunnelRoutingPlan ConnectionRouting::plan(const TunnelRouting& routing,
+                                          std::optional<ip::Address> edge) const {
+  SPAN_INFO(span, "calculate_include_ip_range");
+  TunnelRoutingPlan plan{
+      calculate_include_ip_range_from_routing(routing),
+      joined({fixed.anycast_excludes, fixed.fixed_excluded_ips, extra_excluded})};
+  if (edge) plan.excluded_addrs.insert(plan.excluded_addrs.begin(), *edge);
+
+  IpRange& range = plan.include_ranges;
+  for (const ip::Address& address : plan.excluded_addrs) range.remove(address);
+  for (const ip::Address& address : joined({extra_included, fixed.anycast_includes})) {
+    range.add(address);
+  }
+  if (lan.excluded) range.remove(*lan.excluded);
+  LOG_TRACE("{}", range);
+  return plan;
+}
+
+ConnectionRouting::StartRoutes ConnectionRouting::provider_start_routes(
+    const TunnelRouting& routing) const {
+  std::vector<ip::Network> from_unspecified;
+  std::ranges::copy_if(routing.networks, std::back_inserter(from_unspecified),
+                       [](auto& network) { return network.masked().address().is_unspecified(); });
+  if (!routing.is_include() && !from_unspecified.empty()) {
+    LOG_WARN(
+        "Network Extension cannot exclude routes starting at the unspecified address, so "
+        "0.0.0.0/8 and ::/16 stay inside the tunnel")
+        .with("networks", from_unspecified);
+  }
+  return {joined({extra_included, fixed.anycast_includes}), {.include{std::in_place}}};
+}
+
+SplitTunnelRoutes ConnectionRouting::provider_split_routes(IpRange include_ranges,
+                                                           const TunnelRouting& routing) const {
+  if (lan.included_if_configured) exclude_lan_gateway(include_ranges, *lan.included_if_configured);
+  if (routing.is_include()) return {.include = include_ranges.networks()};
+  include_ranges.add(ip::Network(unspecified_v4, 8));
+  include_ranges.add(ip::Network(unspecified_v6, 16));
+  return {.exclude = include_ranges.invert().networks()};
+}
+
+firewall::FirewallTransactionBuilder& SplitFirewallOperation::apply_to(
+    firewall::FirewallTransactionBuilder& builder) const {
+  if (kind == AllowSubnets) return builder.set_allowed_subnets(networks).set_dropped_subnets({});
+  return builder.set_allowed_subnets({}).set_dropped_subnets(networks);
+}
+
+SplitFirewallOperation split_firewall_operation(const TunnelRouting& routing,
+                                                TunnelRoutingPlan plan) {
+  IpRange& closed = plan.include_ranges;
+  for (const ip::Address& address : plan.excluded_addrs) closed.add(address);
+  if (routing.is_include()) return {SplitFirewallOperation::DropSubnets, closed.networks()};
+  return {SplitFirewallOperation::AllowSubnets, closed.invert().networks()};
+}
+
+SplitFirewallOperation fallback_firewall_operation(const ActiveSplitConfig& active,
+                                                   const FixedIps& fixed,
+                                                   const DynamicSplitTunnelCache& cache) {
+  TunnelRouting routing = cache.widen_subnets(active.configured_tunnel_routing());
+  ConnectionRouting without_tunnel{.fixed = fixed, .lan = active.lan};
+  return split_firewall_operation(routing, without_tunnel.plan(routing, std::nullopt));
+}
+
+}  // namespace split_tunnel

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "firewall/transaction.h"
+#include "split_tunnel/cache.h"
+
+namespace split_tunnel {
+
+// Addresses whose way the split tunnel's settings do not decide.
+struct FixedIps {
+  std::vector<ip::Address> anycast_excludes;
+  std::vector<ip::Address> anycast_includes;
+  // Of managed networks, the device API and speed tests.
+  std::vector<ip::Address> fixed_excluded_ips;
+};
+
+struct TunnelRoutingPlan {
+  IpRange include_ranges;                   // what goes into the tunnel
+  std::vector<ip::Address> excluded_addrs;  // what was kept out whatever the routing says
+};
+
+// What the routing alone sends into the tunnel.
+IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing);
+
+// Keeps the gateway out, through which the tunnel itself leaves, when the whole local network goes
+// in. Tells whether it did.
+bool exclude_lan_gateway(IpRange& range, const network_info::LocalAreaNetwork& lan);
+
+// Routes as the packet-tunnel extension takes them: {"include": [...]} or {"exclude": [...]}.
+struct SplitTunnelRoutes {
+  std::optional<std::vector<ip::Network>> include;
+  std::optional<std::vector<ip::Network>> exclude;
+  RECORD(SplitTunnelRoutes);
+};
+
+// What one attempt to connect adds to any routing. An included address wins over an excluded one,
+// and a local network that the user has been granted over both.
+struct ConnectionRouting {
+  FixedIps fixed;
+  LanRangeConfig lan;
+  std::vector<ip::Address> extra_excluded;  // resolvers beside the tunnel
+  std::vector<ip::Address> extra_included;  // and in it
+
+  TunnelRoutingPlan plan(const TunnelRouting& routing, std::optional<ip::Address> edge) const;
+
+  // The extension starts with the addresses that are always included, and no routes until the
+  // edge's address is known.
+  struct StartRoutes {
+    std::vector<ip::Address> always_included_ips;
+    SplitTunnelRoutes split_routes;
+  };
+  StartRoutes provider_start_routes(const TunnelRouting& routing) const;
+  SplitTunnelRoutes provider_split_routes(IpRange include_ranges,
+                                          const TunnelRouting& routing) const;
+};
+
+// What the firewall must hold for a plan. Its excluded addresses are not opened by this: they have
+// narrower rules of their own.
+struct SplitFirewallOperation {
+  enum Kind { AllowSubnets, DropSubnets };  // beside the tunnel
+  Kind kind = AllowSubnets;
+  std::vector<ip::Network> networks;
+
+  // Replaces both the allowed and the dropped subnets.
+  firewall::FirewallTransactionBuilder& apply_to(
+      firewall::FirewallTransactionBuilder& builder) const;
+};
+
+SplitFirewallOperation split_firewall_operation(const TunnelRouting& routing,
+                                                TunnelRoutingPlan plan);
+
+// The same for the time without a tunnel.
+SplitFirewallOperation fallback_firewall_operation(const ActiveSplitConfig& active,
+                                                   const FixedIps& fixed,
+                                                   const DynamicSplitTunnelCache& cache);
+
+}  // namespace split_tunnel

@@ -1,0 +1,177 @@
+#include "split_tunnel/routing_plan.h"
+
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "events/capture.h"
+#include "network_info/collect.h"
+#include "product/service_addresses.h"
+#include "registration/registration.h"
+#include "settings/global_configuration.h"
+#include "split_tunnel/route_manager.h"
+#include "test_network/test_network.h"
+
+namespace split_tunnel {
+namespace {
+
+using settings::SplitConfig;
+using test_network::address;
+using test_network::Mac;
+using test_network::network;
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+const std::vector api_ips = {address("192.0.2.2")};
+
+network_info::NetworkInfo on_lan(std::string_view subnet, std::string_view gateway) {
+  return {.v4_ifaces = {{.gateway = address(gateway), .network = network(subnet)}}};
+}
+
+settings::GlobalConfiguration with_split(SplitConfig::Mode mode,
+                                         std::vector<std::string_view> ips) {
+  settings::GlobalConfiguration settings;
+  settings.split_config.mode = mode;
+  for (auto entry : ips) settings.split_config.ips.push_back({.address = network(entry)});
+  return settings;
+}
+
+TEST(ActiveSplitConfig, AnIncludeListLosesWhatMustStayOut) {
+  auto settings =
+      with_split(SplitConfig::Include, {"169.0.0.0/8", "10.0.0.0/8", "192.0.2.0/24", "fe80::/64"});
+  std::string vendor(product::device_management_hosts[1]);
+  settings.split_config.hosts = {{.host = vendor + "."}, {.host = "wiki.corp.example"}};
+  events::Capture log;
+  auto active = active_split_config(settings, api_ips, {}, {});
+  EXPECT_THAT(active.configured_tunnel_routing().networks, ElementsAre(network("10.0.0.0/8")));
+  EXPECT_THAT(active.config.hosts, ElementsAre(settings.split_config.hosts[1]));
+  EXPECT_THAT(log.lines(),
+              Contains(HasSubstr("Bad configuration: 169.0.0.0/8 cannot be in the include "
+                                 "list because it matches required exclusion 169.254.0.0/16")));
+  EXPECT_FALSE(IpRange(active.all_excluded_ips()).contains(address("10.0.0.1")));
+}
+
+TEST(ActiveSplitConfig, GrantsNoMoreOfTheLanThanIsAllowed) {
+  settings::GlobalConfiguration settings;
+  auto lan_on = [&](auto subnet, auto gateway) {
+    return active_split_config(settings, {}, {}, on_lan(subnet, gateway)).lan;
+  };
+  EXPECT_TRUE(lan_on("10.1.0.0/16", "10.1.0.1").included_if_configured);
+  EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1").included_if_configured);
+  settings.allow_unrestricted_lan_override = true;
+  EXPECT_TRUE(lan_on("198.51.100.0/24", "198.51.100.1").included_if_configured);
+
+  settings.lan_access_time = settings::EndTime::indefinitely();
+  EXPECT_EQ(lan_on("10.1.0.0/16", "10.1.0.1").excluded, network("10.1.0.0/24"));
+  EXPECT_EQ(lan_on("10.1.0.0/28", "10.1.0.1").excluded, network("10.1.0.0/28"));
+  EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1").excluded);
+}
+
+TEST(ActiveSplitConfig, AnEndpointWithoutAPortGetsThoseOfTheProtocol) {
+  settings::GlobalConfiguration settings;
+  settings.override_vayl_endpoint = ip::SocketAddress{address("2001:db8::1"), 0};
+  std::string listed;
+  for (auto& pair : gather_override_ips(settings, registration::Registration())) {
+    EXPECT_TRUE(pair.v4.address.is_unspecified());
+    listed += std::to_string(pair.v6.port) + " ";
+  }
+  EXPECT_EQ(listed, "443 4443 8095 8443 ");
+}
+
+TEST(SplitFirewallOperation, NeverOpensTheFixedAddressesAsSubnets) {
+  FixedIps fixed{.anycast_includes = {address("10.0.0.3")},
+                 .fixed_excluded_ips = {address("10.0.0.2")}};
+  DynamicSplitTunnelCache cache;
+  cache.retain_addresses(std::vector{address("203.0.113.9")});
+  auto operation_for = [&](SplitConfig::Mode mode, std::string_view entry) {
+    return fallback_firewall_operation({with_split(mode, {entry}).split_config, {}}, fixed, cache);
+  };
+  auto allowed = operation_for(SplitConfig::Exclude, "10.0.0.0/29");
+  EXPECT_EQ(allowed.kind, SplitFirewallOperation::AllowSubnets);
+  EXPECT_THAT(allowed.networks,
+              ElementsAre(network("0.0.0.0/32"), network("10.0.0.0/31"), network("10.0.0.4/30"),
+                          network("203.0.113.9/32"), network("::/128")));
+  auto dropped = operation_for(SplitConfig::Include, "172.16.0.0/12");
+  EXPECT_EQ(dropped.kind, SplitFirewallOperation::DropSubnets);
+  EXPECT_THAT(dropped.networks, ElementsAre(network("10.0.0.2/31"), network("172.16.0.0/12"),
+                                            network("203.0.113.9/32")));
+}
+
+TEST(ProviderRoutes, KeepTheGatewayOutAndNeverBeginAtTheUnspecifiedAddress) {
+  ConnectionRouting context{
+      .lan = {.included_if_configured = *on_lan("10.0.0.0/30", "10.0.0.1").local_area_network()}};
+  auto routes_for = [&](TunnelRouting routing) {
+    auto plan = context.plan(routing, address("192.0.2.1"));
+    return record::to_json(context.provider_split_routes(plan.include_ranges, routing));
+  };
+  EXPECT_EQ(routes_for({SplitConfig::Include, {network("10.0.0.0/30")}}),
+            R"({"include":["10.0.0.0/32","10.0.0.2/31"]})");
+  EXPECT_EQ(routes_for({SplitConfig::Exclude, {network("0.0.0.0/7")}}),
+            R"({"exclude":["1.0.0.0/8","10.0.0.1/32","192.0.2.1/32"]})");
+  EXPECT_EQ(record::to_json(context.provider_start_routes({}).split_routes), R"({"include":[]})");
+}
+
+// A tunnel's device with the routes of a split tunnel.
+struct Tunnel {
+  Tunnel(Mac* on, const settings::GlobalConfiguration& settings) : mac(on) {
+    auto active = active_split_config(settings, api_ips, {}, network_info::collect().value());
+    mac->run("ip link add utun0 type veth peer name far; ip link set far up; ip link set utun0 up");
+    ConnectionRouting context{.fixed = {.anycast_includes = {address("192.0.2.10")}},
+                              .lan = active.lan};
+    auto plan = context.plan(active.configured_tunnel_routing(), address("203.0.113.1"));
+    auto applier =
+        std::make_unique<DesktopRouteApplier>("utun0", active.lan.included_if_configured);
+    manager = VaylRouteManager::create(async::WatchSender(plan.include_ranges), std::move(applier))
+                  .value();
+  }
+
+  bool carries(const std::string& destination) const {
+    return mac->output_of("ip route get " + destination).contains("dev utun0");
+  }
+
+  Mac* mac;
+  std::unique_ptr<VaylRouteManager> manager;
+};
+
+NETWORK_TEST(Routes, FollowThePlanInExcludeMode) {
+  Tunnel tunnel(mac, with_split(SplitConfig::Exclude, {"10.0.0.0/8", "2001:db8:f::/64"}));
+  for (auto inside : {"1.1.1.1", "203.0.113.2", "192.168.7.9", "192.0.2.10", "2001:db8:e::1"}) {
+    EXPECT_TRUE(tunnel.carries(inside)) << inside;
+  }
+  for (auto outside : {"10.1.2.3", "203.0.113.1", "192.0.2.2", "192.168.7.1", "2001:db8:f::1"}) {
+    EXPECT_FALSE(tunnel.carries(outside)) << outside;
+  }
+  // The first lies in a network that was split around the gateway.
+  for (auto learnt : {"192.169.0.1", "192.168.7.10", "2001:db8:e::2"}) {
+    CO_ASSERT(tunnel.manager->exclude_from_tunnel(address(learnt)));
+    EXPECT_FALSE(tunnel.carries(learnt)) << learnt;
+  }
+  EXPECT_TRUE(tunnel.carries("192.169.0.2") && tunnel.carries("2001:db8:e::1"));
+  EXPECT_FALSE(tunnel.carries("192.168.7.1"));
+}
+
+NETWORK_TEST(Routes, WinOverTheLansOwnAndLeaveThemAsTheyWere) {
+  auto table = [&] {
+    return mac->output_of("(ip route; ip -6 route) | sed '/^fe80/d; s/linkdown //'");
+  };
+  auto settings = with_split(SplitConfig::Include, {"192.168.8.0/24", "fd08::/64", "10.0.0.0/8"});
+  mac->add_uplink("en1", 8);
+  std::string before = table();
+  Tunnel tunnel(mac, settings);
+  for (auto inside : {"10.1.2.3", "192.168.8.9", "fd08::9", "192.0.2.10"}) {
+    EXPECT_TRUE(tunnel.carries(inside)) << inside;
+  }
+  EXPECT_FALSE(tunnel.carries("203.0.113.8"));
+  for (auto learnt : {"203.0.113.8", "203.0.113.9"}) {
+    CO_ASSERT(tunnel.manager->include_in_tunnel(address(learnt)));
+    mac->run("ip route flush 203.0.113.8/32");  // gone before it makes way for the pair's
+  }
+  EXPECT_TRUE(tunnel.carries("203.0.113.8") && tunnel.carries("203.0.113.9"));
+
+  mac->run("ip link delete utun0");
+  EXPECT_FALSE(tunnel.manager->include_in_tunnel(address("203.0.113.10")));
+  EXPECT_EQ(table(), before);
+}
+
+}  // namespace
+}  // namespace split_tunnel

@@ -1,0 +1,136 @@
+#include "system_dns/dns_settings.h"
+
+#include <utility>
+
+#include "error/try.h"
+#include "events/log.h"
+#include "network_info/own_service.h"
+#include "system_dns/lock_file.h"
+
+namespace system_dns {
+
+namespace {
+
+using network_info::advertised_dns_targets;
+using network_info::RestoreDNS;
+using Services = std::set<network_info::ServiceId>;
+
+template <class T>
+std::expected<T, DnsRecoveryError> or_failed(error::IoResult<T> result) {
+  if (!result) {
+    LOG_ERROR("Error setting DNS servers {}", result.error().to_debug());
+    return std::unexpected(DnsRecoveryError::FailedToSetDns);
+  }
+  if constexpr (std::is_void_v<T>) {
+    return {};
+  } else {
+    return std::move(*result);
+  }
+}
+
+std::expected<void, DnsRecoveryError> write_settings(
+    const Services& services, const std::vector<std::string>& search_domains) {
+  LOG_DEBUG("Applying DNS settings {}", advertised_dns_targets)
+      .with("search_domains", search_domains);
+  return or_failed(network_info::set_dns(services, advertised_dns_targets, search_domains));
+}
+
+std::vector<ip::Address> without_vayl_stubs(std::vector<ip::Address> servers) {
+  std::erase_if(servers, network_info::is_advertised_dns_target);
+  return servers;
+}
+
+// A lock file that is still there holds what an earlier restore failed to put back. The services
+// then show the daemon's own values, or none, and not the user's.
+RestoreDNS with_what_is_still_owed(RestoreDNS backup) {
+  auto owed = read_backup();
+  if (!owed) return backup;
+  for (auto& [id, servers] : owed->name_servers) {
+    if (backup.name_servers[id].empty()) backup.name_servers[id] = std::move(servers);
+  }
+  for (auto& [id, domains] : owed->search_domains) backup.search_domains[id] = std::move(domains);
+  return backup;
+}
+
+}  // namespace
+
+std::string_view to_text(DnsRecoveryError) { return "FailedToSetDns"; }
+
+std::expected<DnsSettings, DnsRecoveryError> DnsSettings::create(
+    const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) {
+  Services services = network_info::services_of(info);
+  RestoreDNS backup = TRY(or_failed(network_info::backup_dns(services, search_domains)));
+  for (auto& [id, servers] : backup.name_servers) servers = without_vayl_stubs(servers);
+
+  DnsSettings settings(services, with_what_is_still_owed(std::move(backup)));
+  write_backup(*settings.restore_);
+  TRY(write_settings(services, search_domains));
+  return settings;
+}
+
+std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
+    const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) && {
+  DnsSettings settings = std::move(*this);
+  if (network_info::services_of(info) != settings.services_) {
+    settings.revert();
+    return create(info, search_domains);
+  }
+  // The search domains that the services have now are merged with the daemon's: no backup.
+  RestoreDNS current = TRY(or_failed(network_info::backup_dns(settings.services_, {})));
+  RestoreDNS restore = *settings.restore_;
+  for (const auto& [id, servers] : current.name_servers) {
+    auto foreign = without_vayl_stubs(servers);
+    if (servers.empty() || !foreign.empty()) restore.name_servers[id] = std::move(foreign);
+  }
+  if (restore != *settings.restore_) {
+    write_backup(restore);
+    settings.restore_ = std::move(restore);
+  }
+  TRY(write_settings(settings.services_, search_domains));
+  return settings;
+}
+
+DnsSettings::DnsSettings(Services services, RestoreDNS restore)
+    : services_(std::move(services)), restore_(std::move(restore)) {}
+
+DnsSettings::DnsSettings(DnsSettings&& other) noexcept
+    : services_(std::move(other.services_)),
+      restore_(std::exchange(other.restore_, std::nullopt)) {}
+
+DnsSettings::~DnsSettings() { revert(); }
+
+void DnsSettings::revert() {
+  auto restore = std::exchange(restore_, std::nullopt);
+  if (!restore) return;
+  LOG_DEBUG("Reverting DNS settings").with("old_dns", *restore);
+  if (auto reverted = restore->apply()) {
+    LOG_DEBUG("DNS settings reverted ({})", *reverted);
+    remove_backup();
+  } else {
+    LOG_ERROR("Couldn't revert DNS settings, retaining lockfile: {}", reverted.error());
+  }
+}
+
+error::IoResult<TunSettings> TunSettings::create(const std::string& interface,
+                                                 const ip::Address& v4, const ip::Address& v6,
+                                                 std::span<const ip::Address> dns_servers) {
+  TunSettings settings;  // also removes a service that is only half made
+  if (auto made = network_info::create_service(interface, v4, v6, dns_servers); !made) {
+    return std::unexpected(error::IoError(
+        error::IoKind::other, error::Error(made.error()).context("Dynamic Store failure")));
+  }
+  return settings;
+}
+
+TunSettings::TunSettings(TunSettings&& other) noexcept
+    : owns_service_(std::exchange(other.owns_service_, false)) {}
+
+TunSettings::~TunSettings() {
+  if (!owns_service_) return;
+  LOG_DEBUG("Reverting Tunnel settings");
+  auto destroyed = network_info::destroy_service();
+  LOG_DEBUG("DNS service destroyed with status: {}",
+            destroyed ? "Ok(())" : "Err(" + destroyed.error().to_debug() + ")");
+}
+
+}  // namespace system_dns

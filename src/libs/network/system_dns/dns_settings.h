@@ -1,0 +1,54 @@
+#pragma once
+
+#include <expected>
+#include <optional>
+
+#include "network_info/dns_setup.h"
+
+namespace system_dns {
+
+// The configuration store has refused the settings.
+enum class DnsRecoveryError { FailedToSetDns };
+std::string_view to_text(DnsRecoveryError error);
+
+// While it lives, the network services in use resolve through the daemon. Whatever it is about to
+// overwrite is in the lock file first, and that goes only when all is back: the process may be
+// killed at any moment. There is one at a time. All of it blocks, its end too.
+class DnsSettings {
+ public:
+  // After a failure nothing is changed.
+  static std::expected<DnsSettings, DnsRecoveryError> create(
+      const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains);
+
+  // Applies the settings again. Servers that somebody has configured meanwhile are those to put
+  // back from now on. After a failure all is put back.
+  std::expected<DnsSettings, DnsRecoveryError> update(
+      const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) &&;
+
+  DnsSettings(DnsSettings&& other) noexcept;
+  ~DnsSettings();
+
+ private:
+  DnsSettings(std::set<network_info::ServiceId> services, network_info::RestoreDNS restore);
+  void revert();
+
+  std::set<network_info::ServiceId> services_;
+  std::optional<network_info::RestoreDNS> restore_;  // until reverted
+};
+
+// While it lives, the system has a network service for the daemon's own tunnel. Blocks.
+class TunSettings {
+ public:
+  static error::IoResult<TunSettings> create(const std::string& interface, const ip::Address& v4,
+                                             const ip::Address& v6,
+                                             std::span<const ip::Address> dns_servers);
+  TunSettings(TunSettings&& other) noexcept;
+  ~TunSettings();
+
+ private:
+  TunSettings() = default;
+
+  bool owns_service_ = true;
+};
+
+}  // namespace system_dns

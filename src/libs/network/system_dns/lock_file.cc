@@ -1,0 +1,64 @@
+#include "system_dns/lock_file.h"
+
+#include <sys/stat.h>
+
+#include "error/try.h"
+#include "events/log.h"
+#include "fs/atomic_write.h"
+#include "fs/file.h"
+#include "fs/remove.h"
+#include "paths/paths.h"
+
+namespace system_dns {
+
+namespace {
+
+constexpr const char* lock_file_name = ".vayl_dns.lock";
+
+error::Result<std::string> restore_dns_from_file() {
+  std::string outcome = TRY(TRY(read_backup()).apply());
+  remove_backup();
+  return outcome;
+}
+
+}  // namespace
+
+std::string lock_file_path() { return paths::app_data_path() + "/" + lock_file_name; }
+
+bool dns_lock_file_exists() {
+  struct stat status{};
+  return lstat(lock_file_path().c_str(), &status) == 0 && S_ISREG(status.st_mode);
+}
+
+error::Result<network_info::RestoreDNS> read_backup() {
+  fs::File file = TRY(fs::open_nofollow(lock_file_path()));
+  struct stat status{};
+  if (fstat(file.descriptor(), &status) != 0 || status.st_uid != 0 || (status.st_mode & 033) != 0) {
+    return std::unexpected(std::string(lock_file_name) + " permissions were tampered with");
+  }
+  auto bytes = TRY(file.read_to_end());
+  std::string text(bytes.begin(), bytes.end());
+  if (auto backup = record::from_json<network_info::RestoreDNS>(text)) return std::move(*backup);
+  return std::unexpected("Failed to restore from " + std::string(lock_file_name) +
+                         " (invalid formatting). Actual contents: " + text);
+}
+
+void write_backup(const network_info::RestoreDNS& backup) {
+  auto written =
+      fs::atomic_write_with(lock_file_path(), record::to_json(backup), {.world_readable = true});
+  if (!written) LOG_WARN("Couldn't set {}", lock_file_name).with("error", written.error());
+}
+
+void remove_backup() { std::ignore = fs::remove_file_nofollow(lock_file_path()); }
+
+void restore_dns_after_crash() {
+  if (!dns_lock_file_exists()) return;
+  LOG_DEBUG("DNS lock file detected. Did the daemon not exit gracefully?");
+  if (auto restored = restore_dns_from_file()) {
+    LOG_DEBUG("Restored default DNS resolvers from DNS lock file: {}", *restored);
+  } else {
+    LOG_WARN("Failed to restore DNS settings from lock file.").with("error", restored.error());
+  }
+}
+
+}  // namespace system_dns

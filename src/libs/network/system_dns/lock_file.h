@@ -1,0 +1,27 @@
+// The DNS lock file: what the user had configured, on the disk for as long as the daemon's own
+// resolver addresses may be in its place. All of it blocks.
+
+#pragma once
+
+#include "error/io_error.h"
+#include "network_info/dns_setup.h"
+
+// Having the Mac resolve through the daemon's DNS proxy, and giving it its own resolvers back.
+namespace system_dns {
+
+std::string lock_file_path();
+
+// A symbolic link is no lock file.
+bool dns_lock_file_exists();
+
+// Fails for a file that anybody but root could have written.
+error::Result<network_info::RestoreDNS> read_backup();
+// Replaces the file as a whole. A failure is logged; a crash then loses the user's settings.
+void write_backup(const network_info::RestoreDNS& backup);
+void remove_backup();
+
+// For the daemon's start: puts back what a run that did not end well has left changed, and logs how
+// that went. The file stays unless all of it is back.
+void restore_dns_after_crash();
+
+}  // namespace system_dns

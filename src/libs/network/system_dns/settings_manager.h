@@ -1,0 +1,67 @@
+#pragma once
+
+#include <memory>
+
+#include "error/error.h"
+#include "system_dns/enforcer.h"
+
+namespace settings {
+struct GlobalConfiguration;
+}
+
+namespace system_dns {
+
+// The network's own resolvers, to which the DNS proxy sends the names of fallback domains.
+using FallbackServers = std::set<ip::SocketAddress>;
+
+// Publishes all of both lists but the proxy's own addresses, unless that is nothing or nothing new.
+void update_fallback_servers(async::WatchSender<FallbackServers>& fallbacks,
+                             std::span<const ip::SocketAddress> additional_servers,
+                             std::span<const ip::SocketAddress> servers);
+
+// The configured servers of a snapshot, with their port.
+std::vector<ip::SocketAddress> setup_dns_servers(const network_info::NetworkInfo& info);
+
+// Has the packet-tunnel extension tell the system of the resolvers, in the daemon's place.
+class SystemDnsWriter {
+ public:
+  virtual ~SystemDnsWriter() = default;
+
+  // Completes when the extension has confirmed them.
+  virtual async::Task<error::Result<>> install(std::vector<ip::Address> servers,
+                                               std::vector<std::string> search_domains) = 0;
+  // Also after an install() that failed.
+  virtual async::Task<> withdraw() = 0;
+};
+
+// One connection's hold on the system's resolvers. For the connection's task. Dropped without a
+// teardown, it has the daemon's own changes reverted in the background.
+class DnsSettingsManager {
+ public:
+  // `fallback_servers` are the configured ones, from before the daemon's took their place.
+  DnsSettingsManager(const settings::GlobalConfiguration& settings,
+                     std::vector<ip::SocketAddress> fallback_servers,
+                     std::shared_ptr<async::WatchSender<FallbackServers>> fallbacks);
+
+  // Without a writer the daemon writes the settings itself, and fails with a DnsRecoveryError. With
+  // the setting non_primary_dns nobody does. Once.
+  async::Task<error::Result<>> start(NetworkInfoReceiver snapshots,
+                                     std::unique_ptr<SystemDnsWriter> writer = nullptr);
+
+  // After each change of the network. Never waits.
+  void reapply(const network_info::NetworkChanges& changes);
+
+  // Also after a start that failed or never was.
+  async::Task<> teardown();
+
+ private:
+  std::vector<std::string> search_domains_;
+  std::vector<ip::SocketAddress> fallback_servers_;
+  std::shared_ptr<async::WatchSender<FallbackServers>> fallbacks_;
+  bool dns_servers_disabled_;
+  // At most one of them, from the start on.
+  std::optional<DnsEnforcer> enforcer_;
+  std::unique_ptr<SystemDnsWriter> writer_;
+};
+
+}  // namespace system_dns
