@@ -16,6 +16,10 @@ bool can_join(const platform::DatagramRun& run, std::size_t size) {
          run.bytes.size() + size <= platform::most_run_bytes;
 }
 
+bool passes(std::error_code failure) {
+  return failure == std::errc::operation_would_block || failure == std::errc::no_buffer_space;
+}
+
 std::span<std::uint8_t> take_first(platform::DatagramRun& run) {
   auto first = run.bytes.first(std::min(run.segment_size, run.bytes.size()));
   run.bytes = run.bytes.subspan(first.size());
@@ -32,7 +36,7 @@ platform::Result<std::size_t> send_singly(int socket, platform::DatagramRun& run
     auto datagram = take_first(rest);
     if (::sendto(socket, datagram.data(), datagram.size(), 0, to, to_size) < 0) {
       outcome = platform::last_error();
-      if (outcome.error() == std::errc::operation_would_block) break;
+      if (passes(outcome.error())) break;
     }
     run = rest;
   }
@@ -80,8 +84,7 @@ platform::Result<> SendBatch::try_send(UdpSocket& socket,
     if (!sent && sent.error() == std::errc::not_supported) {
       sent = send_singly(descriptor, runs_[next_], address, address_size);
     }
-    if (!sent && sent.error() == std::errc::operation_would_block)
-      return std::unexpected(sent.error());
+    if (!sent && passes(sent.error())) return std::unexpected(sent.error());
     skip(sent.value_or(1));
     if (!sent) return std::unexpected(sent.error());
   }

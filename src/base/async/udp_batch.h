@@ -34,8 +34,8 @@ class SendBatch {
   void clear();
 
   // Sends all and clears the batch; `to` is absent for a connected socket. After a failure the
-  // batch holds what is still to be sent: all that was not when the socket would block, else what
-  // follows the datagrams that were refused.
+  // batch holds what is still to be sent: all that was not when the socket would block or the
+  // system has no buffers, else what follows the datagrams that were refused.
   platform::Result<> try_send(UdpSocket& socket, const std::optional<ip::SocketAddress>& to = {});
 
  private:

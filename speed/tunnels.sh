@@ -1,0 +1,81 @@
+#!/usr/bin/env bash
+# Our tunnels beside wireguard-go: TCP between two namespaces, each end run by the same program.
+source "$(dirname "$0")/common.sh"
+need iperf3 iputils-ping jq 'wireguard-go>=0.0.20231211' socat
+
+a=speed-a-$$ b=speed-b-$$
+trap 'clean_up; ip netns delete $a; ip netns delete $b' EXIT
+ip netns add $a
+ip netns add $b
+ip -n $a link add wire type veth peer name wire netns $b
+ip -n $a address add 192.0.2.1/24 dev wire
+ip -n $b address add 192.0.2.2/24 dev wire
+for host in $a $b; do
+  ip -n $host link set lo up
+  ip -n $host link set wire up
+done
+background ip netns exec $b iperf3 --server >/dev/null
+
+# start_end HOST COMMAND...
+ends=()
+start_end() {
+  background ip netns exec "$@"
+  ends+=($!)
+}
+
+ticks_of_ends() {
+  for end in "${ends[@]}"; do cat "/proc/$end/stat"; done | awk '{ ticks += $14 + $15 } END { print ticks }'
+}
+
+# measure DEVICE_A DEVICE_B: sets $figures to Gbit/s, processor seconds of both ends for a GB, and the
+# round trip in ms. Stops the ends.
+measure() {
+  await ip -n $a address add 172.16.0.1/24 dev "$1"
+  await ip -n $b address add 172.16.0.2/24 dev "$2"
+  ip -n $a link set "$1" mtu 1280 up
+  ip -n $b link set "$2" mtu 1280 up
+  await ip netns exec $a ping -c 1 -W 0.2 172.16.0.2
+  local trip before
+  trip=$(ip netns exec $a ping -q -c 200 -i 0.01 172.16.0.2 | awk -F / '/^rtt/ { print $5 }')
+  before=$(ticks_of_ends)
+  ip netns exec $a iperf3 --client 172.16.0.2 --time 5 --json >"$scratch/run.json"
+  read -ra figures < <(jq -r '.end.sum_received | "\(.bits_per_second) \(.bytes)"' "$scratch/run.json" |
+    awk -v ticks=$(($(ticks_of_ends) - before)) -v second="$(getconf CLK_TCK)" -v trip="$trip" \
+      '{ printf "%.2f %.2f %s\n", $1 / 1e9, ticks / second / ($2 / 1e9), trip }')
+  kill "${ends[@]}"
+  wait "${ends[@]}" 2>/dev/null || true
+  ends=()
+}
+
+# compare NAME: the last figures, with the peer's.
+compare() {
+  report "$1, throughput" "${figures[0]}" wireguard-go "${peer[0]}" Gbit/s
+  report "$1, processor time" "${figures[1]}" wireguard-go "${peer[1]}" s/GB
+  report "$1, round trip" "${figures[2]}" wireguard-go "${peer[2]}" ms
+}
+
+# configure_peer DEVICE PRIVATE_KEY PUBLIC_KEY ENDPOINT
+configure_peer() {
+  await test -S "/var/run/wireguard/$1.sock"
+  printf 'set=1\nprivate_key=%s\nlisten_port=2408\npublic_key=%s\nendpoint=%s\nallowed_ip=0.0.0.0/0\n\n' "${@:2}" |
+    socat - "UNIX-CONNECT:/var/run/wireguard/$1.sock" | grep -q errno=0
+}
+
+start_end $a wireguard-go --foreground wga$$ >/dev/null 2>&1
+start_end $b wireguard-go --foreground wgb$$ >/dev/null 2>&1
+# The keys of RFC 7748 section 6.1.
+configure_peer wga$$ 77076d0a7318a57d3c16c17251b26645df4c2f87ebc0992ab177fba51db92c2a \
+  de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f 192.0.2.2:2408
+configure_peer wgb$$ 5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb \
+  8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a 192.0.2.1:2408
+measure wga$$ wgb$$
+peer=("${figures[@]}")
+
+for offloads in on off; do
+  note=$([ $offloads = on ] || echo " without the device's offloads")
+
+  start_end $a "$programs/wireguard_tun_end_speed" 192.0.2.1:2408 192.0.2.2:2408 $offloads
+  start_end $b "$programs/wireguard_tun_end_speed" 192.0.2.2:2408 192.0.2.1:2408 $offloads
+  measure utun0 utun0
+  compare "WireGuard$note"
+done

@@ -1,0 +1,128 @@
+#include "wireguard_tun/wireguard_tunnel.h"
+
+#include "async/yield.h"
+#include "events/log.h"
+#include "wireguard_tun/affinity_tag.h"
+
+namespace wireguard_tun {
+
+using glissade::EngineOutcome;
+using tunnel_protocol::Result;
+using Failure = tunnel_protocol::TunnelConnectionError;
+
+WireguardTunnel::WireguardTunnel(WireguardHappyEyeballsData won, TagListener listener)
+    : engine_(std::move(won.engine)),
+      socket_(std::move(won.socket)),
+      affinity_tag_(won.affinity_tag),
+      listener_(std::move(listener)) {
+  async::ReceiveBatch::coalesce(socket_);
+}
+
+std::span<std::uint8_t> WireguardTunnel::room() {
+  return outgoing_.room(tunnel_protocol::largest_packet + glissade::transport_overhead);
+}
+
+// The engine has written it into the room.
+void WireguardTunnel::gather(const EngineOutcome& outcome) {
+  if (outcome.kind != EngineOutcome::SendTransport && outcome.kind != EngineOutcome::SendDatagram)
+    return;
+  add_session_affinity_tag(affinity_tag_, outcome.bytes.first<8>());
+  outgoing_.add(last_size_ = outcome.bytes.size());
+}
+
+auto WireguardTunnel::encapsulate(std::span<const std::uint8_t> packet) -> Result<Encapsulated> {
+  EngineOutcome outcome = engine_.encapsulate(packet, room());
+  gather(outcome);
+  return outcome.kind == EngineOutcome::SendDatagram ? Encapsulated::retry : Encapsulated::taken;
+}
+
+// Several may wait here at once; whoever finds the socket ready sends for all.
+async::Task<Result<>> WireguardTunnel::flush() {
+  constexpr int most_retries = 1000;
+  for (int retries = 0; !outgoing_.empty(); ++retries) {
+    auto sent = co_await async::send_batch(socket_, outgoing_);
+    if (sent) continue;
+    if (sent.error() != std::errc::no_buffer_space || retries == most_retries) {
+      co_return std::unexpected(Failure{Failure::SocketSend, tunnel_protocol::SocketSendFailContext{
+                                                                 sent.error(), {}, last_size_}});
+    }
+    co_await async::sleep(std::chrono::microseconds(1));
+  }
+  co_return {};
+}
+
+async::Task<Failure> WireguardTunnel::receive(tunnel_protocol::PacketSink* sink) {
+  while (true) {
+    auto received = co_await async::receive_batch(socket_, incoming_);
+    if (!received) co_return Failure{Failure::SocketRecv, received.error()};
+    for (auto& datagram : incoming_.datagrams()) decapsulate(datagram.bytes, *sink);
+    sink->end_batch();
+    if (std::exchange(has_replies_, false)) {
+      if (auto sent = co_await flush(); !sent) co_return sent.error();
+    }
+    co_await async::yield();
+  }
+}
+
+void WireguardTunnel::decapsulate(std::span<std::uint8_t> datagram,
+                                  tunnel_protocol::PacketSink& sink) {
+  if (!sink.admits_size(datagram.size())) return;
+  std::uint32_t tag = clear_session_affinity_tag(datagram.first<8>());
+  // A reply that finds the batch full is lost, as it could be on any link.
+  std::array<std::uint8_t, 2 * sizeof(glissade::HandshakeResponse)> nowhere;
+  auto out = room();
+  EngineOutcome outcome = engine_.decapsulate(std::nullopt, datagram, out.empty() ? nowhere : out);
+  switch (outcome.kind) {
+    case EngineOutcome::DeliverIpv4:
+    case EngineOutcome::DeliverIpv6:
+      return sink.deliver(outcome.bytes);
+    case EngineOutcome::SendTransport:
+      adopt_tag(tag);  // it was the response to our handshake, and authentic
+      [[fallthrough]];
+    case EngineOutcome::SendDatagram:
+      if (!out.empty()) gather(outcome);
+      has_replies_ = true;
+      return;
+    case EngineOutcome::Idle:
+    case EngineOutcome::Failed:
+      return;
+  }
+}
+
+void WireguardTunnel::adopt_tag(std::uint32_t tag) {
+  bool has_changed = tag != affinity_tag_;
+  if (has_changed) LOG_DEBUG("Updating session affinity {}->{}", affinity_tag_, tag);
+  affinity_tag_ = tag;
+  listener_(tag, has_changed);
+}
+
+async::Task<Result<>> WireguardTunnel::tick() {
+  if (!has_room()) {
+    if (auto sent = co_await flush(); !sent || !has_room()) co_return sent;
+  }
+  EngineOutcome outcome = engine_.update_timers(room());
+  if (outcome.kind == EngineOutcome::Failed)
+    co_return std::unexpected(Failure{Failure::ExpireConnection});
+  if (outcome.kind == EngineOutcome::Idle) co_return {};
+  gather(outcome);
+  co_return co_await flush();
+}
+
+Result<ip::SocketAddress> WireguardTunnel::local_address() {
+  auto address = async::local_address(socket_.descriptor());
+  if (!address) return std::unexpected(Failure{Failure::LocalAddress, address.error()});
+  return *address;
+}
+
+async::Task<Result<vayl_stats::TunnelConnectionStats>> WireguardTunnel::stats() {
+  auto counted = engine_.stats();
+  co_return vayl_stats::TunnelConnectionStats{
+      .protocol = vayl_stats::TunnelConnectionProtocol::Wireguard,
+      .time_since_handshake = counted.time_since_handshake,
+      .bytes_sent = counted.bytes_sent,
+      .bytes_received = counted.bytes_received,
+      .estimated_loss = counted.estimated_loss,
+      .estimated_latency_ms = counted.handshake_rtt_ms};
+}
+
+}  // namespace wireguard_tun
