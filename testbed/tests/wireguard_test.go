@@ -18,6 +18,8 @@ import (
 	"golang.org/x/crypto/chacha20poly1305"
 	"golang.org/x/crypto/hkdf"
 	"golang.zx2c4.com/wireguard/tai64n"
+
+	"testbed/netns"
 )
 
 // The handshake of the WireGuard paper (5.4), written out, since no library sends tagged datagrams.
@@ -36,8 +38,19 @@ func (n *noise) mix(input []byte) (second, third []byte) {
 	return keys[32:64], keys[64:]
 }
 
+func newNoise(responder, ephemeral *ecdh.PublicKey) noise {
+	n := noise{chain: digest([]byte("Noise_IKpsk2_25519_ChaChaPoly_BLAKE2s"))}
+	n.hash = digest(digest(digest(n.chain, []byte("WireGuard v1 zx2c4 Jason@zx2c4.com")), responder.Bytes()), ephemeral.Bytes())
+	n.mix(ephemeral.Bytes())
+	return n
+}
+
 func (n *noise) seal(secret, plain []byte) []byte {
 	key, _ := n.mix(secret)
+	return n.sealWith(key, plain)
+}
+
+func (n *noise) sealWith(key, plain []byte) []byte {
 	sealed := must(chacha20poly1305.New(key)).Seal(nil, make([]byte, 12), plain, n.hash)
 	n.hash = digest(n.hash, sealed)
 	return sealed
@@ -70,13 +83,14 @@ func (t *wireGuardTunnel) read() []byte {
 	return m
 }
 
+func (d *device) wireGuardEdgeKey() *ecdh.PublicKey {
+	return must(ecdh.X25519().NewPublicKey(must(base64.StdEncoding.DecodeString(d.edgeKey()))))
+}
+
 func (d *device) openWireGuard(own *ecdh.PrivateKey, family int, port uint16) *wireGuardTunnel {
 	t := &wireGuardTunnel{socket: must(d.dial("udp", d.edge(family, port).String())), tag: make([]byte, 4)}
-	edge := must(ecdh.X25519().NewPublicKey(must(base64.StdEncoding.DecodeString(d.edgeKey()))))
-	ephemeral := must(ecdh.X25519().GenerateKey(rand.Reader))
-	n := noise{chain: digest([]byte("Noise_IKpsk2_25519_ChaChaPoly_BLAKE2s"))}
-	n.hash = digest(digest(digest(n.chain, []byte("WireGuard v1 zx2c4 Jason@zx2c4.com")), edge.Bytes()), ephemeral.PublicKey().Bytes())
-	n.mix(ephemeral.PublicKey().Bytes())
+	edge, ephemeral := d.wireGuardEdgeKey(), must(ecdh.X25519().GenerateKey(rand.Reader))
+	n := newNoise(edge, ephemeral.PublicKey())
 	now := tai64n.Now()
 	m := slices.Concat([]byte{1, 0, 0, 0, 0x11, 0x22, 0x33, 0}, ephemeral.PublicKey().Bytes(),
 		n.seal(must(ephemeral.ECDH(edge)), own.PublicKey().Bytes()), n.seal(must(own.ECDH(edge)), now[:]))
@@ -91,6 +105,27 @@ func (d *device) openWireGuard(own *ecdh.PrivateKey, family int, port uint16) *w
 	receiving, _ := n.mix(nil)
 	t.edgeIndex, t.sending, t.receiving = response[4:8], must(chacha20poly1305.New(n.chain)), must(chacha20poly1305.New(receiving))
 	return t
+}
+
+// Answers the handshake that the edge begins.
+func (d *device) respond(t *wireGuardTunnel, own *ecdh.PrivateKey) {
+	initiation := t.read()
+	d.equal(initiation[116:132], mac1(own.PublicKey(), initiation[:116]))
+	edge, ephemeral := d.wireGuardEdgeKey(), must(ecdh.X25519().GenerateKey(rand.Reader))
+	theirs := must(ecdh.X25519().NewPublicKey(initiation[8:40]))
+	n := newNoise(own.PublicKey(), theirs)
+	n.hash = digest(digest(digest(n.hash, initiation[40:88]), initiation[88:116]), ephemeral.PublicKey().Bytes())
+	for _, input := range [][]byte{
+		must(own.ECDH(theirs)), must(own.ECDH(edge)), ephemeral.PublicKey().Bytes(), must(ephemeral.ECDH(theirs)), must(ephemeral.ECDH(edge)),
+	} {
+		n.mix(input)
+	}
+	tau, key := n.mix(make([]byte, 32))
+	n.hash = digest(n.hash, tau)
+	m := slices.Concat([]byte{2, 0, 0, 0, 0x11, 0x22, 0x33, 0}, initiation[4:8], ephemeral.PublicKey().Bytes(), n.sealWith(key, nil))
+	t.write(slices.Concat(m, mac1(edge, m), []byte("a random MAC2...and then padding")))
+	sending, _ := n.mix(nil)
+	t.edgeIndex, t.sending, t.receiving = initiation[4:8], must(chacha20poly1305.New(sending)), must(chacha20poly1305.New(n.chain))
 }
 
 func (t *wireGuardTunnel) send(packet []byte) {
@@ -119,6 +154,17 @@ func TestEdgeWireGuardCarriesPacketsUnderItsTagAndDisownsOldSessions(t *testing.
 	b.enrolInOrganization(nil) // which configures the engine anew
 	d.expectEcho(tunnel)
 	b.equal(b.list("tunnels")[0]["client"], tunnel.socket.LocalAddr().String())
+
+	// A change of its key costs the edge its sessions, so with the next packet it begins a handshake.
+	b.do("edge", "key", "wrong")
+	b.do("edge", "key", "right")
+	check(must(netns.Open(b.do("namespace", "internet"))).Do(func() error {
+		_, err := must(net.Dial("udp", d.address(0).String()+":9")).Write([]byte("knock"))
+		return err
+	}))
+	d.respond(tunnel, own)
+	b.equal(bytes.Contains(must(tunnel.receive()), []byte("knock")), true)
+	d.expectEcho(tunnel)
 
 	b.do("edge", "restart")
 	tunnel.send(nil)

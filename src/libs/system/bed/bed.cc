@@ -34,6 +34,13 @@ bool is_leak(const Flow& flow) {
                            std::ranges::count(other_example, flow.destination) > 0);
 }
 
+bool can_start() {
+  static const bool can = bool(platform::TemporaryNetwork()) && access("/dev/net/tun", W_OK) == 0;
+  return can;
+}
+
+void skip_test() { GTEST_SKIP() << "a test bed needs root's rights"; }
+
 }  // namespace
 
 const std::string& build_folder() {
@@ -50,12 +57,11 @@ const std::string& build_folder() {
 
 std::string testbed_program() { return build_folder() + "/bin/testbed"; }
 
-bool Bed::can_start() {
-  static const bool can = bool(platform::TemporaryNetwork()) && access("/dev/net/tun", W_OK) == 0;
-  return can;
-}
-
 Bed::Bed() {
+  if (!can_start()) {
+    skip_test();
+    return;
+  }
   platform::Pipe pipe = platform::open_pipe().value();
   lifeline_ = std::move(pipe.writer);
   server_.emplace(Words{testbed_program(), "serve", "--temporary"}, pipe.reader.get());
@@ -64,6 +70,7 @@ Bed::Bed() {
 }
 
 Bed::~Bed() {
+  if (!server_) return;
   lifeline_ = {};
   EXPECT_NO_THROW({
     Outcome end = server_->wait();

@@ -16,15 +16,16 @@ namespace bed {
 class Capture;
 
 // A running test bed around a new root, which is this process's while the bed lives. When it goes,
-// or the test is killed, all that runs on its Mac is ended and the root is removed. Making one
-// needs root's rights. Any thread may use it; its functions block, and throw what they cannot do.
+// or the test is killed, all that runs on its Mac is ended and the root is removed. Any thread may
+// use it; its functions block, and throw what they cannot do.
 class Bed {
  public:
-  static bool can_start();
-
+  // Without root's rights it starts nothing, and marks the test as skipped.
   Bed();
   Bed(const Bed&) = delete;
   ~Bed();
+
+  explicit operator bool() const { return server_.has_value(); }
 
   // Any command of `testbed help`. Gives what it prints, without the last line's end.
   //   bed({"block", "udp"});

@@ -62,7 +62,7 @@ std::string Mac::network_state() const {
   return output_of(run({"sh", "-ec", R"(
       for family in -4 -6; do
         ip $family -brief address; ip $family route show table all; ip $family rule
-      done | sed -E 's| fe80::[0-9a-f:]+/64||; /^local fe80:/d'
+      done | sed -E 's| fe80::[0-9a-f:]+/64||; /^(local )?fe80:/d'
       nft --stateless list ruleset
       cat /etc/resolv.conf)"}));
 }

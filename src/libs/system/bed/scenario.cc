@@ -7,10 +7,6 @@
 
 namespace bed {
 
-void Scenario::SetUpTestSuite() {
-  if (!Bed::can_start()) GTEST_SKIP() << "a test bed needs root's rights";
-}
-
 void Scenario::TearDown() {
   if (mac.daemon_started()) mac.stop_daemon();
   if (!HasFailure()) return;

@@ -25,9 +25,6 @@ namespace bed {
 // at the end must stop well, and after a failure the end of its log and the service's requests are
 // shown.
 class Scenario : public testing::Test {
- public:
-  static void SetUpTestSuite();
-
  protected:
   void TearDown() override;
 
