@@ -9,10 +9,10 @@ TEST_F(Start, TheDaemonFollowsItsManagedPolicyAndLeavesTheNetworkAsItWas) {
   const std::string before = mac.network_state();
   mac.write_managed_policy("<key>support_url</key><string>https://old.example</string>");
   mac.start_daemon();
-  mac.wait_for_log("(local policy)\tSupport URL: https://old.example");
+  mac.wait_for_log("Service started");
 
   mac.write_managed_policy("<key>support_url</key><string>https://new.example</string>");
-  mac.wait_for_log("(local policy)\tSupport URL: https://new.example");
+  mac.wait_for_log(R"(support_url: "https://old.example"->"https://new.example")");
 
   mac.stop_daemon();
   EXPECT_EQ(mac.network_state(), before);

@@ -4,7 +4,6 @@
 #include <cstdlib>
 
 #include "async/runtime.h"
-#include "async/signals.h"
 #include "child_process/nobody.h"
 #include "device_info/identity.h"
 #include "error/try.h"
@@ -12,8 +11,7 @@
 #include "logger/logger.h"
 #include "paths/paths.h"
 #include "platform/descriptor.h"
-#include "settings_manager/settings_manager.h"
-#include "vayl_svc/settings_log.h"
+#include "vayl_svc/service.h"
 #include "vayl_svc/targeted_log_config.h"
 
 namespace {
@@ -28,22 +26,18 @@ error::Result<logger::LogGuard> set_up() {
        .os_version = device_info::get_os_semver});
 }
 
-async::Task<int> serve() {
+int fail(const error::Error& error) {
+  std::fprintf(stderr, "vayl-svc: %s\n", error.to_text().c_str());
+  return EXIT_FAILURE;
+}
+
+async::Task<int> serve(async::Runtime& runtime) {
   auto log = set_up();
-  if (!log) {
-    std::fprintf(stderr, "vayl-svc: %s\n", log.error().to_text().c_str());
-    co_return EXIT_FAILURE;
-  }
-  async::Signals stop{SIGINT, SIGTERM};
-  LOG_INFO("Service started");
-  std::optional settings = co_await settings_manager::VaylSettingsManager::start({});
-  auto settings_log = async::spawn(
-      "settings log", vayl_svc::log_settings(settings->configuration(), settings->sources()));
-  int signal = co_await stop.next();
-  settings.reset();
-  co_await settings_log.wait();  // ends when all changes are stored
-  LOG_INFO("Service stopped").with("signal", signal);
-  co_return EXIT_SUCCESS;
+  if (!log) co_return fail(log.error());
+  auto served = co_await vayl_svc::VaylService::run(runtime);
+  if (served) co_return EXIT_SUCCESS;
+  LOG_ERROR("{}", served.error());
+  co_return fail(served.error());
 }
 
 }  // namespace
@@ -52,5 +46,5 @@ int main(int count, char** arguments) {
   platform::replace_closed_standard_streams();
   child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
   async::Runtime runtime;
-  return runtime.block_on(serve());
+  return runtime.block_on(serve(runtime));
 }

@@ -1,4 +1,4 @@
-// The status on the bus. The connection actor sends the update and answers the request.
+// The status on the bus. The connection actor sends the update and answers the requests.
 
 #pragma once
 
@@ -15,6 +15,12 @@ struct StatusChanged {
 struct GetDaemonStatus {
   static constexpr auto kind = bus::ActorRequest::GetDaemonStatus;
   using Answer = DaemonStatus;
+};
+
+// The daemon is about to end: take the connection down, and undo what it did to the system.
+struct GracefulConnectionShutdown {
+  static constexpr auto kind = bus::ActorRequest::GracefulConnectionShutdown;
+  using Answer = void;
 };
 
 }  // namespace daemon_status

@@ -6,6 +6,7 @@
 
 #include "async/time.h"
 #include "bus/names.h"
+#include "settings/emergency_disconnect.h"
 #include "settings/receivers.h"
 
 namespace settings_manager {
@@ -19,6 +20,12 @@ struct SettingsChanged {
 struct AdminOverrideChanged {
   static constexpr auto kind = bus::ActorUpdateName::AdminOverrideChanged;
   std::optional<async::Instant> until;
+};
+
+// To the configuration actor, which makes a setting of it.
+struct EmergencyDisconnectChanged {
+  static constexpr auto kind = bus::ActorUpdateName::EmergencyDisconnectChanged;
+  settings::EmergencyDisconnectUpdate update;
 };
 
 struct GetSettings {

@@ -1,16 +1,19 @@
 #include "vayl_net/ipc_socket.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
 
-#include "async/runtime.h"
+#include "async/testing.h"
 #include "events/capture.h"
 #include "fs/directory.h"
+#include "platform/paths.h"
 #include "platform/processes.h"
+#include "platform/socket_path.h"
 #include "platform/temporary_root.h"
 
 namespace vayl_net {
@@ -86,6 +89,46 @@ TEST(ClientInfo, OnlyRootIsPrivileged) {
   platform::TemporaryRoot root;
   Client client(4321);
   EXPECT_EQ(client_info(*client.stream)->exec_context, ExecContext::Regular);
+}
+
+ASYNC_TEST(IpcSocket, IsOpenToAllAndReplacesOnlyWhatIsDead) {
+  platform::TemporaryRoot root;
+  CO_ASSERT(fs::create_dir_all_safe(ipc_socket_path() + "/in the way"));
+  for (int start = 0; start < 2; ++start) {
+    auto listener = co_await ipc_listener();
+    CO_ASSERT(listener);
+    struct stat status = {};
+    ::stat(ipc_socket_path().c_str(), &status);
+    EXPECT_EQ(status.st_mode & 0777, 0666u);
+    EXPECT_FALSE(co_await ipc_listener());
+    EXPECT_TRUE(co_await ipc_connect());
+  }
+}
+
+ASYNC_TEST(IpcSocket, MayLieDeeperThanASocketAddressReaches) {
+  platform::TemporaryRoot root;
+  auto directory = *fs::create_dir_all_safe(platform::resolve("/" + std::string(200, 'x')));
+  auto socket = platform::socket_path(directory, "socket").value();
+  auto listener = async::UnixListener::bind(socket.path);
+  EXPECT_TRUE(listener && co_await async::UnixStream::connect(socket.path));
+  EXPECT_THAT(fs::read_dir(directory).value(), ElementsAre("socket"));
+}
+
+async::Task<> distrust_and_replace() {
+  auto impostor = (co_await ipc_listener()).value();
+  // The system names whoever called listen() last.
+  CO_ASSERT(::seteuid(65534) == 0);
+  ::listen(impostor.descriptor().get(), 1);
+  CO_ASSERT(::seteuid(0) == 0);
+  EXPECT_EQ((co_await ipc_connect()).error().kind(), error::IoKind::permission_denied);
+  auto daemon = co_await ipc_listener();
+  EXPECT_TRUE(daemon && co_await ipc_connect());
+}
+
+TEST(IpcSocket, OfAnotherUserIsNotTheDaemons) {
+  if (::geteuid() != 0) GTEST_SKIP() << "needs root's rights";
+  platform::TemporaryRoot root;
+  async::Runtime({.test_clock = true}).block_on(distrust_and_replace());
 }
 
 }  // namespace

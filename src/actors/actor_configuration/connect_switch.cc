@@ -1,0 +1,60 @@
+#include "actor_configuration/connect_switch.h"
+
+#include "device_info/device_info.h"
+#include "device_info/identity.h"
+#include "events/log.h"
+#include "registration/registration.h"
+#include "settings/global_configuration.h"
+#include "settings_manager/mutators.h"
+#include "timing/duration.h"
+
+namespace actor_configuration {
+
+using async::Task;
+using vayl_ipc::request::SetAlwaysOn;
+
+ConnectSwitch::ConnectSwitch(State& state, bus::Inbox& inbox) : state_(state) {
+  inbox.handle(this, &ConnectSwitch::on_set_always_on);
+}
+
+Task<vayl_ipc::IpcResponse> ConnectSwitch::on_set_always_on(
+    vayl_ipc::ConfigRequest<SetAlwaysOn> message) {
+  co_await audit(message.request.value);
+  co_return vayl_ipc::response_to<SetAlwaysOn>(co_await set_always_on(message.request.value));
+}
+
+Task<vayl_ipc::Outcome<>> ConnectSwitch::set_always_on(bool always_on) {
+  auto settings = state_.settings();
+  const auto& manager = state_.manager;
+  if (settings->switch_locked) {
+    bool is_locked_off =
+        settings->emergency_disconnect && settings->emergency_disconnect->disconnect;
+    if (always_on == is_locked_off) co_return std::unexpected(vayl_ipc::IpcStatus::NotAuthorized);
+    co_return {};
+  }
+  if (!settings->auto_connect) {
+    co_return outcome_of(
+        co_await manager.update_user_prefs_with(settings_manager::set_always_on(always_on)));
+  }
+  if (always_on) co_return outcome_of(co_await manager.pause(std::nullopt));
+  if (!settings->unpause_time.expired()) co_return {};  // a pause is not prolonged
+  co_return outcome_of(
+      co_await manager.pause(timing::duration_of<std::chrono::seconds>(*settings->auto_connect)));
+}
+
+Task<> ConnectSwitch::audit(bool always_on) const {
+  auto serial_number = co_await device_info::get_serial_number();
+  auto organization = state_.settings()->organization;
+  auto registration = state_.any_registration();
+  LOG_INFO_TO("structlog", "User toggled the switch")
+      .with("event", "UserToggledV0")
+      .with("toggle", always_on ? "on" : "off")
+      .with("vayl_colo", "none")
+      .with("vayl_metal", "none")
+      .with("account_name", organization ? organization->name : "")
+      .with("account_id", registration ? registration->config.account.id().to_text() : "")
+      .with("hostname", device_info::get_device_name().value_or(""))
+      .with("serial_number", serial_number.value_or(""));
+}
+
+}  // namespace actor_configuration

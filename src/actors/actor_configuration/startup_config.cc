@@ -1,0 +1,38 @@
+#include "actor_configuration/startup_config.h"
+
+#include "events/log.h"
+#include "fs/async.h"
+#include "managed_policy/policy_file.h"
+#include "paths/paths.h"
+#include "registration/registration_config.h"
+#include "settings_manager/local_policy.h"
+
+namespace actor_configuration {
+
+using settings_manager::MdmConfig;
+
+async::Task<std::optional<MdmConfig>> get_org_and_config_for_daemon_startup() {
+  auto text = co_await fs::async_::read_to_string_nofollow(paths::system_reg_config_path());
+  if (!text) co_return std::nullopt;
+  auto stored = record::from_json<registration::RegistrationConfig>(*text);
+  auto name = stored ? stored->config_name() : std::nullopt;
+  if (!name) co_return std::nullopt;
+
+  if (!std::holds_alternative<settings::NamedConfig>(*name)) {
+    auto organization = stored->organization();
+    co_return organization ? std::optional(MdmConfig(*name, *organization)) : std::nullopt;
+  }
+
+  auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
+  if (!policy || !*policy) {
+    LOG_ERROR("Failed to read local MDM policy")
+        .with("err", policy ? error::Error("there is no such file") : policy.error());
+    co_return std::nullopt;
+  }
+  for (const MdmConfig& offered : managed_policy::enumerate_mdm_configs(**policy)) {
+    if (offered.first == *name) co_return offered;
+  }
+  co_return std::nullopt;
+}
+
+}  // namespace actor_configuration

@@ -1,0 +1,51 @@
+// What the daemon tells of its own working.
+
+#include <stdexcept>
+
+#include "actor_ipc/dispatcher.h"
+#include "actor_ipc/topics.h"
+#include "async/blocking.h"
+#include "events/log.h"
+#include "stats/formatter.h"
+#include "stats/histogram_report.h"
+#include "stats/recorder.h"
+
+namespace actor_ipc {
+namespace {
+
+std::string get_stats(request::GetStats request, const Call& call) {
+  using enum stats::StatisticsFormatter;
+  return stats::format(request.value == vayl_ipc::OutputFormat::Json ? Json : Text,
+                       call.daemon.recorder->export_statistics());
+}
+
+// Sorts every histogram's samples.
+Task<Outcome<std::string>> get_enhanced_stats(request::GetEnhancedStats request, Call call) {
+  co_return co_await async::blocking([recorder = call.daemon.recorder, query = request.value] {
+    return stats::histogram_report(recorder->export_histograms().histograms, query.metric,
+                                   query.group_by);
+  });
+}
+
+std::string dump_task_state(request::DumpTaskState, const Call& call) {
+  std::string dump = call.daemon.dump_tasks();
+  LOG_INFO_TO("task-dump", "{}", dump);
+  return dump;
+}
+
+// Shows that crashes are reported. The client is told CriticalError.
+Outcome<> force_panic(request::ForcePanic, const Call&) {
+  throw std::logic_error("Forced panic from IPC");
+}
+
+}  // namespace
+
+void add_diagnostics_requests(Dispatcher& dispatcher) {
+  using namespace request;
+  dispatcher.on<GetStats>(get_stats);
+  dispatcher.on<GetEnhancedStats>(get_enhanced_stats);
+  dispatcher.on<DumpTaskState>(dump_task_state);
+  dispatcher.on<ForcePanic>(force_panic);
+}
+
+}  // namespace actor_ipc

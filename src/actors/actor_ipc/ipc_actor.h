@@ -1,0 +1,48 @@
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "actor_ipc/session.h"
+#include "bus/actor.h"
+#include "daemon_status/messages.h"
+#include "network_info/messages.h"
+#include "registration/messages.h"
+
+namespace actor_ipc {
+
+// The daemon's end of the socket. It accepts clients, gives each a Session, and tells them all what
+// happens in the daemon. Requests do not pass through its loop, and it never waits for a client.
+class IpcActor : public bus::Actor {
+ public:
+  // More clients that are not root are turned away, so that they cannot use up the descriptors.
+  static constexpr std::size_t most_regular_clients = 2048;
+
+  IpcActor(std::shared_ptr<async::UnixListener> listener, Daemon daemon);
+
+ private:
+  Task<> run() override;
+
+  void on_connection(platform::Result<async::UnixStream> accepted);
+  void on_session_ended(std::uint64_t session);
+
+  void on_status_changed(const daemon_status::StatusChanged& update);
+  void on_registration_changed(const registration::RegistrationChanged& update);
+  void on_power_status_changed(const network_info::PowerStatusChanged& update);
+  void on_dns_log(vayl_ipc::BroadcastDnsLog entry);
+
+  void broadcast(IpcResponse response);
+  static void offer(const Client& client, const vayl_ipc::IpcResponseWrapper& message);
+
+  std::shared_ptr<async::UnixListener> listener_;
+  std::optional<async::Instant> accept_again_at_;  // after a failure
+  settings::ConfigurationReceiver settings_;
+  async::WatchSender<IpcResponse> status_;
+  bool is_suspended_ = false;
+  std::shared_ptr<Server> server_;
+  std::map<std::uint64_t, std::shared_ptr<Client>> clients_;  // by the id of the session's task
+  std::size_t regular_clients_ = 0;
+  async::TaskSet<> sessions_;
+};
+
+}  // namespace actor_ipc

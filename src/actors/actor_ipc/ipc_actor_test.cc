@@ -1,0 +1,198 @@
+// The IPC actor and the configuration actor together, as a client sees them.
+
+#include "actor_ipc/ipc_actor.h"
+
+#include <gmock/gmock.h>
+
+#include "actor_ipc/test_daemon.h"
+#include "async/testing.h"
+#include "vayl_ipc/answers.h"
+#include "vayl_ipc/transient_update.h"
+
+namespace actor_ipc {
+namespace {
+
+using namespace std::chrono_literals;
+using daemon_status::DaemonStatus;
+
+Task<bool> publish(DaemonStatus status) {
+  return bus::send_update(daemon_status::StatusChanged{std::move(status)});
+}
+Task<bool> publish(machine::PowerStatus status) {
+  return bus::send_update(network_info::PowerStatusChanged{status});
+}
+
+const DaemonStatus paused = daemon_status::Disconnected{daemon_status::Paused{}};
+const DaemonStatus manual = daemon_status::Disconnected{daemon_status::Manual{}};
+
+// A client, and the broadcasts that it has heard.
+struct Listener {
+  explicit Listener(vayl_ipc::AsyncIpcClient connected) : client(std::move(connected)) {
+    client.set_status_callback([this](auto& status) { sender.send(to_debug(status)); });
+    client.set_updates_callback([this](auto& update) { sender.send(to_debug(update)); });
+  }
+  Task<std::string> next() { co_return (co_await heard.receiver.receive()).value(); }
+
+  async::UnboundedChannel<std::string> heard = async::unbounded_channel<std::string>();
+  async::UnboundedSender<std::string> sender = heard.sender;
+  vayl_ipc::AsyncIpcClient client;
+};
+
+ASYNC_TEST(IpcActor, BeginsWithTheStatusOfTheConnectionAndFollowsIt) {
+  TestDaemon daemon;
+  daemon.bus.fake([](daemon_status::GetDaemonStatus) { return paused; });
+  co_await daemon.start();
+  Listener gui(co_await daemon.connect());
+  EXPECT_EQ(co_await gui.client.send(request::GetDaemonStatus{}), paused);
+  co_await gui.next();
+
+  co_await publish(manual);
+  EXPECT_EQ(co_await gui.next(), "Disconnected(Manual)");
+  EXPECT_EQ(co_await gui.client.send(request::GetDaemonStatus{}), manual);
+}
+
+ASYNC_TEST(IpcActor, TellsOneClientWhatAnotherDid) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  Listener gui(co_await daemon.connect());
+  auto cli = co_await daemon.connect();
+
+  EXPECT_TRUE(co_await cli.send(request::SetAlwaysOn{true}));
+  EXPECT_EQ(co_await gui.next(), "SettingsUpdated");
+  EXPECT_TRUE(co_await cli.send(request::RequestGuiEnrollment{"https://acme.example"}));
+  EXPECT_EQ(co_await gui.next(), R"(EnrollGuildRequested { auth_url: "https://acme.example" })");
+  EXPECT_FALSE(co_await cli.send(request::RequestGuiEnrollment{std::string(511'900, 'x')}));
+}
+
+ASYNC_TEST(IpcActor, HoldsBroadcastsBackAsEachClientWishes) {
+  using enum machine::PowerStatus;
+  TestDaemon daemon;
+  co_await daemon.start();
+  Listener all(co_await daemon.connect());
+  Listener none(co_await daemon.connect());
+  Listener awake(co_await daemon.connect());
+  EXPECT_TRUE(co_await none.client.send(request::SetSuppressBroadcast{{vayl_ipc::OnDemand{true}}}));
+  EXPECT_TRUE(
+      co_await awake.client.send(request::SetSuppressBroadcast{{vayl_ipc::WhileSuspended{}}}));
+
+  co_await publish(Wakeup);
+  co_await publish(Suspend);
+  co_await publish(paused);
+  co_await publish(manual);
+  co_await publish(WillWakeup);
+  co_await publish(Wakeup);
+  co_await async::sleep(1s);
+
+  EXPECT_EQ(all.heard.receiver.size(), 2u);
+  EXPECT_EQ(none.heard.receiver.size(), 0u);
+  EXPECT_EQ(awake.heard.receiver.size(), 1u);
+  EXPECT_EQ(co_await awake.next(), "Disconnected(Manual)");
+}
+
+ASYNC_TEST(IpcActor, RefusesTheThirtyThirdRequestInFlight) {
+  std::vector<bus::Reply<network_info::GetPowerState>> unanswered;
+  TestDaemon daemon;
+  daemon.bus.fake([&](network_info::GetPowerState, bus::Reply<network_info::GetPowerState> reply) {
+    unanswered.push_back(std::move(reply));
+  });
+  co_await daemon.start();
+  auto client = co_await daemon.connect();
+
+  async::TaskSet<vayl_ipc::IpcResult<machine::WakeState>> asking;
+  for (int i = 0; i < 33; ++i) asking.spawn("asking", client.send(request::GetPowerState{}));
+  EXPECT_EQ(refusal(*(co_await asking.next()).outcome), IpcStatus::RateLimited);
+  EXPECT_TRUE(co_await (co_await daemon.connect()).send(request::GetPauseEnd{}));
+
+  co_await async::sleep(1s);
+  for (auto& reply : unanswered) reply.send(machine::WakeState::Awake);
+  while (!asking.empty()) EXPECT_EQ(*(co_await asking.next()).outcome, machine::WakeState::Awake);
+  EXPECT_TRUE(co_await client.send(request::GetPauseEnd{}));
+}
+
+ASYNC_TEST(IpcActor, OutlivesAHandlerThatFails) {
+  TestDaemon daemon;
+  daemon.dump_tasks = []() -> std::string { throw std::runtime_error("no dump"); };
+  co_await daemon.start();
+  auto client = co_await daemon.connect();
+  if (::geteuid() == 0) {
+    EXPECT_EQ((co_await client.send(request::DumpTaskState{})).error(),
+              vayl_ipc::IpcError(vayl_ipc::CriticalError{}));
+  }
+  EXPECT_EQ(refusal(co_await client.send(request::GetUninstallProtectionStatus{})),
+            IpcStatus::NotSupported);
+}
+
+// ---- Clients that mean harm ----
+
+std::string frame(std::string_view text, std::uint64_t length) {
+  return std::string(reinterpret_cast<const char*>(&length), 8) + std::string(text);
+}
+std::string frame_of(vayl_ipc::IpcRequest request) {
+  auto text = record::to_json(vayl_ipc::IpcRequestWrapper{uuid::Uuid::random(), request});
+  return frame(text, text.size());
+}
+
+Task<async::UnixStream> connect_and_write(std::string bytes) {
+  auto stream = (co_await vayl_net::ipc_connect()).value();
+  std::ignore = co_await stream.write_all(bytes);
+  co_return stream;
+}
+
+// What came before the daemon closed the connection.
+Task<std::string> last_words(async::UnixStream stream) {
+  co_return (co_await stream.read_to_end(1 << 20)).value_or("");
+}
+
+ASYNC_TEST(HostileClients, LoseTheirConnectionWithoutAReply) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  auto honest = co_await daemon.connect();
+  for (std::string bytes :
+       {frame("", 0), frame("garbage", 7), frame("\xff\xfe", 2), frame("{", 512'001),
+        frame("{", ~0ull), frame("{", 512'000), frame(std::string(400'000, '['), 400'000)}) {
+    auto hostile = co_await connect_and_write(bytes + frame_of(request::GetPauseEnd{}));
+    EXPECT_TRUE(co_await honest.send(request::GetPauseEnd{}));
+    EXPECT_EQ(co_await async::timeout(10s, last_words(std::move(hostile))), "");
+  }
+}
+
+ASYNC_TEST(HostileClients, CannotKeepTheLargeBuffersFromOthers) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  std::vector<async::UnixStream> hostile;
+  for (int i = 0; i < 40; ++i) hostile.push_back(co_await connect_and_write(frame("{", 512'000)));
+
+  auto honest = co_await daemon.connect();
+  auto start = async::now();
+  EXPECT_TRUE(co_await honest.send(request::GetPauseEnd{}));
+  EXPECT_EQ(async::now(), start);
+  EXPECT_TRUE(
+      co_await honest.send(request::AddExcludedHost{{"a.example", std::string(9000, 'x')}}));
+}
+
+ASYNC_TEST(HostileClients, ThatNeverReadAreNoLongerRead) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  auto hostile = co_await connect_and_write("");
+  std::string hundred;
+  for (int i = 0; i < 100; ++i) hundred += frame_of(request::GetAppSettings{});
+  int written = 0;
+  while (written < 100'000 && co_await async::timeout(1min, hostile.write_all(hundred)))
+    written += 100;
+  EXPECT_LT(written, 100'000);
+
+  Listener honest(co_await daemon.connect());
+  EXPECT_TRUE(co_await honest.client.send(request::SetAlwaysOn{true}));
+  EXPECT_EQ(co_await honest.next(), "SettingsUpdated");
+}
+
+ASYNC_TEST(HostileClients, ThatLeaveAtOnceStillHaveTheirRequestCarriedOut) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  Listener gui(co_await daemon.connect());
+  co_await connect_and_write(frame_of(request::SetDisableWiFi{true}));
+  EXPECT_EQ(co_await async::timeout(10s, gui.next()), "SettingsUpdated");
+}
+
+}  // namespace
+}  // namespace actor_ipc

@@ -1,0 +1,46 @@
+// The registration, and signing in to an organisation.
+
+#include "actor_ipc/dispatcher.h"
+#include "actor_ipc/topics.h"
+#include "registration/registration.h"
+#include "settings/global_configuration.h"
+#include "vayl_ipc/transient_update.h"
+
+namespace actor_ipc {
+namespace {
+
+using vayl_ipc::ConfigRequest;
+
+// Empty for a consumer.
+std::string get_organization(request::GetOrganization, const Call& call) {
+  auto organization = call.settings->organization;
+  if (!organization && call.registration) organization = call.registration->config.organization();
+  return organization ? organization->name : "";
+}
+
+// No client may have the daemon send the others more than they can read.
+Task<Outcome<>> pass_on(vayl_ipc::TransientUpdate update) {
+  constexpr std::size_t longest = 8192;
+  if (record::to_json(update).size() > longest)
+    co_return std::unexpected(IpcStatus::InvalidUserData);
+  co_await bus::send(vayl_ipc::BroadcastTransientUpdate{std::move(update)});
+  co_return {};
+}
+
+}  // namespace
+
+void add_registration_requests(Dispatcher& dispatcher) {
+  using namespace request;
+  dispatcher.forward<ConfigRequest<GetRegistrationInfo>>();
+  dispatcher.forward<ConfigRequest<GetAccount>>();
+  dispatcher.on<GetOrganization>(get_organization);
+
+  dispatcher.on<RequestGuiEnrollment>([](auto request, const Call&) {
+    return pass_on(vayl_ipc::update::EnrollGuildRequested{std::move(request.value)});
+  });
+  dispatcher.on<NotifyGuildReauthComplete>([](auto request, const Call&) {
+    return pass_on(vayl_ipc::update::GuildReauthComplete{request.value.callback_url_host});
+  });
+}
+
+}  // namespace actor_ipc

@@ -1,0 +1,20 @@
+#include "vayl_svc/actors.h"
+
+#include "actor_configuration/configuration_actor.h"
+#include "actor_ipc/ipc_actor.h"
+#include "actor_watchdog/watchdog_actor.h"
+#include "error/try.h"
+
+namespace vayl_svc {
+
+async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
+  auto configuration =
+      CO_TRY(co_await actor_configuration::init(bus, std::move(resources.user_sessions)));
+  CO_TRY(bus.register_actor<actor_watchdog::WatchdogActor>());
+  CO_TRY(bus.register_actor<actor_ipc::IpcActor>(
+      resources.ipc_listener,
+      actor_ipc::Daemon{configuration, resources.recorder, resources.dump_tasks}));
+  co_return {};
+}
+
+}  // namespace vayl_svc

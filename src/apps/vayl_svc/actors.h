@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "async/channel.h"
+#include "async/unix_socket.h"
+#include "bus/bus.h"
+#include "firewall/engine.h"
+#include "stats/recorder.h"
+#include "users/user_session_event.h"
+
+namespace vayl_svc {
+
+// What the service has made before there are actors, and gives to them.
+struct Resources {
+  std::shared_ptr<async::UnixListener> ipc_listener;
+  std::shared_ptr<stats::StatisticsRecorder> recorder;
+  std::function<std::string()> dump_tasks;
+  firewall::FirewallCommander firewall;
+  async::Receiver<users::UserSessionEvent> user_sessions;
+};
+
+// Registers every actor of the daemon. The bus does not run yet: an actor that asks another while
+// it is made waits in vain.
+async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources);
+
+}  // namespace vayl_svc

@@ -1,0 +1,176 @@
+#include "vayl_svc/service.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "actor_watchdog/watchdog_actor.h"
+#include "async/blocking.h"
+#include "captures/cleanup.h"
+#include "daemon_status/messages.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "fs/async.h"
+#include "fs/limit.h"
+#include "paths/paths.h"
+#include "product/version.h"
+#include "qz_ntp_client/clock.h"
+#include "stats/formatter.h"
+#include "system_dns/lock_file.h"
+#include "uuid/identifier.h"
+#include "vayl_db/migrations.h"
+#include "vayl_net/ipc_socket.h"
+#include "vayl_svc/actors.h"
+
+namespace vayl_svc {
+
+using namespace std::chrono_literals;
+using async::on;
+using async::Task;
+
+namespace {
+
+constexpr auto heartbeat = 10s;
+constexpr auto longest_hang = 3min;
+// The system kills a daemon 20 seconds after it has asked it to end.
+constexpr auto connection_grace = 10s;
+constexpr auto shutdown_grace = connection_grace + bus::Bus::shutdown_grace + 2s;
+
+// Each client takes a descriptor, and the system starts a daemon with a few hundred.
+std::uint64_t raise_descriptor_limit() {
+  constexpr std::uint64_t wanted = 10240;  // the most that a Mac allows
+  auto limit = fs::OpenFdLimit::current();
+  if (!limit) return 0;
+  fs::OpenFdLimit raised{std::max(limit->soft, std::min(wanted, limit->hard)), limit->hard};
+  return raised.enforce() ? raised.soft : limit->soft;
+}
+
+Task<> delete_diagnostics_partials() {
+  std::string directory = paths::vayl_diag_partials_dir();
+  auto names = co_await fs::async_::read_dir(directory);
+  if (!names) {
+    LOG_DEBUG("Failed to list partial diagnostics files").with("error", names.error());
+    co_return;
+  }
+  for (const std::string& name : *names) {
+    if (auto removed = co_await fs::async_::remove_file_nofollow(directory + "/" + name)) {
+      LOG_INFO("Deleted partial diagnostics file").with("name", name);
+    } else {
+      LOG_WARN("Failed to delete partial diagnostics file").with("error", removed.error());
+    }
+  }
+}
+
+error::Result<> on_bus_ended(std::expected<bus::BusRunResult, async::TaskFailure> result) {
+  if (!result) return std::unexpected("Error occurred while polling bus: " + result.error().text);
+  switch (result->kind) {
+    case bus::BusRunResult::Kind::ActorError:
+      return std::unexpected(result->error->context(
+          "Actor [" + std::string(to_text(result->actor)) + "] panicked unexpectedly"));
+    case bus::BusRunResult::Kind::ShutdownPanic:
+      LOG_ERROR("Long running component stopped").with("component", result->component);
+      return {};
+    case bus::BusRunResult::Kind::Shutdown:
+      LOG_INFO("Message bus stopped");
+      return {};
+  }
+  std::unreachable();
+}
+
+}  // namespace
+
+Task<error::Result<>> VaylService::run(async::Runtime& runtime) {
+  error::Result<> result;
+  {
+    VaylService service(runtime);
+    CO_TRY(co_await service.start(), "failed to start");
+    result = co_await service.main_loop();
+    co_await service.stop();
+  }
+  LOG_INFO("Service stopped");
+  co_return result;
+}
+
+Task<error::Result<>> VaylService::start() {
+  watchdog_.emplace(longest_hang, [this] {
+    abort_with_dump("Process has been hung for too long, restarting it manually");
+  });
+  auto descriptors = raise_descriptor_limit();
+  LOG_INFO("Starting the service")
+      .with("version", product::version)
+      .with("pid", ::getpid())
+      .with("run_id", uuid::Uuid::random())
+      .with("fd_limit", descriptors);
+  std::ignore = stats::set_global_recorder(recorder_);
+
+  // First, as it finds a daemon that already runs, whose files and settings must stay as they are.
+  auto listener = CO_TRY(co_await vayl_net::ipc_listener());
+
+  co_await delete_diagnostics_partials();
+  if (auto synchronized = co_await qz_ntp_client::try_force_sync(); !synchronized)
+    LOG_DEBUG("Failed to synchronize the NTP clock").with("error", synchronized.error());
+
+  co_await async::blocking(&system_dns::restore_dns_after_crash);
+
+  auto firewall = firewall::FirewallEngine::create();
+  if (!firewall) co_return std::unexpected("Unable to initialize firewall engine");
+  firewall_engine_ = async::spawn("Firewall engine", std::move(firewall->task));
+  firewall_ = firewall->commander;
+
+  CO_TRY(co_await async::blocking([] { return vayl_db::run_migrations(paths::vayl_db_path()); }),
+         "failed to prepare the database");
+
+  co_return co_await init_actors(
+      bus_, {.ipc_listener = std::make_shared<async::UnixListener>(std::move(listener)),
+             .recorder = recorder_,
+             .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
+             .firewall = *firewall_,
+             .user_sessions = std::move(user_sessions_.receiver)});
+}
+
+Task<error::Result<>> VaylService::main_loop() {
+  running_bus_ = async::spawn("Message Bus", bus_.run());
+  auto feeding = async::spawn_local("watchdog feeder", feed_watchdog());
+  auto cleaning =
+      async::spawn("capture clean-up", captures::capture_cleanup_task(paths::qlog_path()));
+  LOG_INFO("Service started");
+
+  co_return co_await async::select(
+      on(shutdown_.requested(), [] { return error::Result<>(); }),
+      on(running_bus_.wait(), [](auto result) { return on_bus_ended(std::move(result)); }),
+      on(firewall_engine_.wait(), [](auto) -> error::Result<> {
+        return std::unexpected("Firewall engine task ended unexpectedly");
+      }));
+}
+
+Task<> VaylService::stop() {
+  watchdog_.emplace(shutdown_grace, [this] {
+    abort_with_dump("Shutdown stalled past its grace period, aborting");
+  });
+  if (running_bus_.ended()) co_return;
+
+  auto closed = co_await bus::ask(daemon_status::GracefulConnectionShutdown{}, connection_grace);
+  if (!closed) LOG_WARN("Graceful connection shutdown failed").with("error", closed.error());
+  bus_.handle().shutdown();
+  co_await running_bus_.wait();
+}
+
+// A meal takes this thread, the bus and a thread of the runtime.
+Task<> VaylService::feed_watchdog() {
+  for (;;) {
+    if (co_await bus::ask(actor_watchdog::WatchdogTick{}, bus::no_timeout)) watchdog_->feed();
+    co_await async::sleep(heartbeat);
+  }
+}
+
+void VaylService::abort_with_dump(std::string_view reason) const {
+  supervision::Watchdog in_case_this_hangs_too(2s, [] { std::abort(); });
+  LOG_ERROR("{}", reason);
+  LOG_ERROR_TO("task-dump", "{}\n{}", runtime_.dump_tasks(),
+               stats::format(stats::StatisticsFormatter::Text, recorder_->export_statistics()));
+  std::this_thread::sleep_for(1s);  // the logs are written by threads of their own
+  std::abort();
+}
+
+}  // namespace vayl_svc

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "async/runtime.h"
+#include "bus/bus.h"
+#include "firewall/engine.h"
+#include "stats/recorder.h"
+#include "supervision/shutdown.h"
+#include "supervision/watchdog.h"
+#include "users/user_session_event.h"
+
+namespace vayl_svc {
+
+// The daemon from its start to its end, on the main thread. The system starts it again whenever it
+// ends, so the answer to whatever cannot be mended is to end: in order where that is possible, and
+// by a watchdog's abort where it is not.
+class VaylService {
+ public:
+  // Fails when it cannot start, or when something ends that it cannot do without.
+  static async::Task<error::Result<>> run(async::Runtime& runtime);
+
+ private:
+  explicit VaylService(async::Runtime& runtime) : runtime_(runtime) {}
+
+  async::Task<error::Result<>> start();
+  async::Task<error::Result<>> main_loop();
+  async::Task<> stop();
+  async::Task<> feed_watchdog();
+  [[noreturn]] void abort_with_dump(std::string_view reason) const;
+
+  async::Runtime& runtime_;
+  supervision::ShutdownHandle shutdown_;
+  const std::shared_ptr<stats::StatisticsRecorder> recorder_ =
+      std::make_shared<stats::StatisticsRecorder>();
+  // Against a hang while it runs, and then while it stops: the tasks below go before it does.
+  std::optional<supervision::Watchdog> watchdog_;
+  async::UnboundedChannel<users::UserSessionEvent> user_sessions_ =
+      async::unbounded_channel<users::UserSessionEvent>();
+  std::optional<firewall::FirewallCommander> firewall_;  // keeps the engine running
+  async::TaskHandle<> firewall_engine_;
+  bus::Bus bus_;
+  async::TaskHandle<bus::BusRunResult> running_bus_;
+};
+
+}  // namespace vayl_svc

@@ -1,0 +1,29 @@
+// What passes on the bus between the IPC actor and the others, besides BroadcastTransientUpdate.
+
+#pragma once
+
+#include "bus/names.h"
+#include "vayl_ipc/requests.h"
+
+namespace vayl_ipc {
+
+// A client's request that the actor of `bus_kind` answers itself; its answer goes to the client.
+template <Request R, bus::ActorRequest bus_kind>
+struct Forwarded {
+  static constexpr auto kind = bus_kind;
+  using Answer = IpcResponse;
+
+  R request;
+  bool enforce_guild_lock = true;  // false for root
+};
+
+template <Request R>
+using ConfigRequest = Forwarded<R, bus::ActorRequest::Config>;
+
+// One answered query. Clients get it while the settings have DNS logging on.
+struct BroadcastDnsLog {
+  static constexpr auto kind = bus::ActorCommand::Ipc;
+  std::string json;
+};
+
+}  // namespace vayl_ipc

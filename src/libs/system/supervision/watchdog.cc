@@ -1,0 +1,36 @@
+#include "supervision/watchdog.h"
+
+namespace supervision {
+
+using Clock = std::chrono::steady_clock;
+
+Watchdog::Watchdog(std::chrono::nanoseconds limit, std::function<void()> on_starved)
+    : limit_(limit),
+      deadline_(Clock::now() + limit),
+      thread_(&Watchdog::watch, this, std::move(on_starved)) {}
+
+Watchdog::~Watchdog() {
+  {
+    std::lock_guard lock(mutex_);
+    is_dismissed_ = true;
+  }
+  dismissed_.notify_one();
+  thread_.join();
+}
+
+void Watchdog::feed() {
+  std::lock_guard lock(mutex_);
+  deadline_ = Clock::now() + limit_;
+}
+
+void Watchdog::watch(const std::function<void()>& on_starved) {
+  std::unique_lock lock(mutex_);
+  while (Clock::now() < deadline_) {
+    auto deadline = deadline_;
+    if (dismissed_.wait_until(lock, deadline, [this] { return is_dismissed_; })) return;
+  }
+  lock.unlock();
+  on_starved();
+}
+
+}  // namespace supervision
