@@ -1,9 +1,9 @@
 #include <fcntl.h>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <filesystem>
 #include <iterator>
 #include <sstream>
 
@@ -59,11 +59,14 @@ std::optional<std::string> configured_text(const LiveKeys& live, const std::stri
 
 // In place, as the file may be mounted elsewhere. It is never empty meanwhile, and never has the
 // end of its old text.
-platform::Result<> overwrite(int file, std::string text, std::size_t old_size) {
+platform::Result<> overwrite(std::string text, std::size_t old_size) {
+  platform::Descriptor file(open(resolv_conf_path().c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  if (!file) return platform::last_error();
   auto size = static_cast<off_t>(text.size());
   text.resize(std::max(text.size(), old_size), '\n');
   errno = ENOSPC;  // what a short write means
-  if (pwrite(file, text.data(), text.size(), 0) != std::ssize(text) || ftruncate(file, size) != 0) {
+  if (pwrite(file.get(), text.data(), text.size(), 0) != std::ssize(text) ||
+      ftruncate(file.get(), size) != 0) {
     return platform::last_error();
   }
   return {};
@@ -96,10 +99,14 @@ std::optional<std::string> original_resolv_conf() {
 
 platform::Result<> render_resolv_conf(const LiveKeys& live) {
   if (auto own = platform::check_own_network(); !own) return own;
-  mkdir(platform::resolve("/etc").c_str(), 0755);
-  platform::Descriptor file(open(resolv_conf_path().c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  // The keys are read under the lock, so that whoever writes last has seen the last change.
-  if (!file || flock(file.get(), LOCK_EX) != 0) return platform::last_error();
+  // The keys are read under the lock, so that whoever writes last has seen the last change. It is
+  // not on the file itself, where every user could hold it.
+  std::error_code shows_below;
+  std::filesystem::create_directories(store_directory(), shows_below);
+  std::filesystem::create_directories(platform::resolve("/etc"), shows_below);
+  platform::Descriptor lock(
+      open((store_directory() + "/lock").c_str(), O_RDONLY | O_CREAT | O_CLOEXEC, 0600));
+  if (!lock || flock(lock.get(), LOCK_EX) != 0) return platform::last_error();
 
   std::string current = read_file(resolv_conf_path()).value_or("");
   auto service = live.resolving_service();
@@ -110,7 +117,7 @@ platform::Result<> render_resolv_conf(const LiveKeys& live) {
   auto given = service ? live.given_resolvers(*service) : original_resolv_conf();
   std::string wanted = configured.value_or(given.value_or(current));
   if (wanted != current) {
-    if (auto written = overwrite(file.get(), wanted, current.size()); !written) return written;
+    if (auto written = overwrite(wanted, current.size()); !written) return written;
   }
   if (!configured) unlink(original_path().c_str());
   return {};

@@ -2,11 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include "async/tcp.h"
 #include "async/testing.h"
 #include "network_info/dns_setup.h"
 #include "network_info/dynamic_store.h"
 #include "network_info/own_service.h"
 #include "network_info/tunnel_interface.h"
+#include "platform/socket_options.h"
 #include "test_network/test_network.h"
 
 namespace network_info {
@@ -127,6 +129,23 @@ NETWORK_TEST(DnsSetup, GivesBackAResolverFileThatNoNetworkGave) {
   EXPECT_THAT(collect()->non_vayl_dns_servers(), ElementsAre(address("192.0.2.9")));
   CO_ASSERT(force_clear_dns());
   EXPECT_EQ(mac->read("/etc/resolv.conf"), by_hand);
+}
+
+NETWORK_TEST_ON_THREADS(BoundSocket, LeavesThroughItsInterfaceWhereRoutesLeadElsewhere) {
+  mac->run("ip tuntap add utun0 mode tun; ip link set utun0 up");
+  mac->run("ip route add 203.0.113.0/24 dev utun0; ip route add 2001:db8:f::/64 dev utun0");
+  for (auto [own, remote] :
+       {std::pair("192.168.7.2", "203.0.113.9"), {"fd07::2", "2001:db8:f::9"}}) {
+    auto socket = async::TcpSocket::open(address(own)).value();
+    int descriptor = socket.descriptor().get();
+    EXPECT_EQ(platform::bind_to_interface(descriptor, "").error(), std::errc::no_such_device);
+    EXPECT_FALSE(platform::bind_to_interface_of(descriptor, address(remote).bytes()));
+    EXPECT_TRUE(platform::bind_to_interface_of(descriptor, address(own).bytes()));
+    // Only the router answers; nobody reads from the tunnel.
+    auto connected = co_await async::timeout(std::chrono::seconds(20),
+                                             std::move(socket).connect({address(remote), 7}));
+    EXPECT_TRUE(connected && !*connected && connected->error() == std::errc::connection_refused);
+  }
 }
 
 NETWORK_TEST(OwnService, AliasesComeAndGoButOnlyInTheRootsOwnNetwork) {

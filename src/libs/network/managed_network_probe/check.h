@@ -1,0 +1,47 @@
+#pragma once
+
+#include <string>
+
+#include "async/task.h"
+#include "async/time.h"
+#include "managed_networks/alternate_network.h"
+#include "tls/client_config.h"
+
+// Finding out whether the device is on a managed network, by the TLS server that answers only
+// there.
+namespace managed_network_probe {
+
+// How checks connect where no fingerprint is given, and how long each may take.
+struct TlsConfiguration {
+  tls::ClientConfig config;
+  async::Duration timeout = std::chrono::seconds(5);
+
+  // With the built-in roots.
+  static TlsConfiguration standard();
+};
+
+struct AlternateNetworkCheckResult {
+  enum Kind {
+    FingerprintMatched,
+    TLSConnectionSucceeded,
+    FailedToGetFingerprint,
+    FailedToEstablishTlsConnection,
+    FingerprintMismatch,
+    NotSupported,
+  };
+
+  Kind kind = NotSupported;
+  // What stands in the parentheses of its text: the network's name, or why the check failed.
+  std::string detail;
+
+  bool detected() const { return kind == FingerprintMatched || kind == TLSConnectionSucceeded; }
+  bool timed_out() const;
+
+  std::string to_text() const;  // FailedToGetFingerprint(FailedToConnect(TlsHandshakeFailed(...)))
+};
+
+// One attempt.
+async::Task<AlternateNetworkCheckResult> perform_check(managed_networks::AlternateNetwork network,
+                                                       TlsConfiguration configuration);
+
+}  // namespace managed_network_probe
