@@ -20,7 +20,7 @@ server:
   chroot: ""
   username: ""
   pidfile: ""
-  use-syslog: no
+  logfile: "log"
   verbosity: 0
   num-threads: 1
   module-config: "iterator"

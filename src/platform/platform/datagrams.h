@@ -27,6 +27,15 @@ inline constexpr std::size_t most_runs_in_a_call = 64;
 Result<std::size_t> send_runs(int socket, std::span<const DatagramRun> runs, const sockaddr* to,
                               socklen_t to_size);
 
+struct AddressedDatagram {
+  std::span<const std::uint8_t> bytes;
+  const sockaddr* to = nullptr;
+  socklen_t to_size = 0;
+};
+
+// The same for single datagrams, each to a receiver of its own.
+Result<std::size_t> send_datagrams(int socket, std::span<const AddressedDatagram> datagrams);
+
 // From then on one receive may yield a run; its buffer needs room for 65,535 bytes.
 Result<> coalesce_received_datagrams(int socket);
 

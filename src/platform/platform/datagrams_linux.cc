@@ -52,6 +52,23 @@ Result<std::size_t> send_runs(int socket, std::span<const DatagramRun> runs, con
   return last_error();
 }
 
+Result<std::size_t> send_datagrams(int socket, std::span<const AddressedDatagram> datagrams) {
+  mmsghdr messages[most_runs_in_a_call];
+  iovec contents[most_runs_in_a_call];
+  auto count = unsigned(std::min(datagrams.size(), most_runs_in_a_call));
+  for (unsigned i = 0; i < count; ++i) {
+    const auto& [bytes, to, to_size] = datagrams[i];
+    contents[i] = {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
+    messages[i].msg_hdr = {.msg_name = const_cast<sockaddr*>(to),
+                           .msg_namelen = to_size,
+                           .msg_iov = &contents[i],
+                           .msg_iovlen = 1};
+  }
+  int sent = ::sendmmsg(socket, messages, count, 0);
+  if (sent < 0) return last_error();
+  return sent;
+}
+
 Result<> coalesce_received_datagrams(int socket) { return set_option(socket, SOL_UDP, UDP_GRO, 1); }
 
 Result<std::size_t> receive_runs(int socket, std::span<ReceivedRun> places) {

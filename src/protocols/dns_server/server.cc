@@ -1,10 +1,15 @@
 #include "dns_server/server.h"
 
+#include <algorithm>
+
 #include "async/locks.h"
 #include "async/select.h"
 #include "async/task_set.h"
+#include "async/udp_batch.h"
 #include "dns/framing.h"
 #include "events/log.h"
+#include "ip/sockaddr.h"
+#include "platform/datagrams.h"
 #include "text/bytes.h"
 
 namespace dns_server {
@@ -15,12 +20,14 @@ using async::on;
 using async::Task;
 using dns::Message;
 using dns::ResponseCode;
+using Answers = std::vector<platform::AddressedDatagram>;
 
 // Beyond these, further queries and clients wait in the system's buffers.
-constexpr std::size_t most_datagram_queries = 4096;
+constexpr std::size_t most_datagram_queries = 1024;
 constexpr std::size_t most_stream_queries = 32;
 constexpr std::size_t most_connections = 1024;
 
+constexpr std::size_t datagrams_in_a_call = 32;
 constexpr auto pause_after_failure = 50ms;
 
 // Other failures concern one client, or pass when descriptors or memory are free again.
@@ -65,12 +72,65 @@ Task<std::string> respond(const Handler* handler, std::string bytes, Transport t
   co_return std::move(encoded).value_or("");
 }
 
-Task<> answer_datagram(async::UdpSocket* socket, const Handler* handler, std::string query,
-                       ip::SocketAddress client) {
-  std::string response = co_await respond(handler, std::move(query), Transport::datagram);
-  if (response.empty()) co_return;
-  if (auto sent = co_await socket->send_to(text::bytes_of(response), client); !sent)
-    log_unsent(sent.error());
+// Queries that arrived in one system call. They share a task, and the answers that are ready at the
+// same time leave in one call too: for answers from a cache, those are most of the cost.
+class Arrivals {
+ public:
+  Arrivals(const Handler& handler, std::span<async::ReceiveBatch::Datagram> datagrams) {
+    queries_.reserve(datagrams.size());
+    for (const auto& [bytes, sender] : datagrams) {
+      auto work = respond(&handler, std::string(text::characters_of(bytes)), Transport::datagram);
+      queries_.emplace_back(ip::Sockaddr(sender), async::PinnedTask(std::move(work)));
+    }
+  }
+
+  bool are_answered() const {
+    return std::ranges::none_of(queries_,
+                                [](const Query& query) { return query.work.has_value(); });
+  }
+
+  // The answers that have become ready, as soon as a query has ended. They point into this.
+  Task<Answers> next_answers() {
+    std::vector<Query*> ended = co_await async::polled(
+        [this](async::Waiter&, async::Context& context) { return poll(context); });
+    Answers answers;
+    answers.reserve(ended.size());
+    for (Query* query : ended) {
+      auto& [client, work, answer] = *query;
+      answer = work->take();
+      work.reset();
+      if (!answer.empty()) answers.push_back({text::bytes_of(answer), client.get(), client.size});
+    }
+    co_return answers;
+  }
+
+ private:
+  struct Query {
+    ip::Sockaddr client;
+    std::optional<async::PinnedTask<std::string>> work;  // empty when it has ended
+    std::string answer = {};
+  };
+
+  std::optional<std::vector<Query*>> poll(async::Context& context) {
+    std::vector<Query*> ended;
+    for (Query& query : queries_)
+      if (query.work && query.work->poll(context)) ended.push_back(&query);
+    return ended.empty() ? std::nullopt : std::optional(std::move(ended));
+  }
+
+  std::vector<Query> queries_;
+};
+
+Task<> answer_arrivals(async::Descriptor* socket, Arrivals arrivals, async::Semaphore::Permit) {
+  while (!arrivals.are_answered()) {
+    const Answers answers = co_await arrivals.next_answers();
+    for (std::span unsent = answers; !unsent.empty();) {
+      auto sent = co_await socket->io(
+          async::Direction::write, [&] { return platform::send_datagrams(socket->get(), unsent); });
+      if (!sent) log_unsent(sent.error());
+      unsent = unsent.subspan(sent.value_or(1));
+    }
+  }
 }
 
 // False when the connection is of no more use.
@@ -101,22 +161,23 @@ std::optional<F> only_if(bool wanted, F future) {
 }  // namespace
 
 Task<std::error_code> serve_udp(async::UdpSocket socket, Handler handler) {
-  std::vector<std::uint8_t> buffer(dns::largest_message);
-  async::TaskSet<> queries;
-  std::error_code failure;
-  auto on_datagram = [&](platform::Result<async::UdpSocket::Received> received) {
-    if (!received) return void(failure = received.error());
-    std::string query(text::characters_of(std::span(buffer).first(received->size)));
-    queries.spawn("DNS query",
-                  answer_datagram(&socket, &handler, std::move(query), received->sender));
-  };
-  while (!is_fatal(failure)) {
-    if (std::exchange(failure, {})) co_await async::sleep(pause_after_failure);
-    bool has_room = queries.size() < most_datagram_queries;
-    co_await async::select(on(queries.next(), [](auto) {}),
-                           on(only_if(has_room, socket.receive_from(buffer)), on_datagram));
+  async::ReceiveBatch batch(datagrams_in_a_call);
+  async::Semaphore room(most_datagram_queries);
+  async::TaskSet<> answering;
+  for (;;) {
+    auto count = co_await async::select(
+        on(answering.next(), [](auto) { return platform::Result<std::size_t>(0); }),
+        on(async::receive_batch(socket, batch), [](auto received) { return received; }));
+    if (!count) {
+      if (is_fatal(count.error())) co_return count.error();
+      co_await async::sleep(pause_after_failure);
+    } else if (*count > 0) {
+      auto places = co_await room.acquire(*count);
+      Arrivals arrivals(handler, batch.datagrams());
+      answering.spawn("DNS queries", answer_arrivals(&socket.descriptor(), std::move(arrivals),
+                                                     *std::move(places)));
+    }
   }
-  co_return failure;
 }
 
 Task<std::error_code> serve_tcp(async::TcpListener listener, async::Duration time_limit,

@@ -5,6 +5,7 @@
 #include "async/memory_stream.h"
 #include "async/testing.h"
 #include "dns/framing.h"
+#include "text/bytes.h"
 
 namespace dns_server {
 namespace {
@@ -73,6 +74,29 @@ ASYNC_TEST(DnsServer, HangsUpOnAQueryThatNeverEnds) {
   auto start = async::now();
   EXPECT_TRUE((co_await talk(frame(query(1)).substr(0, 5), false)).empty());
   EXPECT_EQ(async::now() - start, 5s);
+}
+
+Task<Message> answer_odd_ids(Message query) {
+  if (query.header.id % 2 == 0) co_await async::sleep_until(async::never);
+  co_return query.reply();
+}
+
+ASYNC_TEST_ON_THREADS(DnsServer, DatagramsThatArriveTogetherAreAnsweredEachOnItsOwn) {
+  auto socket = async::UdpSocket::open({}).value();
+  socket.bind({{127, 0, 0, 1}, 0}).value();
+  std::vector<async::UdpSocket> clients;
+  for (std::uint16_t id = 0; id < 40; ++id) {
+    auto& client = clients.emplace_back(async::UdpSocket::open({}).value());
+    client.connect(async::local_address(socket.descriptor()).value()).value();
+    client.try_send(text::bytes_of(query(id).encode().value())).value();
+  }
+  auto server = async::spawn("server", serve_udp(std::move(socket), answer_odd_ids));
+
+  std::string answer(512, 0);
+  for (std::size_t id = 1; id < clients.size(); id += 2) {
+    (co_await clients[id].receive(text::writable_bytes_of(answer))).value();
+    EXPECT_EQ(dns::Header::decode(answer)->id, id);
+  }
 }
 
 }  // namespace

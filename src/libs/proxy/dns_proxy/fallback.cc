@@ -95,8 +95,7 @@ Task<FallbackOutcome> FallbackBehavior::follow(const FallbackRule* rule,
         .with("do", flags.text_of(flags.dnssec_ok))
         .with("ad", flags.text_of(flags.authentic_data))
         .with("query_type", question.type);
-    dns_log::DnsResolverOrigin origin{.kind = Origin::Specific,
-                                      .domain = rule->domain.fully_qualified().to_text()};
+    dns_log::DnsResolverOrigin origin{.kind = Origin::Specific, .domain = rule->domain.to_text()};
     co_return co_await resolve_with_raw_fallback(&specific->client, request, std::move(origin));
   }
   if (const auto* table = std::get_if<FallbackRule::Fixed>(&rule->target)) {
