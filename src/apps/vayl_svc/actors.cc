@@ -1,6 +1,8 @@
 #include "vayl_svc/actors.h"
 
+#include "actor_alternate_network/alternate_network_actor.h"
 #include "actor_configuration/configuration_actor.h"
+#include "actor_connectivity/connectivity_actor.h"
 #include "actor_ipc/ipc_actor.h"
 #include "actor_watchdog/watchdog_actor.h"
 #include "error/try.h"
@@ -10,7 +12,10 @@ namespace vayl_svc {
 async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   auto configuration =
       CO_TRY(co_await actor_configuration::init(bus, std::move(resources.user_sessions)));
+  CO_TRY(co_await actor_connectivity::ConnectivityActor::start(&bus));
   CO_TRY(bus.register_actor<actor_watchdog::WatchdogActor>());
+  CO_TRY(bus.register_actor<actor_alternate_network::AlternateNetworkActor>(
+      configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_ipc::IpcActor>(
       resources.ipc_listener,
       actor_ipc::Daemon{configuration, resources.recorder, resources.dump_tasks}));
