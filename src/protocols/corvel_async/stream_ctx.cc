@@ -1,0 +1,244 @@
+#include "corvel_async/stream_ctx.h"
+
+#include "corvel_async/h3_controller.h"
+#include "error/try.h"
+
+namespace corvel_async {
+namespace {
+
+using corvel_h3::Error;
+
+bool is_informational(const corvel_h3::Headers& headers) {
+  auto status = std::ranges::find(headers, ":status", &corvel_h3::Header::name);
+  return status != headers.end() && status->value.size() == 3 && status->value[0] == '1';
+}
+
+}  // namespace
+
+StreamCtx::StreamCtx(corvel::Connection& quic, corvel_h3::Connection& h3, std::uint64_t id,
+                     const Mailbox::NewClientRequest& request)
+    : quic_(quic),
+      h3_(h3),
+      id_(id),
+      flow_id_(extract_quarter_stream_id(id, request.headers)),
+      exchange_(request.exchange),
+      send_done_(!request.has_body) {
+  std::lock_guard lock(exchange_->mutex);
+  exchange_->stream_id = id;
+  exchange_->audit_stats = {.stream_id = id, .sent_fin = send_done_};
+}
+
+// ---- The response ----
+
+void StreamCtx::on_headers(corvel_h3::Headers headers) {
+  if (response_ == Response::had_trailers)
+    return refuse_response("the response goes on after its trailers");
+  if (response_ == Response::awaited && is_informational(headers)) return;
+  std::lock_guard lock(exchange_->mutex);
+  if (response_ == Response::awaited) {
+    response_ = Response::begun;
+    exchange_->head = std::move(headers);
+    exchange_->reading.wake_all();
+  } else {
+    response_ = Response::had_trailers;
+    exchange_->trailers = std::move(headers);
+  }
+}
+
+void StreamCtx::on_data() {
+  if (response_ != Response::begun) return refuse_response("the response has a body out of place");
+  body_waits_ = true;
+  process_h3_data();
+}
+
+bool StreamCtx::process_h3_data() {
+  bool has_read = false;
+  while (body_waits_ && !recv_done_) {
+    if (std::lock_guard lock(exchange_->mutex); exchange_->received.size() == Exchange::max_chunks)
+      break;
+    std::size_t most = std::min(quic_.stream_readable_size(id_), BodyChunk::max_size);
+    auto memory = std::make_unique_for_overwrite<std::uint8_t[]>(most);
+    auto size = h3_.recv_body(quic_, id_, {memory.get(), most});
+    has_read = true;
+    if (!size) {
+      body_waits_ = false;
+      // All other failures have closed the connection.
+      if (size.error().transport == corvel::Error::StreamReset)
+        on_reset(size.error().transport.value);
+      break;
+    }
+    std::lock_guard lock(exchange_->mutex);
+    exchange_->received.push_back({std::move(memory), *size});
+    exchange_->audit_stats.body_bytes_received += *size;
+    exchange_->reading.wake_all();
+  }
+  return has_read;
+}
+
+void StreamCtx::on_finished() {
+  if (response_ == Response::awaited) return refuse_response("the stream ended without a response");
+  end_response({});
+}
+
+void StreamCtx::on_reset(std::uint64_t code) {
+  {
+    std::lock_guard lock(exchange_->mutex);
+    exchange_->audit_stats.recvd_reset_stream_error_code = code;
+  }
+  end_response(
+      std::unexpected(SendRequestError{.kind = SendRequestError::StreamReset, .stream_id = id_}));
+}
+
+void StreamCtx::end_response(RequestResult<> how) {
+  recv_done_ = true;
+  std::unique_lock lock(exchange_->mutex);
+  exchange_->audit_stats.recvd_fin = how.has_value();
+  exchange_->response_end = std::move(how);
+  exchange_->reading.wake_all();
+  lock.unlock();
+  // The peer has ended the request, and with it the flow (RFC 9297 section 2.1).
+  if (flow_id_) reset_sending(corvel_h3::h3_no_error);
+}
+
+void StreamCtx::refuse_response(const char* why) {
+  shutdown_stream(corvel_h3::h3_message_error, SendRequestError::of(why));
+}
+
+void StreamCtx::stop_receiving(std::uint64_t code) {
+  if (std::exchange(recv_done_, true)) return;
+  h3_.shutdown_stream(quic_, id_, corvel::Shutdown::Read, code);
+  std::lock_guard lock(exchange_->mutex);
+  exchange_->audit_stats.sent_stop_sending_error_code = code;
+}
+
+// ---- The body of the request ----
+
+void StreamCtx::process_writable_stream() {
+  if (send_done_) return;
+  auto sent = send_queued();
+  if (sent || sent.error() == Error::Done || sent.error() == Error::StreamBlocked) return;
+  // A stream that the connection has forgotten was stopped too, and its response has been read.
+  corvel::Error cause = sent.error().transport;
+  if (cause != corvel::Error::StreamStopped && cause != corvel::Error::InvalidStreamState) {
+    return shutdown_stream(corvel_h3::h3_request_cancelled,
+                           SendRequestError::of(H3ConnectionError{sent.error()}));
+  }
+  // The response may be good all the same (RFC 9114 section 4.1).
+  h3_.shutdown_stream(quic_, id_, corvel::Shutdown::Write, cause.value);
+  std::lock_guard lock(exchange_->mutex);
+  if (cause == corvel::Error::StreamStopped)
+    exchange_->audit_stats.recvd_stop_sending_error_code = cause.value;
+  end_sending_locked();
+}
+
+corvel_h3::Result<> StreamCtx::send_queued() {
+  Exchange& exchange = *exchange_;
+  TRY(quic_.stream_capacity(id_));  // tells of STOP_SENDING also when there is nothing to send
+  std::unique_lock lock(exchange.mutex);
+  while (!exchange.to_send.empty()) {
+    octets::Bytes rest = exchange.to_send.front().bytes().subspan(chunk_sent_);
+    lock.unlock();
+    std::size_t size = TRY(h3_.send_body(quic_, id_, rest, false));
+    lock.lock();
+    exchange.audit_stats.body_bytes_sent += size;
+    chunk_sent_ += size;
+    if (size < rest.size()) return {};
+    chunk_sent_ = 0;
+    exchange.to_send.pop_front();
+    exchange.writing.wake_all();
+  }
+  if (!exchange.fin_queued) return {};
+  if (exchange.trailers_to_send) {
+    TRY(h3_.send_additional_headers_with_priority(quic_, id_, *exchange.trailers_to_send, {}, true,
+                                                  true));
+  } else {
+    TRY(h3_.send_body(quic_, id_, {}, true));
+  }
+  exchange.audit_stats.sent_fin = true;
+  end_sending_locked();
+  return {};
+}
+
+void StreamCtx::reset_sending(std::uint64_t code) {
+  if (send_done_) return;
+  h3_.shutdown_stream(quic_, id_, corvel::Shutdown::Write, code);
+  std::lock_guard lock(exchange_->mutex);
+  exchange_->audit_stats.sent_reset_stream_error_code = code;
+  end_sending_locked();
+}
+
+void StreamCtx::end_sending_locked() {
+  send_done_ = exchange_->send_closed = true;
+  exchange_->to_send.clear();
+  exchange_->writing.wake_all();
+}
+
+// ---- Datagrams ----
+
+bool StreamCtx::queue_datagram(octets::Bytes payload) {
+  std::lock_guard lock(exchange_->mutex);
+  if (exchange_->datagrams_received.size() == Exchange::max_datagrams) return false;
+  exchange_->datagrams_received.append(payload);
+  return true;
+}
+
+void StreamCtx::announce_datagrams() {
+  std::lock_guard lock(exchange_->mutex);
+  exchange_->receiving_datagrams.wake_all();
+}
+
+void StreamCtx::send_datagrams(bool with_context_id, DatagramDropStats& drops) {
+  std::uint8_t room[9];
+  octets::ByteWriter prefix(room);
+  bool has_prefix = *flow_id_ <= octets::max_varint && prefix.put_varint(*flow_id_) &&
+                    (!with_context_id || prefix.put_u8(0));
+  for (std::size_t i = 0; i < datagrams_.size(); ++i) {
+    auto sent = has_prefix ? quic_.dgram_send(prefix.consumed(), datagrams_[i])
+                           : corvel::fail(corvel::Error::BufferTooShort);
+    if (sent) continue;
+    ++drops.total;
+    ++(sent.error() == corvel::Error::Done             ? drops.queue_full
+       : sent.error() == corvel::Error::BufferTooShort ? drops.too_large
+                                                       : drops.invalid_state);
+  }
+  datagrams_.clear();
+}
+
+// ---- The owner ----
+
+void StreamCtx::attend(DatagramDropStats& drops) {
+  Exchange& exchange = *exchange_;
+  std::unique_lock lock(exchange.mutex);
+  exchange.attention_asked = false;
+  std::swap(datagrams_, exchange.datagrams_to_send);
+  exchange.sending_datagrams.wake_all();
+  const bool with_context_id = exchange.with_context_id;
+  const bool aborted = exchange.aborted;
+  const bool flow_gone = exchange.flow_gone;
+  const bool reader_gone = exchange.reader_gone && !flow_id_;
+  const bool writer_gave_up = exchange.writer_gone && !exchange.fin_queued && !flow_id_;
+  lock.unlock();
+
+  if (!datagrams_.empty()) send_datagrams(with_context_id, drops);
+  if (aborted)
+    return shutdown_stream(corvel_h3::h3_message_error,
+                           SendRequestError::of("the request was aborted"));
+  if (flow_gone)
+    return shutdown_stream(corvel_h3::h3_no_error, SendRequestError::of("the flow was closed"));
+  if (reader_gone) stop_receiving(corvel_h3::h3_request_cancelled);
+  if (writer_gave_up) reset_sending(corvel_h3::h3_request_cancelled);
+  process_writable_stream();
+}
+
+void StreamCtx::shutdown_stream(std::uint64_t code, const SendRequestError& why) {
+  stop_receiving(code);
+  reset_sending(code);
+  end(why);
+}
+
+void StreamCtx::end(const SendRequestError& why) {
+  std::lock_guard lock(exchange_->mutex);
+  exchange_->end_locked(why);
+}
+
+}  // namespace corvel_async
