@@ -12,6 +12,17 @@ struct StatusChanged {
   DaemonStatus status;
 };
 
+// An attempt to connect begins. A registration that is due is fetched again meanwhile.
+struct ConnectionInProgress {
+  static constexpr auto kind = bus::ActorUpdateName::ConnectionInProgress;
+};
+
+// Ends the connection. `status` is published when it has ended.
+struct Disconnect {
+  static constexpr auto kind = bus::ActorCommand::Connection;
+  std::variant<Disconnected, Unable> status;
+};
+
 struct GetDaemonStatus {
   static constexpr auto kind = bus::ActorRequest::GetDaemonStatus;
   using Answer = DaemonStatus;
