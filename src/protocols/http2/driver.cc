@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "async/select.h"
+#include "async/yield.h"
 #include "error/try.h"
 #include "text/bytes.h"
 
@@ -35,6 +36,11 @@ class Driver {
                     [this](auto count) { on_read(count); }),
           async::on(shared_->work.notified(), [] {}),
           async::on(async::sleep_until(timeout_), [] {}));
+      // Readers get their data while it is in the cache, and open the windows before those run dry.
+      if (read_in_a_row_ >= 2 * read_size) {
+        read_in_a_row_ = 0;
+        co_await async::yield();
+      }
     }
     if (!is_aborted_) std::ignore = co_await async::timeout(farewell_limit, say_farewell());
   }
@@ -79,6 +85,7 @@ class Driver {
     engine->receive(unread, async::now());
     std::memmove(input_.data(), unread.data(), unread.size());
     input_size_ = unread.size();
+    read_in_a_row_ += *count;
   }
 
   async::Task<platform::Result<>> say_farewell() {
@@ -102,6 +109,7 @@ class Driver {
   const std::unique_ptr<async::ByteStream> transport_;
   std::vector<std::uint8_t> input_;
   std::size_t input_size_ = 0;  // the beginning of a frame
+  std::size_t read_in_a_row_ = 0;
   std::string output_;
   std::size_t written_ = 0;
   bool wants_input_ = true;
