@@ -13,7 +13,8 @@ const ip::Address loopback(127, 0, 0, 1);
 
 std::string counting(std::size_t size) {
   std::string text;
-  for (int number = 0; text.size() < size; ++number) text += std::to_string(number) + '\n';
+  for (int number = 0; text.size() < size; ++number)
+    text += std::to_string(number) + std::string(250, ' ');
   return text;
 }
 
@@ -24,7 +25,7 @@ void write_file(const std::string& path, std::string_view bytes) {
 
 }  // namespace
 
-TestSite::TestSite() : large(counting(12 << 20)) {
+TestSite::TestSite() : large(counting(6 << 20)) {
   issue("server", "DNS:site.test,DNS:other.test,IP:127.0.0.1");
   issue("device", "DNS:device.test");
   write_file(file("page"), page);
