@@ -1,0 +1,64 @@
+#include "edge_dialer/connection_id_cache.h"
+
+#include <mutex>
+
+#include "async/time.h"
+
+namespace edge_dialer {
+
+struct ConnectionIdCache::Entry {
+  Key key;
+  CachedConnectionId connection;
+  bool is_used_up = false;
+  timing::WallTime expiry_time = {};  // the edge forgets while this machine sleeps, too
+
+  void refresh() { expiry_time = async::wall_now() + std::chrono::seconds(30); }
+  void set_id(TunConnectionIdentifier con_id) {
+    if (con_id != connection.con_id) is_used_up = false;
+    connection.con_id = std::move(con_id);
+    refresh();
+  }
+};
+
+struct ConnectionIdCache::Cell {
+  std::mutex mutex;
+  std::optional<Entry> entry;
+
+  Entry* find_locked(const Key& key) { return entry && entry->key == key ? &*entry : nullptr; }
+};
+
+ConnectionIdCache::ConnectionIdCache() : cell_(std::make_shared<Cell>()) {}
+
+void ConnectionIdCache::record(const Key& key, CachedConnectionId connection) const {
+  std::lock_guard lock(cell_->mutex);
+  if (!cell_->find_locked(key)) cell_->entry = Entry{key, connection};
+  cell_->entry->connection.last_edge_con = connection.last_edge_con;
+  cell_->entry->set_id(std::move(connection.con_id));
+}
+
+void ConnectionIdCache::update_id(const Key& key, TunConnectionIdentifier con_id) const {
+  std::lock_guard lock(cell_->mutex);
+  if (Entry* entry = cell_->find_locked(key)) entry->set_id(std::move(con_id));
+}
+
+void ConnectionIdCache::refresh(const Key& key) const {
+  std::lock_guard lock(cell_->mutex);
+  if (Entry* entry = cell_->find_locked(key)) entry->refresh();
+}
+
+std::optional<CachedConnectionId> ConnectionIdCache::get(const Key& key) const {
+  std::lock_guard lock(cell_->mutex);
+  auto& any = cell_->entry;
+  if (any && (any->expiry_time < async::wall_now() || any->is_used_up)) any.reset();
+  Entry* entry = cell_->find_locked(key);
+  if (!entry) return std::nullopt;
+  entry->is_used_up = std::holds_alternative<DcidMetadata>(entry->connection.con_id);
+  return entry->connection;
+}
+
+void ConnectionIdCache::clear() const {
+  std::lock_guard lock(cell_->mutex);
+  cell_->entry.reset();
+}
+
+}  // namespace edge_dialer

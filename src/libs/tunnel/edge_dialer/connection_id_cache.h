@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+
+#include "edge_dialer/connection_id.h"
+#include "registration/tunnel_keys.h"
+
+namespace edge_dialer {
+
+// Remembers the last connection of one key for 30 seconds after it was last written or refreshed.
+// A routing tag is given out any number of times then, a QUIC connection id once. The entry of
+// another key counts as absent.
+//
+// Copies share the entry, and may be used from any thread.
+class ConnectionIdCache {
+ public:
+  using Key = registration::TunnelClientPublicKey;
+
+  ConnectionIdCache();
+
+  // An id that is there already does not get its use back.
+  void record(const Key& key, CachedConnectionId connection) const;
+  void update_or_insert_connection(const Key& key, TunConnectionIdentifier con_id,
+                                   EdgeConnectionTuple last_edge_con) const {
+    record(key, {std::move(con_id), last_edge_con});
+  }
+  // Of an entry that is there.
+  void update_id(const Key& key, TunConnectionIdentifier con_id) const;
+  void refresh(const Key& key) const;
+
+  std::optional<CachedConnectionId> get(const Key& key) const;  // counts as a use
+  void clear() const;
+
+ private:
+  struct Entry;
+  struct Cell;
+  std::shared_ptr<Cell> cell_;
+};
+
+}  // namespace edge_dialer

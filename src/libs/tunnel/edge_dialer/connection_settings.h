@@ -1,0 +1,68 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "edge/connection_choices.h"
+#include "edge_dialer/connection_id_cache.h"
+#include "edge_dialer/idle_timeout.h"
+#include "edge_dialer/socket_configurator.h"
+#include "identifiers/identifiers.h"
+#include "settings/tunnel.h"
+#include "tunnel_protocol/tunnel_protocol.h"
+
+namespace settings {
+struct GlobalConfiguration;
+}
+
+namespace edge_dialer {
+
+// What a connection carries: the device's packets, or the streams of the local proxy.
+enum class TunnelUsage : std::uint8_t { L3Tunnel, L4Proxy };
+ENUMERATION(TunnelUsage);
+
+struct TunnelPostQuantumSettings {
+  settings::PostQuantumSupport config = settings::PostQuantumSupport::Disabled;
+  bool use_post_quantum_for_connection = false;  // in this attempt
+  RECORD(TunnelPostQuantumSettings);
+
+  static TunnelPostQuantumSettings of(settings::PostQuantumSupport config) {
+    return {config, config != settings::PostQuantumSupport::Disabled};
+  }
+};
+
+// Discovery of the path's MTU, where it is on.
+struct PmtudConfig {
+  std::uint64_t search_interval_secs = 5;
+  RECORD(PmtudConfig);
+};
+
+// The size of the connection log that is always kept, for a setting in MiB. None for 0.
+std::optional<std::size_t> always_on_qlog_bytes(std::uint32_t mebibytes);
+
+// What one connection to the edge is made with, whichever protocol it speaks. Copies share the
+// cache and the configurator.
+struct TunnelConnectionSettings {
+  tunnel_protocol::ConnectionLogState qlog = tunnel_protocol::ConnectionLogState::Disabled;
+  std::optional<std::size_t> always_on_qlog_max_bytes;
+  std::shared_ptr<const SocketConfigurator> socket_configurator;  // may be null
+  TunnelPostQuantumSettings post_quantum;
+  std::optional<identifiers::VirtualNetworkId> virtual_network;
+  TunnelUsage tunnel_usage = TunnelUsage::L3Tunnel;
+  std::optional<PmtudConfig> pmtud;
+  edge::AddressFamilyPreference address_family_preference =
+      edge::AddressFamilyPreference::RejectLowIpv6PathMtu;
+  std::optional<settings::SupportedCongestionControl> proxy_cc_override;
+  IdleTimeout idle_timeout = IdleTimeout::initial(IdleProtocol::Masque);
+  ConnectionIdCache connection_id_cache;
+  settings::TunnelReceiveBuffer receive_buffer;
+
+  // Leaves the configurator, the virtual network, the idle timeout and the buffer to the caller.
+  static TunnelConnectionSettings from_settings(const settings::GlobalConfiguration& configuration,
+                                                ConnectionIdCache connection_id_cache);
+
+  settings::SupportedCongestionControl congestion_control() const;  // of QUIC, by the usage
+  std::string to_debug() const;
+};
+
+}  // namespace edge_dialer

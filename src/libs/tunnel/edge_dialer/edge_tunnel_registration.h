@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "identifiers/identifiers.h"
+#include "registration/tunnel_keys.h"
+#include "settings/pkix.h"
+#include "settings/tunnel.h"
+
+namespace registration {
+struct Registration;
+}
+
+namespace edge_dialer {
+
+// As much of the device's registration as a tunnel needs. The protocols check the keys.
+struct EdgeTunnelRegistration {
+  identifiers::RegistrationId id;
+  std::string server_public_key;  // Base64 for WireGuard, PEM for MASQUE
+  registration::TunnelClientPublicKey client_public_key;
+  registration::TunnelClientSecretKey client_secret_key;
+  settings::VaylTunnelProtocol key_tunnel_type = settings::VaylTunnelProtocol::Masque;
+  std::optional<settings::PkixConfig> masque_pkix;  // none: the edge's key is pinned
+  RECORD(EdgeTunnelRegistration);
+
+  static EdgeTunnelRegistration of(const registration::Registration& registration,
+                                   std::optional<settings::PkixConfig> masque_pkix);
+};
+
+}  // namespace edge_dialer

@@ -1,0 +1,67 @@
+// How long a MASQUE connection may hear nothing before it counts as dead. That is learnt: it grows
+// while connections keep dying young, and falls back after one that has lasted.
+//
+//   UnarmedTimeout taken = get_timeout_unarmed(IdleProtocol::Masque, ip, settings.idle_timeout);
+//   config.max_idle_timeout = taken.timeout.effective();
+//   ArmedTimeoutGuard guard(taken);   // once there is a tunnel, and as long as it lives
+//
+// Each protocol has one store in the process. All here may be called from any thread.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "async/time.h"
+#include "ip/address.h"
+#include "record/record.h"
+
+namespace edge_dialer {
+
+enum class IdleTimeoutUpdateStrategy : std::uint8_t { Dynamic, Fixed };
+ENUMERATION(IdleTimeoutUpdateStrategy);
+
+enum class IdleProtocol : std::uint8_t { Masque, H2 };
+ENUMERATION(IdleProtocol);
+
+struct IdleTimeout {
+  async::Duration idle_duration{};
+  async::Duration min_duration{};  // what it falls back to
+  std::uint32_t retries = 0;       // how often it was raised since
+  IdleTimeoutUpdateStrategy strategy = IdleTimeoutUpdateStrategy::Dynamic;
+  IdleProtocol protocol = IdleProtocol::Masque;  // whose bounds hold
+  RECORD(IdleTimeout);
+
+  static IdleTimeout initial(IdleProtocol protocol);  // at its lower bound
+  IdleTimeout with_duration(async::Duration duration) const;
+
+  async::Duration effective() const;  // the duration, or the upper bound if that is less
+};
+
+// What a connection attempt has taken from a store. Dropping it teaches nothing.
+struct UnarmedTimeout {
+  IdleProtocol store = IdleProtocol::Masque;
+  IdleTimeout timeout;
+  async::Instant armed_at;
+
+  std::string to_debug() const;
+};
+
+// What was learnt holds for one address and one strategy; for another, `configured` starts anew.
+UnarmedTimeout get_timeout_unarmed(IdleProtocol store, std::optional<ip::Address> edge_ip,
+                                   const IdleTimeout& configured);
+void reset_h2_store();
+
+// When it is dropped, its store learns from the age of the connection.
+class ArmedTimeoutGuard {
+ public:
+  explicit ArmedTimeoutGuard(const UnarmedTimeout& taken) : taken_(taken) {}
+  ArmedTimeoutGuard(ArmedTimeoutGuard&& other) noexcept
+      : taken_(std::exchange(other.taken_, std::nullopt)) {}
+  ~ArmedTimeoutGuard();
+
+ private:
+  std::optional<UnarmedTimeout> taken_;
+};
+
+}  // namespace edge_dialer
