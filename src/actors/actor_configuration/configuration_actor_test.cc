@@ -1,0 +1,84 @@
+// What clients ask of this actor is tested with the IPC actor's dispatcher.
+
+#include "actor_configuration/configuration_actor.h"
+
+#include "async/testing.h"
+#include "bus/testing.h"
+#include "fs/async.h"
+#include "paths/paths.h"
+#include "platform/temporary_root.h"
+#include "registration/registration_config.h"
+#include "settings/global_configuration.h"
+#include "settings_manager/messages.h"
+
+namespace actor_configuration {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace settings_manager;
+using async::Task;
+
+struct Mac {
+  Mac() { EXPECT_TRUE(paths::create_data_dir()); }
+  Task<VaylSettingsManager> start() {
+    auto [sender, receiver] = async::unbounded_channel<users::UserSessionEvent>();
+    sessions = sender;
+    auto output = co_await init(bus.bus(), std::move(receiver));
+    bus.start();
+    co_return output.value().settings;
+  }
+
+  platform::TemporaryRoot root;
+  std::optional<async::UnboundedSender<users::UserSessionEvent>> sessions;
+  bus::TestBus bus;
+};
+
+ASYNC_TEST(ConfigurationActor, MakesASettingOfAnEmergencyAndPublishesIt) {
+  Mac mac;
+  auto changes = mac.bus.listen<SettingsChanged>();
+  co_await mac.start();
+  co_await bus::send_update(EmergencyDisconnectChanged{{.disconnect = true}});
+  auto published = (co_await changes.receive())->configuration;
+  EXPECT_TRUE(published->emergency_disconnect.value().disconnect);
+  EXPECT_EQ((co_await bus::ask(GetSettings{})).value(), published);
+}
+
+ASYNC_TEST(ConfigurationActor, PublishesBothEndsOfAnOverride) {
+  Mac mac;
+  auto changes = mac.bus.listen<AdminOverrideChanged>();
+  auto settings = co_await mac.start();
+  EXPECT_TRUE(co_await settings.set_admin_override_until(1h));
+  auto until = (co_await changes.receive())->until;
+  EXPECT_EQ(until, async::now() + 1h);
+  EXPECT_EQ((co_await bus::ask(GetSuppressionPolicy{})).value(), until);
+  EXPECT_EQ((co_await changes.receive())->until, std::nullopt);
+}
+
+ASYNC_TEST(ConfigurationActor, EndsTheBusWithTheUserSessions) {
+  Mac mac;
+  co_await mac.start();
+  mac.sessions.reset();
+  EXPECT_EQ((co_await mac.bus.ended()).kind, bus::BusRunResult::Kind::ShutdownPanic);
+}
+
+ASYNC_TEST(ConfigurationActor, BeginsWithTheManagedConfigurationOfItsRegistration) {
+  auto offer = [](std::string name) {
+    return "<dict><key>display_name</key><string>" + name +
+           "</string><key>organization</key><string>acme</string></dict>";
+  };
+  for (auto [stored, expected] : {std::pair{"second", "second"}, {"withdrawn", "first"}}) {
+    Mac mac;
+    registration::RegistrationConfig config{
+        .registration_id = identifiers::GuildRegistrationId{},
+        .account = registration::VaylAccount::Team{.organization = "acme"},
+        .stored_config_name = settings::NamedConfig{stored}};
+    CO_ASSERT(co_await fs::async_::write(paths::system_reg_config_path(), record::to_json(config)));
+    CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(),
+                                         "<array>" + offer("first") + offer("second") + "</array>"));
+    auto settings = co_await mac.start();
+    EXPECT_EQ(settings.configuration().value()->config_name.value().to_text(), expected);
+  }
+}
+
+}  // namespace
+}  // namespace actor_configuration
