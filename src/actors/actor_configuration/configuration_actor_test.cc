@@ -73,8 +73,8 @@ ASYNC_TEST(ConfigurationActor, BeginsWithTheManagedConfigurationOfItsRegistratio
         .account = registration::VaylAccount::Team{.organization = "acme"},
         .stored_config_name = settings::NamedConfig{stored}};
     CO_ASSERT(co_await fs::async_::write(paths::system_reg_config_path(), record::to_json(config)));
-    CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(),
-                                         "<array>" + offer("first") + offer("second") + "</array>"));
+    CO_ASSERT(co_await fs::async_::write(
+        paths::mdm_path_override(), "<array>" + offer("first") + offer("second") + "</array>"));
     auto settings = co_await mac.start();
     EXPECT_EQ(settings.configuration().value()->config_name.value().to_text(), expected);
   }

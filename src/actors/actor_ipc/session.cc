@@ -2,6 +2,7 @@
 
 #include "actor_ipc/topics.h"
 #include "async/join.h"
+#include "async/select.h"
 #include "events/log.h"
 
 namespace actor_ipc {
@@ -14,7 +15,7 @@ namespace {
 
 constexpr std::size_t longest_small_request = 4096;
 
-// When it ends, its queue refuses all that is sent to this client.
+// Never ends: a client that can no longer be written to may have left requests to be read.
 Task<> write_messages(vayl_net::FramedWrite writer, async::Receiver<IpcResponseWrapper> outbox) {
   while (auto message = co_await outbox.receive()) {
     auto frame = message->encode();
@@ -25,9 +26,11 @@ Task<> write_messages(vayl_net::FramedWrite writer, async::Receiver<IpcResponseW
     }
     if (auto written = co_await writer.write_framed(*frame); !written) {
       LOG_WARN("IPC writer failed").with("err", written.error());
-      co_return;
+      break;
     }
   }
+  outbox.close();
+  co_await async::sleep_until(async::never);
 }
 
 Client::Broadcasts wish_of(const vayl_ipc::SuppressBroadcastMode& mode) {
@@ -55,8 +58,11 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
   Session session(std::move(server), client);
   {
     auto [reader, writer] = vayl_net::split_framed_duplex(std::move(stream));
-    auto writing = async::spawn("IPC writer", write_messages(std::move(writer), std::move(outbox)));
-    auto result = co_await session.read_requests(std::move(reader));
+    // On one task, so that a reply which is ready at once is written without waking another thread.
+    auto result = co_await async::select(
+        async::on(session.read_requests(std::move(reader)), [](std::string why) { return why; }),
+        async::on(write_messages(std::move(writer), std::move(outbox)),
+                  [] { return std::string(); }));
     LOG_DEBUG("IPC reader task finished")
         .with("client_id", client->connection_id)
         .with("result", result);

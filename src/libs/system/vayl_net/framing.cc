@@ -22,6 +22,13 @@ bool is_end(const std::error_code& error) { return error == error::IoKind::unexp
 
 async::Task<error::IoResult<std::size_t>> FramedRead::next_length(std::size_t limit) {
   if (!length_) {
+    // Most messages are short, and come with their header in one call to the system.
+    std::array<std::uint8_t, 512> ahead;
+    auto count = co_await stream_->read(ahead);
+    if (!count && !is_end(count.error())) co_return std::unexpected(count.error());
+    if (count.value_or(0) == 0) co_return 0;
+    stream_->put_back(std::span(ahead).first(*count));
+
     std::array<std::uint8_t, header_size> header;
     if (auto read = co_await stream_->read_exact(header); !read) {
       if (is_end(read.error())) co_return 0;
