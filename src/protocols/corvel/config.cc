@@ -123,7 +123,12 @@ void Config::set_max_send_udp_payload_size(std::size_t size) {
 Result<> Config::set_cc_algorithm_name(std::string_view name) {
   using enum CongestionAlgorithm;
   static constexpr std::pair<std::string_view, CongestionAlgorithm> names[] = {
-      {"reno", Reno}, {"cubic", Cubic}, {"cwnd_max", CwndMax}};
+      {"reno", Reno},
+      {"cubic", Cubic},
+      {"bbr", Bbr2Gcongestion},
+      {"bbr2", Bbr2Gcongestion},
+      {"bbr2_gcongestion", Bbr2Gcongestion},
+      {"cwnd_max", CwndMax}};
   for (const auto& [known, algorithm] : names) {
     if (name != known) continue;
     recovery.cc_algorithm = algorithm;

@@ -76,7 +76,9 @@ Result<std::size_t> Sender::write_datagram(WritableBytes out) {
   for (Epoch epoch : epochs) {
     const auto type = type_for(epoch);
     if (!type) continue;
-    const bool closes = state_.local_error && epoch == closing_epoch();
+    // A server cannot know whether its client has the Handshake keys yet.
+    const bool closes = state_.local_error &&
+                        (epoch == closing_epoch() || (state_.is_server && epoch == Epoch::Initial));
     // The peer needs the rest of the handshake to read the close of an application.
     const bool is_open =
         !state_.local_error || (state_.local_error->is_app && epoch < closing_epoch());
@@ -90,7 +92,7 @@ Result<std::size_t> Sender::write_datagram(WritableBytes out) {
     if (written > 0 && type == PacketType::Short) return size;
     has_initial |= written > 0 && type == PacketType::Initial;
     // Two probes in one datagram would be lost together.
-    if (closes || (written > 0 && path_.recovery.owes_probe(epoch))) break;
+    if (written > 0 && !closes && path_.recovery.owes_probe(epoch)) break;
   }
 
   const std::size_t padded = std::min(out.size(), min_datagram_size);

@@ -70,8 +70,8 @@ bool TestLink::run_until(const std::function<bool()>& step, Duration limit) {
     if (server_) flush(*server_);
 
     const Instant arrival = under_way_.empty() ? never : under_way_.begin()->first;
-    const Instant next = std::min({arrival, client_.timeout_instant().value_or(never),
-                                   server_ ? server_->timeout_instant().value_or(never) : never});
+    const Instant next =
+        std::min({arrival, wake_time(client_), server_ ? wake_time(*server_) : never});
     now_ = std::clamp(next, now_, end);
     if (next > end) return step();
 
@@ -98,13 +98,34 @@ bool TestLink::handshake() {
       std::chrono::seconds(600));
 }
 
+void TestLink::exchange() {
+  for (Connection* from : {&client_, &server()}) {
+    now_ += std::chrono::microseconds(500);
+    while (const auto out = from->send_batch(buffer_, now_)) {
+      for (std::size_t i = 0; i < out->count(); ++i)
+        std::ignore = deliver(from == &client_, segment(*out, i));
+    }
+  }
+}
+
+WritableBytes TestLink::segment(const Outgoing& batch, std::size_t index) {
+  const std::size_t offset = index * batch.segment_size;
+  return WritableBytes(buffer_).subspan(offset, std::min(batch.segment_size, batch.size - offset));
+}
+
+Instant TestLink::wake_time(const Connection& connection) const {
+  const auto release = connection.next_release_time();
+  return std::min(connection.timeout_instant().value_or(never), release > now_ ? *release : never);
+}
+
 void TestLink::flush(Connection& from) {
   const bool to_server = !from.is_server();
-  while (const auto out = from.send_batch(buffer_, now_)) {
-    for (std::size_t offset = 0; offset < out->size; offset += out->segment_size) {
-      const auto segment =
-          Bytes(buffer_).subspan(offset, std::min(out->segment_size, out->size - offset));
-      transmit({to_server, to_server ? mapped_address : out->to, {segment.begin(), segment.end()}},
+  while (from.next_release_time() <= now_) {
+    const auto out = from.send_batch(buffer_, now_);
+    if (!out) return;
+    for (std::size_t i = 0; i < out->count(); ++i) {
+      const Bytes bytes = segment(*out, i);
+      transmit({to_server, to_server ? mapped_address : out->to, {bytes.begin(), bytes.end()}},
                out->at);
     }
   }
@@ -192,7 +213,7 @@ Result<> TestLink::inject(Connection& from, Bytes payload) {
   return deliver(!from.is_server(), packet);
 }
 
-Result<> TestLink::inject(Connection& from, std::initializer_list<corvel_wire::Frame> frames) {
+Result<> TestLink::inject(Connection& from, const std::vector<corvel_wire::Frame>& frames) {
   std::size_t size = 0;
   for (const auto& frame : frames)
     size += TRY(corvel_wire::write_frame(frame, WritableBytes(buffer_).subspan(size)));

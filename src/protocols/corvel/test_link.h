@@ -56,9 +56,12 @@ class TestLink {
   // Until both ends are established and have nothing more to say.
   bool handshake();
 
+  // One round trip of a millisecond beside the network: nothing is copied, lost or allocated.
+  void exchange();
+
   // Hands the other end a 1-RTT packet of `from` with any content, at once.
   Result<> inject(Connection& from, Bytes payload);
-  Result<> inject(Connection& from, std::initializer_list<corvel_wire::Frame> frames);
+  Result<> inject(Connection& from, const std::vector<corvel_wire::Frame>& frames);
   // The same for a datagram as it is.
   Result<> deliver(bool to_server, WritableBytes datagram);
 
@@ -79,6 +82,8 @@ class TestLink {
     Datagram bytes;
   };
 
+  WritableBytes segment(const Outgoing& batch, std::size_t index);
+  Instant wake_time(const Connection& connection) const;
   void flush(Connection& from);
   void transmit(Travelling datagram, Instant at);
   void arrive(Travelling datagram);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sanitizer/allocator_interface.h>
 
 #include "corvel/test_link.h"
 
@@ -140,7 +141,8 @@ TEST_P(UnderEachController, ATransferOutlastsABlackHole) {
   EXPECT_TRUE(download(link, transfer));
 }
 
-INSTANTIATE_TEST_SUITE_P(, UnderEachController, ::testing::Values("reno", "cubic", "cwnd_max"),
+INSTANTIATE_TEST_SUITE_P(, UnderEachController,
+                         ::testing::Values("reno", "cubic", "bbr2", "cwnd_max"),
                          [](const auto& named) { return named.param; });
 
 class AtABottleneck : public ::testing::TestWithParam<const char*> {};
@@ -161,8 +163,63 @@ TEST_P(AtABottleneck, TheLinkIsFilledAndNotFlooded) {
   EXPECT_NEAR(path.delivery_rate, 2'500'000, 500'000);
 }
 
-INSTANTIATE_TEST_SUITE_P(, AtABottleneck, ::testing::Values("reno", "cubic"),
+INSTANTIATE_TEST_SUITE_P(, AtABottleneck, ::testing::Values("reno", "cubic", "bbr2"),
                          [](const auto& named) { return named.param; });
+
+TEST(Bbr, KeepsTheQueueShortAndFollowsTheBandwidthDownAndUp) {
+  using corvel_recovery::BwLoMode;
+  const corvel_recovery::BbrParams variants[] = {
+      {},
+      {.bw_lo_mode = BwLoMode::MinRttReduction, .time_sent_set_to_now = false},
+      {.max_probe_up_queue_rounds = 0, .bw_lo_mode = BwLoMode::InflightReduction},
+      {.enable_overestimate_avoidance = true,
+       .choose_a0_point_fix = true,
+       .bw_lo_mode = BwLoMode::CwndReduction}};
+  for (const auto& params : variants) {
+    SCOPED_TRACE(&params - variants);
+    TestLink link = link_with([&](Config& config) {
+      config.recovery = {.cc_algorithm = CongestionAlgorithm::Bbr2Gcongestion,
+                         .custom_bbr_params = params};
+    });
+    // A window controller would fill this queue.
+    link.conditions = {.delay = 60ms, .max_queueing = 1s};
+    ASSERT_TRUE(link.handshake());
+    const std::vector<std::uint8_t> payload(1280);
+    auto send = [&] {
+      while (link.server().dgram_send(payload)) {
+      }
+      return false;
+    };
+
+    link.conditions.bits_per_second = 4'000'000;
+    link.run_until(send, 15s);
+    EXPECT_LT(link.server().active_path_stats()->max_rtt, 3 * 120ms);
+
+    link.conditions.max_queueing = 100ms;
+    for (std::uint64_t rate : {1'500'000, 3'000'000}) {
+      link.conditions.bits_per_second = rate;
+      link.run_until(send, 15s);
+      const Statistics before = link.server().stats();
+      link.run_until(send, 5s);
+      const Statistics& after = link.server().stats();
+      EXPECT_GT((after.bytes_acked - before.bytes_acked) * 8 / 5, rate * 85 / 100) << rate;
+      EXPECT_LT(after.bytes_lost - before.bytes_lost, (after.bytes_sent - before.bytes_sent) / 20)
+          << rate;
+    }
+  }
+}
+
+TEST(Bbr, SendsNoFasterThanItsLimit) {
+  TestLink link = link_with([](Config& config) {
+    config.recovery = {.cc_algorithm = CongestionAlgorithm::Bbr2Gcongestion,
+                       .max_pacing_rate_mbps = 8};
+  });
+  ASSERT_TRUE(link.handshake());
+  const Instant start = link.now();
+  Transfer transfer(3, 2'000'000);
+  ASSERT_TRUE(download(link, transfer));
+  EXPECT_THAT(link.now() - start, ::testing::AllOf(Ge(2s), Le(2500ms)));
+}
 
 TEST(Transfer, StreamsBeyondTheFirstLimitOpenAsOthersEnd) {
   TestLink link = link_with([](Config& config) {
@@ -320,6 +377,35 @@ TEST(Batches, PacketsOfNearlyOneSizeLeaveTogether) {
   EXPECT_EQ(link.server().dgram_recv_queue_len(), first.count());
   EXPECT_EQ(link.client().send_batch(out, link.now(), 4)->count(), 4);
 }
+
+#if __has_feature(address_sanitizer)
+TEST(Batches, OnceUnderWayNothingIsAllocated) {
+  static std::size_t allocations = 0;
+  __sanitizer_install_malloc_and_free_hooks(
+      [](const volatile void*, std::size_t) { ++allocations; }, [](const volatile void*) {});
+  for (const char* controller : {"cubic", "bbr2"}) {
+    TestLink link =
+        link_with([&](Config& config) { ASSERT_TRUE(config.set_cc_algorithm_name(controller)); });
+    ASSERT_TRUE(link.handshake());
+    std::vector<std::uint8_t> data(40'000);
+    auto run = [&](int rounds) {
+      for (int round = 0; round < rounds; ++round) {
+        for (int i = 0; i < 20; ++i)
+          std::ignore = link.server().dgram_send(Bytes(data).first(1280));
+        std::ignore = link.client().stream_send(0, data, false);
+        link.exchange();
+        while (link.client().dgram_recv() || link.server().stream_recv(0, data)) {
+        }
+      }
+      return link.client().stats().packets_received + link.server().stats().packets_received;
+    };
+    const std::size_t packets_before = run(200), allocations_before = allocations;
+    const std::size_t packets = run(200) - packets_before;
+    EXPECT_EQ(allocations - allocations_before, 0) << controller;
+    EXPECT_GT(packets, 5000) << controller;
+  }
+}
+#endif
 
 // ---- The path's MTU ----
 

@@ -19,7 +19,6 @@ struct Feedback {
   std::size_t acked_bytes = 0;
   std::size_t prior_bytes_in_flight = 0;
   std::size_t bytes_in_flight = 0;
-  std::uint64_t least_unacked = 0;
   bool rtt_updated = false;
 };
 

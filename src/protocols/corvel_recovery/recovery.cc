@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "corvel_recovery/bbr2.h"
 #include "corvel_recovery/window_controller.h"
 #include "events/log.h"
 #include "timing/duration.h"
@@ -28,9 +29,12 @@ std::unique_ptr<CongestionController> make_controller(const Settings& settings, 
       return make_reno(settings, size);
     case CongestionAlgorithm::CwndMax:
       return make_cwnd_max(settings, size);
-    default:
-      return make_cubic(settings, size);
+    case CongestionAlgorithm::Bbr2Gcongestion:
+      return make_bbr2(settings, size);
+    case CongestionAlgorithm::Cubic:
+      break;
   }
+  return make_cubic(settings, size);
 }
 
 // Doubles `count` times, but stays short enough to be added to a time.
@@ -121,7 +125,7 @@ void Recovery::on_ack_received(Epoch epoch, std::span<const Range> ranges, Durat
   }
 
   detect_lost_packets(epoch, now, outcome);
-  inform_controller(space, feedback);
+  inform_controller(feedback);
   pto_count_ = 0;
   set_loss_timer(status, now);
   space.packets.remove_settled(is_bbr_ ? now : now - rtt_.smoothed_rtt);
@@ -206,21 +210,20 @@ void Recovery::declare_lost(Epoch epoch, SentPacket& packet, Instant now, Outcom
                static_cast<int>(epoch));
 }
 
-void Recovery::inform_controller(Space& space, Feedback feedback) {
+void Recovery::inform_controller(Feedback feedback) {
   feedback.acked = newly_acked_;
   feedback.lost = newly_lost_;
   feedback.bytes_in_flight = in_flight_.bytes();
-  feedback.least_unacked = space.first_unjudged;
   controller_->on_feedback(feedback, rtt_);
 }
 
 void Recovery::on_loss_detection_timeout(HandshakeStatus status, Instant now, Outcome& outcome) {
   outcome.epoch = earliest_loss_epoch();
-  if (Space& space = spaces_[outcome.epoch]; space.loss_time != never) {
+  if (spaces_[outcome.epoch].loss_time != never) {
     const Feedback feedback{.now = now, .prior_bytes_in_flight = in_flight_.bytes()};
     newly_acked_.clear();
     detect_lost_packets(outcome.epoch, now, outcome);
-    inform_controller(space, feedback);
+    inform_controller(feedback);
   } else {
     outcome.epoch = pto_time_and_space(status, now).second;
     schedule_probes(outcome.epoch, outcome);

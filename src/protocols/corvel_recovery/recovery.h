@@ -110,7 +110,7 @@ class Recovery {
   void on_spurious_loss(std::uint64_t reordering);
   void detect_lost_packets(Epoch epoch, Instant now, Outcome& outcome);
   void declare_lost(Epoch epoch, SentPacket& packet, Instant now, Outcome& outcome);
-  void inform_controller(Space& space, Feedback feedback);
+  void inform_controller(Feedback feedback);
   void schedule_probes(Epoch epoch, Outcome& outcome);
   Epoch earliest_loss_epoch() const;
   std::pair<Instant, Epoch> pto_time_and_space(HandshakeStatus status, Instant now) const;
