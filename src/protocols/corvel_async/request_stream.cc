@@ -83,9 +83,7 @@ std::optional<BodyWriter::Written> BodyWriter::poll_write(octets::Bytes bytes,
   std::size_t taken = 0;
   while (taken < bytes.size() && exchange.to_send.size() < Exchange::max_chunks) {
     std::size_t size = std::min(bytes.size() - taken, BodyChunk::max_size);
-    BodyChunk& chunk =
-        exchange.to_send.emplace_back(std::make_unique_for_overwrite<std::uint8_t[]>(size), size);
-    std::copy_n(bytes.data() + taken, size, chunk.memory.get());
+    std::ranges::copy(bytes.subspan(taken, size), exchange.to_send.emplace_back(size).bytes().begin());
     taken += size;
   }
   return taken;

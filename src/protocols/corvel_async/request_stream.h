@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "async/polled.h"
+#include "corvel_async/body_chunk.h"
 #include "corvel_async/datagram_batch.h"
 #include "corvel_async/request_error.h"
 #include "corvel_h3/header.h"
@@ -15,15 +16,6 @@
 namespace corvel_async {
 
 struct Exchange;
-
-struct BodyChunk {
-  static constexpr std::size_t max_size = 65536;
-
-  octets::Bytes bytes() const { return {memory.get(), size}; }
-
-  std::unique_ptr<std::uint8_t[]> memory;
-  std::size_t size = 0;
-};
 
 struct H3AuditStats {
   std::uint64_t stream_id = 0;

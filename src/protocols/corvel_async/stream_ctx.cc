@@ -56,9 +56,8 @@ bool StreamCtx::process_h3_data() {
   while (body_waits_ && !recv_done_) {
     if (std::lock_guard lock(exchange_->mutex); exchange_->received.size() == Exchange::max_chunks)
       break;
-    std::size_t most = std::min(quic_.stream_readable_size(id_), BodyChunk::max_size);
-    auto memory = std::make_unique_for_overwrite<std::uint8_t[]>(most);
-    auto size = h3_.recv_body(quic_, id_, {memory.get(), most});
+    BodyChunk chunk(std::min(quic_.stream_readable_size(id_), BodyChunk::max_size));
+    auto size = h3_.recv_body(quic_, id_, chunk.bytes());
     has_read = true;
     if (!size) {
       body_waits_ = false;
@@ -67,8 +66,9 @@ bool StreamCtx::process_h3_data() {
         on_reset(size.error().transport.value);
       break;
     }
+    chunk.truncate(*size);
     std::lock_guard lock(exchange_->mutex);
-    exchange_->received.push_back({std::move(memory), *size});
+    exchange_->received.push_back(std::move(chunk));
     exchange_->audit_stats.body_bytes_received += *size;
     exchange_->reading.wake_all();
   }
@@ -87,17 +87,16 @@ void StreamCtx::on_reset(std::uint64_t code) {
   }
   end_response(
       std::unexpected(SendRequestError{.kind = SendRequestError::StreamReset, .stream_id = id_}));
+  // Its owner reads only datagrams, and would not notice that none will come any more.
+  if (flow_id_) reset_sending(corvel_h3::h3_no_error);
 }
 
 void StreamCtx::end_response(RequestResult<> how) {
   recv_done_ = true;
-  std::unique_lock lock(exchange_->mutex);
+  std::lock_guard lock(exchange_->mutex);
   exchange_->audit_stats.recvd_fin = how.has_value();
   exchange_->response_end = std::move(how);
   exchange_->reading.wake_all();
-  lock.unlock();
-  // The peer has ended the request, and with it the flow (RFC 9297 section 2.1).
-  if (flow_id_) reset_sending(corvel_h3::h3_no_error);
 }
 
 void StreamCtx::refuse_response(const char* why) {

@@ -20,12 +20,12 @@ class ResponseSource final : public http::BodySource {
     auto chunk = co_await stream_.response.next();
     if (!chunk) co_return std::unexpected(http::Error(http::Error::Kind::body, chunk.error()));
     chunk_ = std::move(*chunk);
-    if (left_ && (chunk_.size == 0 ? *left_ != 0 : chunk_.size > *left_)) {
+    if (left_ && (chunk_.size() == 0 ? *left_ != 0 : chunk_.size() > *left_)) {
       stream_.response.abort();
       co_return std::unexpected(
           http::Error(http::Error::Kind::body, "the body is not as long as announced"));
     }
-    if (left_) *left_ -= chunk_.size;
+    if (left_) *left_ -= chunk_.size();
     co_return chunk_.bytes();
   }
 
