@@ -83,7 +83,8 @@ std::optional<BodyWriter::Written> BodyWriter::poll_write(octets::Bytes bytes,
   std::size_t taken = 0;
   while (taken < bytes.size() && exchange.to_send.size() < Exchange::max_chunks) {
     std::size_t size = std::min(bytes.size() - taken, BodyChunk::max_size);
-    std::ranges::copy(bytes.subspan(taken, size), exchange.to_send.emplace_back(size).bytes().begin());
+    std::ranges::copy(bytes.subspan(taken, size),
+                      exchange.to_send.emplace_back(size).bytes().begin());
     taken += size;
   }
   return taken;

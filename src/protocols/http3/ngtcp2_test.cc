@@ -61,7 +61,7 @@ ASYNC_TEST_ON_THREADS(OurClient, TransfersWithEveryKindOfServer) {
 
 ASYNC_TEST_ON_THREADS(OurClient, UploadsUnderEachCongestionController) {
   auto server = co_await Ngtcp2Server::start(&authority(), {"--rx-loss=0.01"});
-  for (const char* algorithm : {"reno", "cubic", "cwnd_max"}) {
+  for (const char* algorithm : {"reno", "cubic", "bbr2", "cwnd_max"}) {
     Connection connection = co_await connect(
         server.address, {.settings = {.enable_pmtud = true, .cc_algorithm = algorithm}});
     EXPECT_EQ(co_await fetch(connection.sender(), request(published(10), pattern(large))),
