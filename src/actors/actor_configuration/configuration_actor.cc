@@ -4,6 +4,7 @@
 #include "actor_configuration/lan_access.h"
 #include "actor_configuration/startup_config.h"
 #include "actor_configuration/state.h"
+#include "api_hosts/endpoint_manager.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "registration/messages.h"
@@ -115,6 +116,7 @@ Task<> ConfigurationActor::on_settings_changed(bool changed) {
   auto current = settings_.latest();
   auto before = std::exchange(logged_settings_, current);
   LOG_INFO("User Settings Changed: {}", settings::diff_string(*before, *current));
+  api_hosts::EndpointManager::get().update_from_settings(*current);
   co_await bus::send_update(settings_manager::SettingsChanged{current});
 }
 
@@ -197,6 +199,7 @@ Task<error::Result<ConfigurationActorInitOutput>> init(
   LOG_DEBUG("Initializing configuration actor");
   auto selected = co_await get_org_and_config_for_daemon_startup();
   State state(co_await settings_manager::VaylSettingsManager::start(std::move(selected)));
+  api_hosts::EndpointManager::get().update_from_settings(*state.settings());
   ConfigurationActorInitOutput output{state.manager, state.registration.subscribe()};
   CO_TRY(bus.register_actor<ConfigurationActor>(std::move(state), std::move(sessions)));
   co_return output;

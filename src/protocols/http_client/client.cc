@@ -60,9 +60,14 @@ class Fetch {
       std::optional<http::Body> body = request_.body.copy();
       Response response = CO_TRY(co_await exchange());
       if (!policy.follows) co_return response;
+      const auto origin = origin_of(request_.url).value_or("");
       auto follows = follow_redirect(request_, response, std::move(body));
       if (!follows) co_return failure(Kind::redirect, follows.error());
       if (!*follows) co_return response;
+      if (!policy.carries_body_to_others && request_.body.size() != 0 &&
+          origin_of(request_.url).value_or("") != origin) {
+        co_return response;
+      }
       if (hops == policy.limit) co_return failure(Kind::redirect, "too many redirects");
     }
   }

@@ -22,6 +22,9 @@ struct RedirectPolicy {
 
   bool follows = true;
   unsigned limit = 10;  // one more is a failure
+  // False where bodies hold secrets: a redirect that wants one sent to another origin is the
+  // answer.
+  bool carries_body_to_others = true;
 };
 
 struct Options {

@@ -1,0 +1,48 @@
+// The API actor on the bus. Requests to the device API are sent through api_client.h.
+
+#pragma once
+
+#include "api_endpoints/request.h"
+#include "async/oneshot.h"
+#include "bus/names.h"
+#include "uuid/identifier.h"
+
+namespace api_client {
+
+// What comes with the result of a request.
+struct ResponseContext {
+  uuid::Uuid request_id = {};  // nil when the actor has not answered
+  std::optional<api_session::MaybeSessionContext> session_ctx = {};  // not of one that was refused
+  std::optional<api_request::PageResponseInfo> page_response_info = {};
+  std::optional<api_endpoints::NewRegistrationAttemptContext> attempt_context = {};
+};
+
+struct ApiActorResponse {
+  std::expected<api_endpoints::AnyAnswer, api_request::ApiRequestError> result;
+  ResponseContext context = {};
+};
+
+// Answered once. The reply is dropped instead when the actor ends, and when a request that was kept
+// for later expires, is pushed out, or goes into a newer one.
+struct ApiActorCommand {
+  static constexpr auto kind = bus::ActorCommand::Api;
+  api_endpoints::ApiRequest request;
+  async::OneshotSender<ApiActorResponse> reply;
+};
+
+// Aborts what is still under way after `grace`. Answered with the number of those, or with 0 as
+// soon as nothing is under way. Fails while another one waits.
+struct CancelInFlightRequests {
+  static constexpr auto kind = bus::ActorRequest::CancelInFlightRequests;
+  using Answer = std::size_t;
+  std::chrono::nanoseconds grace{};
+};
+
+// From the API actor to the configuration actor. The registration need not be the one in force.
+struct DetectedInvalidatedRegistration {
+  static constexpr auto kind = bus::ActorCommand::Configuration;
+  identifiers::RegistrationId reg_id;
+  registration::RegistrationInvalidatedReason reason{};
+};
+
+}  // namespace api_client
