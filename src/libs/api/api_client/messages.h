@@ -38,11 +38,4 @@ struct CancelInFlightRequests {
   std::chrono::nanoseconds grace{};
 };
 
-// From the API actor to the configuration actor. The registration need not be the one in force.
-struct DetectedInvalidatedRegistration {
-  static constexpr auto kind = bus::ActorCommand::Configuration;
-  identifiers::RegistrationId reg_id;
-  registration::RegistrationInvalidatedReason reason{};
-};
-
 }  // namespace api_client
