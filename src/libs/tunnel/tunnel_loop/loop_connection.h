@@ -20,8 +20,6 @@ class LoopConnection {
   virtual async::Task<tunnel_protocol::Result<>> maybe_reconnect_inner(
       std::optional<TunnelConnectionError> error) = 0;
   virtual std::uint64_t inner_reconnect_count() const = 0;
-  // The device is not read before this.
-  virtual std::optional<async::Instant> paused_until() const { return std::nullopt; }
 
   virtual bool discovers_path_mtu() const { return false; }
   // Whether an IPv6 path that is too small for a full-size tunnel is kept all the same.

@@ -42,7 +42,6 @@ class TunnelLoop {
   tunnel_protocol::TunnelProtocol& protocol() { return connection_->protocol(); }
 
   Task<Stop> carry();
-  Task<Failure> device_to_edge();
   Task<Failure> attend();
   Task<Result<>> attend_once();
 
@@ -107,13 +106,8 @@ Task<TunnelLoop::Stop> TunnelLoop::carry() {
   auto of_receiving = [](Failure error) { return Stop{error, error.kind == Failure::SocketRecv}; };
   co_return co_await async::select(
       on(connection_->driver_finished(), [] { return Stop{std::nullopt, true}; }),
-      on(protocol().receive(&pump_), of_receiving), on(device_to_edge(), fatal),
+      on(protocol().receive(&pump_), of_receiving), on(pump_.device_to_edge(&protocol()), fatal),
       on(pump_.writing_failed(), fatal), on(attend(), fatal));
-}
-
-Task<Failure> TunnelLoop::device_to_edge() {
-  if (auto deadline = connection_->paused_until()) co_await async::sleep_until(*deadline);
-  co_return co_await pump_.device_to_edge(&protocol());
 }
 
 Task<Failure> TunnelLoop::attend() {

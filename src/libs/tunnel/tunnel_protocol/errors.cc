@@ -122,6 +122,11 @@ std::string SocketSendFailContext::to_debug() const {
          ", total_size: " + std::to_string(total_size) + " }";
 }
 
+bool TunnelConnectionError::is_timeout() const {
+  const auto* connecting = std::get_if<ConnectionEstablishmentError>(&cause);
+  return connecting ? connecting->is_timeout() : kind == TimedOut;
+}
+
 bool TunnelConnectionError::is_vnet_rejection() const {
   const auto* connecting = std::get_if<ConnectionEstablishmentError>(&cause);
   return connecting ? connecting->kind == ConnectionEstablishmentError::VnetRejected

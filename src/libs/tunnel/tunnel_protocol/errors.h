@@ -90,6 +90,7 @@ struct TunnelConnectionError {
                std::size_t>
       cause = {};
 
+  bool is_timeout() const;
   bool is_vnet_rejection() const;  // while connecting or later
   std::string to_text() const;
   std::string to_debug() const;
