@@ -56,6 +56,12 @@ tls::ClientConfig actually_reasonable_config() {
   return tls::ClientConfig(std::move(context));
 }
 
+error::Result<tls::ClientConfig> platform_client_config() {
+  bssl::UniquePtr<SSL_CTX> context = new_context();
+  trust(*context, TRY(system_roots()));
+  return tls::ClientConfig(std::move(context));
+}
+
 const tls::ClientConfig& no_client_or_fips_validation_config() {
   // More than BoringSSL takes by itself: nobody chose the certificates of these servers for us.
   static constexpr std::uint16_t signatures[] = {SSL_SIGN_ECDSA_SECP256R1_SHA256,

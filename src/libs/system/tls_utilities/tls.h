@@ -20,4 +20,7 @@ error::Result<tls::ClientConfig> owned_fips_platform_client_config(
 // reached and proves who it is.
 tls::ClientConfig actually_reasonable_config();
 
+// The same with what the computer trusts. Fails when that cannot be read, and reads files.
+error::Result<tls::ClientConfig> platform_client_config();
+
 }  // namespace tls_utilities

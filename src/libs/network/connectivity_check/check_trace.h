@@ -1,0 +1,27 @@
+// Whether a connection works: all checks of trace.h and dns_checks.h that fit its mode, at once.
+
+#pragma once
+
+#include "connectivity_check/trace.h"
+#include "settings/operation_mode.h"
+
+namespace connectivity_check {
+
+struct ConnectivityCheckConfig {
+  std::vector<ip::Address> inside_tunnel_ips;   // never empty
+  std::vector<ip::Address> outside_tunnel_ips;  // none: nothing is checked outside
+  settings::OperationMode operation_mode;
+  ConnectivityCheckMetadata metadata = {};
+
+  std::string to_debug() const;
+};
+
+// Whether the system's queries go to the local DNS proxy in this mode.
+bool proxies_dns(settings::OperationMode mode);
+
+// The trace from inside the tunnel, or the first failure. Also starts a latency probe for each
+// address outside. What still runs when this ends or is dropped goes on to its own time limit, so
+// that the log has the outcome of every check.
+async::Task<Checked<edge::TraceResult>> check_trace(ConnectivityCheckConfig config);
+
+}  // namespace connectivity_check

@@ -1,0 +1,35 @@
+// Whether names resolve, and whether the local DNS proxy is what resolves them. All fail with
+// TraceFailed::Dns, and tell the log why.
+
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "async/lookup.h"
+#include "connectivity_check/trace.h"
+
+namespace connectivity_check {
+
+using SystemLookup = std::function<async::Task<error::Result<std::vector<ip::SocketAddress>>>(
+    std::string host, std::uint16_t port)>;
+
+// Asks the system's resolver, and again each second beside the lookups that still wait: one that
+// went out just before the resolvers changed may never be answered. The first address wins.
+async::Task<Checked<std::vector<ip::Address>>> check_dns(std::string host, async::Duration timeout,
+                                                         SystemLookup lookup = async::lookup_host);
+
+// The same for the host of the connectivity checks.
+async::Task<Checked<>> check_dns_trace();
+
+// Whether these are what the proxy answers for its own name, and nothing else.
+Checked<> validate_vayl_svc_canary_response(std::span<const ip::Address> addresses);
+
+// The system sends its queries to the proxy.
+async::Task<Checked<>> dns_proxy_in_place();
+// The proxy, asked directly, resolves an ordinary name.
+async::Task<Checked<>> dns_proxy_can_resolve();
+// Both, in that order.
+async::Task<Checked<>> verify_dns_proxy();
+
+}  // namespace connectivity_check
