@@ -11,8 +11,8 @@
 // abort() do the latter. Hold no lock then that the task may want, and let no two tasks drop each
 // other's handles.
 //
-// A task that works for long without waiting takes one of few threads, and holds up the first task
-// that it woke for a millisecond. Such work belongs in blocking().
+// A task that works for long without waiting takes one of few threads, and holds up the tasks that
+// it woke for two milliseconds. Such work belongs in blocking().
 
 #pragma once
 

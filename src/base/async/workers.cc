@@ -4,6 +4,8 @@
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
+#include <deque>
+#include <optional>
 #include <vector>
 
 #include "async/task_core.h"
@@ -14,24 +16,33 @@ namespace asio = boost::asio;
 
 namespace {
 
+using Tasks = std::deque<TaskRef>;
+
 constexpr auto patrol_period = std::chrono::milliseconds(1);
+// A worker that gets through fewer tasks than this between two patrols loses those that wait for
+// it.
+constexpr std::uint64_t least_pace = 8;
 // Then the thread turns to the common queue, or two tasks that talk could keep it for ever.
-constexpr int most_kept_in_a_row = 32;
+constexpr int most_in_a_row = 128;
 
 struct alignas(64) Worker {
-  // Takes the kept task with its reference.
-  TaskRef take() {
-    TaskCore* task = kept.exchange(nullptr);
-    if (!task) return {};
-    TaskRef taken(task);
-    task->release();
-    return taken;
+  TaskRef take_next() {
+    std::lock_guard lock(mutex);
+    if (kept.empty()) return {};
+    TaskRef task = std::move(kept.front());
+    kept.pop_front();
+    ++taken;
+    return task;
   }
 
   Workers::Pool* pool = nullptr;
-  std::atomic<TaskCore*> kept = nullptr;  // set by the worker alone; the patrol may take it
-  bool runs_task = false;                 // else a handler of the reactor, which is short
-  bool has_deferred = false;              // since its last task
+  bool runs_task = false;     // else a handler of the reactor, which is short
+  bool has_deferred = false;  // since its last task
+
+  std::mutex mutex;  // of the rest, which the patrol looks at
+  Tasks kept;
+  std::uint64_t taken = 0;
+  std::optional<std::uint64_t> taken_at_last_patrol;  // if that found tasks here
 };
 
 thread_local Worker* this_worker = nullptr;
@@ -52,21 +63,34 @@ struct Workers::Pool {
   void run(TaskRef task) {
     Worker& worker = *this_worker;
     worker.runs_task = true;
-    for (int i = 0; task.get() && i <= most_kept_in_a_row; ++i) {
+    for (int count = 1; task.get(); ++count) {
       task.get()->run();
-      task = worker.take();
+      task = count < most_in_a_row ? worker.take_next() : defer_rest(worker);
     }
     worker.runs_task = worker.has_deferred = false;
-    if (task.get()) defer(std::move(task));
   }
 
-  void keep(Worker& worker, TaskCore& task) {
-    task.acquire();
-    worker.kept = &task;
-    if (!patrol_is_due && !patrol_is_due.exchange(true)) schedule_patrol();
+  // They stay together, whichever thread comes to them.
+  TaskRef defer_rest(Worker& worker) {
+    std::lock_guard lock(worker.mutex);
+    if (worker.kept.empty()) return {};
+    asio::defer(io, [this, rest = std::exchange(worker.kept, {})]() mutable {
+      for (TaskRef& task : rest) keep(*this_worker, std::move(task));
+      run(this_worker->take_next());
+    });
+    return {};
+  }
+
+  void keep(Worker& worker, TaskRef task) {
+    {
+      std::lock_guard lock(worker.mutex);
+      worker.kept.push_back(std::move(task));
+    }
+    schedule_patrol();
   }
 
   void schedule_patrol() {
+    if (patrol_is_due || patrol_is_due.exchange(true)) return;
     std::lock_guard lock(timer_mutex);
     timer.expires_after(patrol_period);
     timer.async_wait([this](const boost::system::error_code& cancelled) {
@@ -78,7 +102,17 @@ struct Workers::Pool {
   void patrol() {
     patrol_is_due = false;
     for (Worker& worker : workers) {
-      if (TaskRef task = worker.take(); task.get()) offer(std::move(task));
+      std::unique_lock lock(worker.mutex);
+      auto before = std::exchange(worker.taken_at_last_patrol, std::nullopt);
+      if (worker.kept.empty()) continue;
+      if (before && worker.taken - *before < least_pace) {
+        Tasks waiting = std::exchange(worker.kept, {});
+        lock.unlock();
+        for (TaskRef& task : waiting) offer(std::move(task));
+      } else {
+        worker.taken_at_last_patrol = worker.taken;
+        schedule_patrol();
+      }
     }
   }
 
@@ -102,11 +136,8 @@ void Workers::work(unsigned number) {
 void Workers::post(TaskRef task) {
   Worker* worker = this_worker;
   if (!worker || worker->pool != pool_.get()) return pool_->offer(std::move(task));
-  if (worker->runs_task) {
-    if (!worker->kept.load(std::memory_order_relaxed)) return pool_->keep(*worker, *task.get());
-  } else if (!std::exchange(worker->has_deferred, true)) {
-    return pool_->defer(std::move(task));
-  }
+  if (worker->runs_task) return pool_->keep(*worker, std::move(task));
+  if (!std::exchange(worker->has_deferred, true)) return pool_->defer(std::move(task));
   pool_->offer(std::move(task));
 }
 

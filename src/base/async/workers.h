@@ -9,10 +9,10 @@
 
 namespace async::detail {
 
-// Each thread keeps the first task that it wakes and runs that next, so that a question and its
-// answer cost no switch of threads; the others are offered to all threads at once. A kept task does
-// not wait long for a waker that stalls: while tasks are being kept, an idle thread looks after
-// them every millisecond and offers to all what it finds.
+// Waking another thread takes longer than most tasks run. So each thread keeps the tasks that it
+// wakes and runs them next, in their order. They do not wait long for one that stalls or computes:
+// while tasks are being kept, an idle thread looks after them every millisecond, and offers to all
+// those whose thread is slow.
 class Workers {
  public:
   Workers(boost::asio::io_context& io, unsigned count);
