@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <openssl/ssl.h>
+#include <sanitizer/allocator_interface.h>
 
 #include "corvel/state.h"
 #include "corvel/test_link.h"
@@ -22,6 +23,24 @@ const Bytes hello = text::bytes_of("hello");
 bool carries_data(TestLink& link) {
   return link.client().stream_send(2, hello, true) == hello.size() &&
          link.run_until([&] { return link.server().stream_readable(2); });
+}
+
+TEST(Config, CutsNumbersAndRefusesWhatItDoesNotKnow) {
+  Config config = Config::create().value();
+  config.set_max_idle_timeout(UINT64_MAX);
+  config.set_ack_delay_exponent(25);
+  config.set_active_connection_id_limit(1);
+  config.set_max_send_udp_payload_size(1000);
+  EXPECT_EQ(config.local_transport_params(),
+            (TransportParams{.max_idle_timeout = (1ull << 62) - 1, .ack_delay_exponent = 20}));
+  EXPECT_EQ(config.max_send_udp_payload_size(), 1200);
+
+  EXPECT_EQ(Config::create(4).error(), Error::UnknownVersion);
+  EXPECT_EQ(config.set_cc_algorithm_name("Cubic"), fail(Error::CongestionControl));
+  EXPECT_EQ(config.set_application_protos({""}), fail(Error::TlsFail));
+  EXPECT_EQ(config.load_cert_chain_from_pem_file("/nonexistent"), fail(Error::TlsFail));
+  EXPECT_EQ(Connection::connect(config, std::string("a\0b", 3), {}, {}, {}).error(),
+            Error::TlsFail);
 }
 
 // ---- The handshake ----
@@ -158,6 +177,29 @@ INSTANTIATE_TEST_SUITE_P(, Resumption,
                          ::testing::Values(EarlyData::accepted, EarlyData::after_retry,
                                            EarlyData::rejected));
 
+TEST(ZeroRtt, DataThatOvertakesTheFirstPacketWaitsForItsKey) {
+  Config client = test_config(false), server = test_config(true);
+  client.enable_early_data();
+  server.enable_early_data();
+  TestLink first(client, server);
+  ASSERT_TRUE(first.handshake());
+
+  TestLink link(client, server);
+  ASSERT_TRUE(link.client().set_session(first.client().session()));
+  std::vector<TestLink::Datagram> sent;
+  for (int i = 0; i < 13; ++i) {
+    ASSERT_TRUE(i == 0 || link.client().dgram_send(hello));
+    auto& datagram = sent.emplace_back(1200);
+    datagram.resize(link.client().send_on_path(datagram, link.now())->size);
+  }
+  std::ranges::rotate(sent, sent.end() - 10);  // ten fit
+
+  const RecvInfo info{TestLink::client_address, TestLink::server_address};
+  auto accepted = Connection::accept(server, ConnectionId::random(), info.to, info.from).value();
+  for (auto& datagram : sent) ASSERT_TRUE(accepted.recv(datagram, info, link.now()));
+  EXPECT_EQ(accepted.dgram_recv_queue_len(), 12);
+}
+
 // ---- The end ----
 
 TEST(Close, ReachesThePeerAlsoThroughAFullWindow) {
@@ -275,6 +317,21 @@ TEST(KeyUpdate, ASecondOneBeforeTheFirstIsAnsweredIsAnError) {
   }
 }
 
+TEST(KeyUpdate, AKeyThatCannotBeReplacedEndsTheConnectionAtItsLimit) {
+  TestLink link;
+  ASSERT_TRUE(link.handshake() && carries_data(link));
+  link.run_for(100ms);
+  ASSERT_TRUE(link.client().initiate_key_update());
+  link.filter = [](bool to_server, auto&) { return to_server; };
+  KeyPhases& phases = ConnectionState::of(link.client()).key_phases;
+  while (phases.packets_sealed() < KeyPhases::confidentiality_limit - 2) phases.on_packet_sealed(0);
+
+  link.client().send_ack_eliciting();
+  ASSERT_TRUE(link.run_until([&] { return link.server().is_draining(); }));
+  EXPECT_EQ(link.server().peer_error(), ConnectionError{.error_code = 0x0f});
+  EXPECT_EQ(phases.packets_sealed(), KeyPhases::confidentiality_limit);
+}
+
 TEST(ConnectionIds, ANewOneTakesThePlaceOfOneThatIsRetired) {
   TestLink link;
   link.conditions.loss = 0.3;
@@ -346,6 +403,23 @@ TEST(Violations, AcknowledgingAllThatCouldHaveBeenSentIsFoundOut) {
   }
   EXPECT_EQ(result, fail(Error::OptimisticAckDetected));
 }
+
+#if __has_feature(address_sanitizer)
+TEST(Violations, APeerThatAsksAndNeverAcknowledgesFillsNoMemory) {
+  TestLink link;
+  ASSERT_TRUE(link.handshake());
+  link.conditions.loss = 1;
+  auto pester = [&](int times) {
+    for (int i = 0; i < times; ++i) {
+      EXPECT_TRUE(link.inject(link.client(), {frame::PathChallenge{}}));
+      link.run_for(1us);
+    }
+    return __sanitizer_get_current_allocated_bytes();
+  };
+  const std::size_t before = pester(2000);
+  EXPECT_LT(pester(6000), before + 10'000);
+}
+#endif
 
 TEST(Violations, CopiesAndStrangersChangeNothing) {
   TestLink link;

@@ -168,11 +168,11 @@ Result<> FrameHandler::operator()(const frame::NewConnectionId& id) {
         continue;
       const std::uint64_t retired = *std::exchange(path.dcid_seq, std::nullopt);
       if (state_.give_destination_id(path)) {
-        LOG_TRACE("{} path ID {} changed DCID: old seq num {} new seq num {}", state_.trace_id,
-                  path.id, retired, *path.dcid_seq);
+        LOG_TRACE_TO(log_target, "{} path ID {} changed DCID: old seq num {} new seq num {}",
+                     state_.trace_id, path.id, retired, *path.dcid_seq);
       } else {
-        LOG_TRACE("{} path ID {} cannot be used; DCID seq num {} has been retired", state_.trace_id,
-                  path.id, retired);
+        LOG_TRACE_TO(log_target, "{} path ID {} cannot be used; DCID seq num {} has been retired",
+                     state_.trace_id, path.id, retired);
       }
     }
   }
@@ -196,7 +196,7 @@ Result<FrameSummary> process_frames(ConnectionState& state, Path& path, const He
   for (Bytes rest = payload; !rest.empty();) {
     const auto frame = corvel_wire::read_frame(rest, header.type, state.ack_ranges);
     if (!frame) return std::unexpected(frame.error());
-    LOG_TRACE("{} rx frm {}", state.trace_id, corvel_wire::frame_text(*frame));
+    LOG_TRACE_TO(log_target, "{} rx frm {}", state.trace_id, corvel_wire::frame_text(*frame));
     summary.ack_eliciting |= corvel_wire::is_ack_eliciting(*frame);
     summary.probing &= corvel_wire::is_probing(*frame);
     TRY(std::visit(handler, *frame));

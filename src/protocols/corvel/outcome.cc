@@ -16,7 +16,7 @@ struct Acknowledged {
     state.handshake_done_owed = false;
   }
   void operator()(const sent::MtuProbe& probe) {
-    LOG_TRACE("{} pmtud probe acked; probe size {}", state.trace_id, probe.size);
+    LOG_TRACE_TO(log_target, "{} pmtud probe acked; probe size {}", state.trace_id, probe.size);
     const std::size_t before = path.mtu();
     path.pmtud->successful_probe(probe.size, state.now);
     path.on_mtu_changed();
@@ -40,7 +40,7 @@ struct Lost {
   }
   void operator()(const sent::Datagram&) { state.count(path, &Traffic::datagrams_lost); }
   void operator()(const sent::MtuProbe& probe) {
-    LOG_TRACE("pmtud probe dropped: {}", probe.size);
+    LOG_TRACE_TO(log_target, "pmtud probe dropped: {}", probe.size);
     path.pmtud->failed_probe(probe.size, state.now);
     path.on_mtu_changed();
   }

@@ -55,12 +55,12 @@ Payload::Payload(ConnectionState& state, Path& path, PacketType type, WritableBy
 
 void Payload::fill() {
   const bool ack_required = path_.recovery.should_elicit_ack(epoch_of(type_));
-  // The congestion window holds back neither acknowledgements nor the validation of a path.
   if (path_.active && type_ != PacketType::ZeroRTT) place_ack(ack_required);
+
+  // Only acknowledgements pass a full congestion window.
+  limit_ = std::clamp(cwnd_allowance_, size_, room_.size());
   if (type_ == PacketType::Short && path_.needs_probing()) place_path_frames();
   if (!path_.active) return;
-
-  limit_ = std::clamp(cwnd_allowance_, size_, room_.size());
   if (type_ == PacketType::Short) place_control_frames();
   if (type_ != PacketType::ZeroRTT && space_.crypto.send.is_flushable()) place_crypto();
   if (epoch_of(type_) == Epoch::Application) place_application_data();
@@ -164,21 +164,23 @@ void Payload::place_application_data() {
 void Payload::place_datagrams() {
   using corvel_wire::dgram_header_len;
   DatagramQueue& queue = state_.datagrams_out;
+  if (queue.empty()) return;
+  // It may have shrunk since the datagrams were queued.
+  const auto max_size = state_.dgram_max_writable_len();
   while (!queue.empty()) {
-    const WritableBytes out = left();
-    if (dgram_header_len + queue.front_size() <= out.size()) {
-      const Bytes data = queue.pop();
-      corvel_wire::encode_dgram_header(data.size(), out);
-      std::ranges::copy(data, out.begin() + dgram_header_len);
-      note_written(dgram_header_len + data.size(), sent::Datagram{});
-      state_.count(path_, &Traffic::datagrams_sent);
-      has_datagram_ = true;
-    } else if (!has_datagram_ && queue.front_size() > state_.dgram_max_writable_len()) {
+    if (queue.front_size() > max_size) {
       queue.pop();
       ++state_.stats.datagrams_purged;
-    } else {
-      return;
+      continue;
     }
+    const WritableBytes out = left();
+    if (dgram_header_len + queue.front_size() > out.size()) return;
+    const Bytes data = queue.pop();
+    corvel_wire::encode_dgram_header(data.size(), out);
+    std::ranges::copy(data, out.begin() + dgram_header_len);
+    note_written(dgram_header_len + data.size(), sent::Datagram{});
+    state_.count(path_, &Traffic::datagrams_sent);
+    has_datagram_ = true;
   }
 }
 

@@ -59,7 +59,7 @@ Result<> Receiver::run() {
       return received;
     }
     if (size >= min_stateless_reset_size && is_stateless_reset()) {
-      LOG_WARN("{} stateless reset received, draining connection", state_.trace_id);
+      LOG_WARN_TO(log_target, "{} stateless reset received, draining connection", state_.trace_id);
       state_.start_draining();
     }
     if (state_.local_error) break;
@@ -70,7 +70,7 @@ Result<> Receiver::run() {
 // A server whose very first packet is no good has nothing to wait for.
 std::unexpected<Error> Receiver::drop(Error error) const {
   if (state_.is_server && state_.stats.packets_received == 0) return std::unexpected(error);
-  LOG_TRACE("{} dropped invalid packet", state_.trace_id);
+  LOG_TRACE_TO(log_target, "{} dropped invalid packet", state_.trace_id);
   return fail(Error::Done);
 }
 
@@ -114,7 +114,7 @@ Result<> Receiver::on_version_negotiation(const Header& header) {
       !state_.source_id().equals(header.dcid) || !state_.destination_id().equals(header.scid)) {
     return fail(Error::Done);
   }
-  LOG_TRACE("{} rx pkt {}", state_.trace_id, header);
+  LOG_TRACE_TO(log_target, "{} rx pkt {}", state_.trace_id, header);
   if (header.versions.empty() || header.offers_version(state_.version)) return fail(Error::Done);
   if (!header.offers_version(protocol_version)) return fail(Error::UnknownVersion);
 
@@ -135,7 +135,7 @@ Result<> Receiver::on_retry(const Header& header, Bytes packet) {
       !corvel_wire::verify_retry_integrity(packet, state_.destination_id())) {
     return fail(Error::Done);
   }
-  LOG_TRACE("{} rx pkt {}", state_.trace_id, header);
+  LOG_TRACE_TO(log_target, "{} rx pkt {}", state_.trace_id, header);
   state_.retry_token.assign(header.token.begin(), header.token.end());
   state_.retry_scid = new_dcid;
   state_.destination_ids.set_initial(*new_dcid);
@@ -154,14 +154,15 @@ Result<Receiver::Opened> Receiver::open(Header& header, WritableBytes packet,
   header.key_phase = hidden.key_phase;
   const std::uint64_t number = corvel_wire::decode_pkt_num(
       space.largest_received, hidden.truncated_number, hidden.number_size);
-  LOG_TRACE("{} rx pkt {} len={} pn={} src:{} dst:{}", state_.trace_id, header,
-            packet.size() - number_offset, number, info_.from, info_.to);
+  LOG_TRACE_TO(log_target, "{} rx pkt {} len={} pn={} src:{} dst:{}", state_.trace_id, header,
+               packet.size() - number_offset, number, info_.from, info_.to);
 
   const PacketKey* key = &*header_key;
   Generation generation = Generation::current;
   if (header.type == PacketType::Short && header.key_phase != state_.key_phases.phase()) {
     generation = state_.key_phases.generation_of(header.key_phase, number);
-    if (generation == Generation::next) LOG_TRACE("{} peer-initiated key update", state_.trace_id);
+    if (generation == Generation::next)
+      LOG_TRACE_TO(log_target, "{} peer-initiated key update", state_.trace_id);
     key = TRY(state_.key_phases.open_key(generation));
   }
   const WritableBytes payload = TRY(key->open(packet, number_offset + hidden.number_size, number));
@@ -171,7 +172,7 @@ Result<Receiver::Opened> Receiver::open(Header& header, WritableBytes packet,
 Result<> Receiver::process(const Header& header, const Opened& opened, std::size_t size) {
   PacketSpace& space = state_.spaces[epoch_of(header.type)];
   if (space.received.contains(opened.number)) {
-    LOG_TRACE("{} ignored duplicate packet {}", state_.trace_id, opened.number);
+    LOG_TRACE_TO(log_target, "{} ignored duplicate packet {}", state_.trace_id, opened.number);
     return fail(Error::Done);
   }
   if (opened.payload.empty()) return fail(Error::InvalidPacket);
@@ -181,7 +182,7 @@ Result<> Receiver::process(const Header& header, const Opened& opened, std::size
     const Instant discard_at = state_.now + 3 * path.recovery.pto();
     TRY(state_.key_phases.on_packet_opened(opened.generation, opened.number, discard_at));
     if (opened.generation == Generation::next) {
-      LOG_TRACE("{} key update verified", state_.trace_id);
+      LOG_TRACE_TO(log_target, "{} key update verified", state_.trace_id);
       state_.on_keys_updated(true);
     }
   }
@@ -242,10 +243,11 @@ Result<Path*> Receiver::path_of(const Header& header) {
 
   if (const Path* other =
           state_.paths.first_where([&](const Path& p) { return p.scid_seq == id->sequence; })) {
-    LOG_TRACE("{} peer reused CID {} from path {} on path {}", state_.trace_id, id->id, other->id,
-              path->id);
+    LOG_TRACE_TO(log_target, "{} peer reused CID {} from path {} on path {}", state_.trace_id,
+                 id->id, other->id, path->id);
   }
-  LOG_TRACE("{} path ID {} now see SCID with seq num {}", state_.trace_id, path->id, id->sequence);
+  LOG_TRACE_TO(log_target, "{} path ID {} now see SCID with seq num {}", state_.trace_id, path->id,
+               id->sequence);
   path->scid_seq = id->sequence;
   return path;
 }
@@ -260,9 +262,9 @@ Result<Path*> Receiver::add_path(const IdEntry& source_id) {
   const Path* before =
       paths.first_where([&](const Path& p) { return p.scid_seq == source_id.sequence; });
   if (before && !source_id.id.empty()) {
-    LOG_TRACE("{} reused CID seq {} of ({},{}) (path {}) on ({},{})", state_.trace_id,
-              source_id.sequence, before->local_addr, before->peer_addr, before->id, info_.to,
-              info_.from);
+    LOG_TRACE_TO(log_target, "{} reused CID seq {} of ({},{}) (path {}) on ({},{})",
+                 state_.trace_id, source_id.sequence, before->local_addr, before->peer_addr,
+                 before->id, info_.to, info_.from);
     reuse = {PathEvent::SourceIdReused,
              info_.to,
              info_.from,
@@ -306,8 +308,8 @@ Result<> receive_datagram(ConnectionState& state, WritableBytes datagram, const 
   if (datagram.empty()) return fail(Error::BufferTooShort);
   Path* path = state.paths.find(info.to, info.from);
   if (!path && !state.is_server) {
-    LOG_TRACE("{} client received packet from unknown address {}, dropping", state.trace_id,
-              info.from);
+    LOG_TRACE_TO(log_target, "{} client received packet from unknown address {}, dropping",
+                 state.trace_id, info.from);
     return {};
   }
   if (path && !path->peer_address_verified) {

@@ -61,8 +61,8 @@ Result<std::size_t> Sender::write_mtu_probe(WritableBytes out) {
       path_.allowed(out.size()) < size || path_.recovery.cwnd_available() <= size) {
     return 0;
   }
-  LOG_TRACE("{} sending pmtud probe pmtu_probe={} estimated_pmtu={}", state_.trace_id, size,
-            path_.mtu());
+  LOG_TRACE_TO(log_target, "{} sending pmtud probe pmtu_probe={} estimated_pmtu={}",
+               state_.trace_id, size, path_.mtu());
   path_.pmtud->on_probe_sent();
   return write_packet(out.first(size), PacketType::Short, Content::mtu_probe, Padding::none);
 }
@@ -219,15 +219,15 @@ void Sender::log(const PlainPacket& packet) {
   if (state_.trace) state_.trace->packet_sent(packet);
 
   // The frames are read again only for somebody who listens.
-  static constinit events::CallSite site(events::Level::trace, nullptr, nullptr, __FILE__,
+  static constinit events::CallSite site(events::Level::trace, log_target, nullptr, __FILE__,
                                          __LINE__);
   if (!site.enabled()) return;
-  LOG_TRACE("{} tx pkt {} len={} pn={} {}", state_.trace_id, packet.header, packet.payload.size(),
-            packet.number, path_.addresses_text());
+  LOG_TRACE_TO(log_target, "{} tx pkt {} len={} pn={} {}", state_.trace_id, packet.header,
+               packet.payload.size(), packet.number, path_.addresses_text());
   for (Bytes rest = packet.payload; !rest.empty();) {
     const auto frame = corvel_wire::read_frame(rest, packet.header.type, state_.ack_ranges);
     if (!frame) return;
-    LOG_TRACE("{} tx frm {}", state_.trace_id, corvel_wire::frame_text(*frame));
+    LOG_TRACE_TO(log_target, "{} tx frm {}", state_.trace_id, corvel_wire::frame_text(*frame));
   }
 }
 
@@ -302,7 +302,7 @@ Result<Path*> choose_path(const ConnectionState& state,
   constexpr std::size_t probe_size = 1 + ConnectionId::max_size + 4 + 9 + tag_size;
   Path* probing = state.paths.first_where([&](const Path& path) {
     return path.needs_probing() && path.dcid_seq && matches(path) &&
-           path.allowed(probe_size) == probe_size;
+           path.allowed(path.recovery.cwnd_available()) >= probe_size;
   });
   if (probing && state.established && !state.local_error) return probing;
 
@@ -320,7 +320,12 @@ Result<Outgoing> send_datagrams(ConnectionState& state, WritableBytes out, std::
   if (state.closed || state.draining_timer != never || !state.has_initial_keys)
     return fail(Error::Done);
   // The first flight begins here, and here it goes on after TLS has waited for its caller.
-  if (!state.established && !state.local_error) TRY(state.advance_handshake());
+  if (!state.established && !state.local_error) {
+    if (const auto advanced = state.advance_handshake(); !advanced) {
+      std::ignore = state.close({.error_code = advanced.error().to_wire()});
+      return std::unexpected(advanced.error());
+    }
+  }
 
   Path& path = *TRY(choose_path(state, from, to));
   const auto& controller = path.recovery.controller();

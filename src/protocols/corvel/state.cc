@@ -105,7 +105,8 @@ void ConnectionState::on_established() {
     handshake_confirmed = handshake_done_owed = true;
     drop_epoch(Epoch::Handshake);
   }
-  LOG_TRACE("{} connection established: {} {}", trace_id, tls.summary(), peer_params);
+  LOG_TRACE_TO(log_target, "{} connection established: {} {}", trace_id, tls.summary(),
+               peer_params);
 }
 
 void ConnectionState::drop_epoch(Epoch epoch) {
@@ -117,13 +118,13 @@ void ConnectionState::drop_epoch(Epoch epoch) {
   space.ack_owed = false;
   for (Path& path : paths.all())
     path.recovery.on_pkt_num_space_discarded(epoch, handshake_status(), now);
-  LOG_TRACE("{} dropped epoch {} state", trace_id, static_cast<int>(epoch));
+  LOG_TRACE_TO(log_target, "{} dropped epoch {} state", trace_id, static_cast<int>(epoch));
 }
 
 Result<> ConnectionState::initiate_key_update() {
   if (!handshake_confirmed || is_ending()) return fail(Error::Done);
   TRY(key_phases.initiate());
-  LOG_TRACE("{} key update initiated", trace_id);
+  LOG_TRACE_TO(log_target, "{} key update initiated", trace_id);
   on_keys_updated(false);
   return {};
 }

@@ -23,6 +23,8 @@ namespace sent = corvel_recovery::sent;
 using corvel_recovery::never;
 using corvel_wire::Frame;
 
+inline constexpr const char* log_target = "corvel";
+
 // RFC 9000 section 20.1.
 inline constexpr std::uint64_t application_error = 0x0c;
 inline constexpr std::uint64_t aead_limit_reached = 0x0f;

@@ -10,7 +10,7 @@ namespace {
 
 void on_path_timeout(ConnectionState& state, Path& path) {
   if (path.recovery.loss_timer() <= state.now) {
-    LOG_TRACE("{} loss detection timeout expired", state.trace_id);
+    LOG_TRACE_TO(log_target, "{} loss detection timeout expired", state.trace_id);
     path.recovery.on_loss_detection_timeout(state.handshake_status(), state.now, state.outcome);
     apply_outcome(state, path);
     ++path.pto_count;
@@ -35,11 +35,11 @@ Instant next_timeout(const ConnectionState& state) {
 void on_timeout(ConnectionState& state) {
   if (state.now < next_timeout(state)) return;
   if (state.draining_timer != never) {
-    LOG_TRACE("{} draining timeout expired", state.trace_id);
+    LOG_TRACE_TO(log_target, "{} draining timeout expired", state.trace_id);
     return state.mark_closed();
   }
   if (state.idle_timer <= state.now) {
-    LOG_WARN("{} idle timeout expired", state.trace_id);
+    LOG_WARN_TO(log_target, "{} idle timeout expired", state.trace_id);
     state.timed_out = true;
     return state.mark_closed();
   }

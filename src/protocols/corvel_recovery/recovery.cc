@@ -22,6 +22,7 @@ constexpr const char* log_target = "corvel::recovery";
 constexpr std::uint64_t max_packet_threshold = 20;
 constexpr std::uint32_t max_loss_probes = 2;
 constexpr std::size_t max_outstanding_non_ack_eliciting = 24;
+constexpr std::size_t max_idle_records = 1024;
 
 std::unique_ptr<CongestionController> make_controller(const Settings& settings, std::size_t size) {
   switch (settings.cc_algorithm) {
@@ -85,6 +86,12 @@ void Recovery::on_packet_sent(Epoch epoch, const SentPacket& packet,
                               std::span<const SentFrame> frames, HandshakeStatus status,
                               Instant now) {
   Space& space = spaces_[epoch];
+  // No window limits these, so a peer that asks for them and acknowledges nothing could fill the
+  // memory. Nothing depends on their fate.
+  if (!packet.in_flight() && space.packets.size() > space.in_flight_count + max_idle_records) {
+    ++outstanding_non_ack_eliciting_;
+    return;
+  }
   SentPacket& sent = space.packets.add(packet, frames);
   sent.time_sent = now;
   if (dates_packets_at_release_) {
