@@ -1,41 +1,28 @@
 #include "actor_configuration/configuration_actor.h"
 
-#include "actor_configuration/connect_switch.h"
-#include "actor_configuration/lan_access.h"
 #include "actor_configuration/startup_config.h"
-#include "actor_configuration/state.h"
+#include "actor_configuration/startup_load.h"
+#include "actor_configuration/subjects.h"
 #include "api_hosts/endpoint_manager.h"
+#include "bus/send.h"
 #include "error/try.h"
 #include "events/log.h"
-#include "registration/messages.h"
-#include "registration/registration.h"
-#include "registration/registration_info.h"
-#include "settings/global_configuration.h"
-#include "settings/queries.h"
 #include "settings_manager/messages.h"
 #include "users/user_session_event_stream.h"
-#include "vayl_ipc/transient_update.h"
 
 namespace actor_configuration {
 namespace {
 
 using async::on;
-using async::Task;
 using registration::RegistrationState;
-using vayl_ipc::ConfigRequest;
-using vayl_ipc::IpcResponse;
-using vayl_ipc::IpcStatus;
-namespace request = vayl_ipc::request;
-
-Task<bool> send_transient_update(vayl_ipc::TransientUpdate update) {
-  return bus::send(vayl_ipc::BroadcastTransientUpdate{std::move(update)});
-}
+using Loaded = async::OneshotSender<ConfigurationActorInitOutput>;
 
 class ConfigurationActor : public bus::Actor {
  public:
   static constexpr bool can_reinitialize = false;
 
-  ConfigurationActor(State state, async::Receiver<users::UserSessionEvent> sessions);
+  ConfigurationActor(settings_manager::VaylSettingsManager manager,
+                     async::Receiver<users::UserSessionEvent> sessions, Loaded loaded);
 
  private:
   Task<> run() override;
@@ -51,47 +38,43 @@ class ConfigurationActor : public bus::Actor {
   // Messages.
   Task<> on_emergency_disconnect(settings_manager::EmergencyDisconnectChanged message);
   Task<> on_package_update(registration::PackageUpdateStateChanged message);
-  Task<IpcResponse> on_reset_settings(ConfigRequest<request::ResetSettings> message);
-  IpcResponse on_get_account(ConfigRequest<request::GetAccount>) const;
-
-  Task<> handle_mdm_configs_changed();
-  std::optional<registration::RegistrationInfo> registration_info() const;
 
   State state_;
   settings::ConfigurationReceiver settings_ = state_.manager.configuration();
-  settings::SharedConfiguration logged_settings_ = settings_.value();
-  async::WatchReceiver<RegistrationState> registration_ = state_.registration_since_start;
+  async::WatchReceiver<RegistrationState> registration_ = state_.registration.subscribe();
   async::WatchReceiver<settings_manager::MdmConfigs> mdm_configs_ = state_.manager.mdm_configs();
   async::WatchReceiver<std::optional<async::Instant>> admin_override_until_ =
       state_.manager.admin_override_until();
   users::UserSessionEventStream sessions_;
+  Loaded loaded_;
 
-  ConnectSwitch connect_switch_{state_, inbox};
-  LanAccess lan_access_{state_, inbox};
+  Subjects subjects_{state_, inbox};
 };
 
-ConfigurationActor::ConfigurationActor(State state,
-                                       async::Receiver<users::UserSessionEvent> sessions)
+ConfigurationActor::ConfigurationActor(settings_manager::VaylSettingsManager manager,
+                                       async::Receiver<users::UserSessionEvent> sessions,
+                                       Loaded loaded)
     : Actor(bus::ActorName::Configuration),
-      state_(std::move(state)),
-      sessions_(std::move(sessions)) {
+      state_(std::move(manager)),
+      sessions_(std::move(sessions)),
+      loaded_(std::move(loaded)) {
   inbox.handle([this](settings_manager::GetSettings) { return state_.settings(); });
   inbox.handle([this](registration::GetRegistrationState) { return registration_.value(); });
   inbox.handle(
       [this](settings_manager::GetSuppressionPolicy) { return admin_override_until_.value(); });
-  inbox.handle([this](ConfigRequest<request::GetRegistrationInfo>) {
-    return IpcResponse(registration_info());
-  });
-  inbox.handle(this, &ConfigurationActor::on_get_account);
-  inbox.handle(this, &ConfigurationActor::on_reset_settings);
   inbox.handle(this, &ConfigurationActor::on_emergency_disconnect);
   inbox.handle(this, &ConfigurationActor::on_package_update);
 }
 
 // Changes come before messages, so that no flood of requests keeps them from being published.
 Task<> ConfigurationActor::run() {
+  co_await preload_registration(&subjects_);
+  loaded_.send(
+      {state_.manager, state_.registration.subscribe(), subjects_.virtual_networks.announcement()});
+
   LOG_DEBUG("Starting configuration actor loop");
   while (inbox.is_open()) {
+    if (!settings_.has_changed() && !registration_.has_changed()) subjects_.api.send_all();
     co_await async::select(
         on(settings_.changed(), [this](bool changed) { return on_settings_changed(changed); }),
         on(registration_.changed(),
@@ -100,7 +83,8 @@ Task<> ConfigurationActor::run() {
            [this](bool changed) { return on_mdm_configs_changed(changed); }),
         on(admin_override_until_.changed(),
            [this](bool changed) { return on_admin_override_changed(changed); }),
-        on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next());
+        on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next(),
+        subjects_.api.next(), subjects_.posture.next(), subjects_.fetch.next());
   }
 }
 
@@ -113,11 +97,8 @@ bool ConfigurationActor::is_alive(bool changed, std::string_view watched) {
 
 Task<> ConfigurationActor::on_settings_changed(bool changed) {
   if (!is_alive(changed, "merged settings")) co_return;
-  auto current = settings_.latest();
-  auto before = std::exchange(logged_settings_, current);
-  LOG_INFO("User Settings Changed: {}", settings::diff_string(*before, *current));
-  api_hosts::EndpointManager::get().update_from_settings(*current);
-  co_await bus::send_update(settings_manager::SettingsChanged{current});
+  co_await subjects_.sync.sync_registration_state();
+  co_await bus::send_update(settings_manager::SettingsChanged{settings_.value()});
 }
 
 Task<> ConfigurationActor::on_registration_changed(bool changed) {
@@ -126,7 +107,7 @@ Task<> ConfigurationActor::on_registration_changed(bool changed) {
 }
 
 Task<> ConfigurationActor::on_mdm_configs_changed(bool changed) {
-  if (is_alive(changed, "mdm_configs")) co_await handle_mdm_configs_changed();
+  if (is_alive(changed, "mdm_configs")) co_await subjects_.managed.handle_mdm_configs_changed();
 }
 
 Task<> ConfigurationActor::on_admin_override_changed(bool changed) {
@@ -157,39 +138,10 @@ Task<> ConfigurationActor::on_package_update(registration::PackageUpdateStateCha
     LOG_INFO("Freezing registration updates (package update in progress)");
   } else if (was_frozen) {
     LOG_INFO("Unfreezing registration updates");
-    co_await handle_mdm_configs_changed();
+    co_await subjects_.managed.handle_mdm_configs_changed();
+    co_await subjects_.sync.sync_registration_state();
   }
   co_await send_transient_update(vayl_ipc::update::PackageUpdateStateChanged{in_progress});
-}
-
-Task<> ConfigurationActor::handle_mdm_configs_changed() {
-  if (state_.is_frozen) {
-    LOG_INFO("Deferring mdm configs changed due to active freeze");
-    co_return;
-  }
-  co_await send_transient_update(vayl_ipc::update::LocalPolicyConfigurationsUpdated{});
-}
-
-Task<IpcResponse> ConfigurationActor::on_reset_settings(
-    ConfigRequest<request::ResetSettings> message) {
-  auto allowed = state_.ensure_not_frozen();
-  if (allowed) allowed = state_.ensure_unlocked(message.enforce_guild_lock);
-  if (!allowed) co_return allowed.error();
-  state_.registration.send(registration::Missing{
-      registration::Invalidated{registration::RegistrationInvalidatedReason::ManualDeletion}});
-  co_return vayl_ipc::response_to<request::ResetSettings>(
-      outcome_of(co_await state_.manager.reset()));
-}
-
-IpcResponse ConfigurationActor::on_get_account(ConfigRequest<request::GetAccount>) const {
-  auto info = registration_info();
-  return info ? IpcResponse(std::move(*info)) : IpcStatus::MissingRegistration;
-}
-
-std::optional<registration::RegistrationInfo> ConfigurationActor::registration_info() const {
-  auto registration = state_.any_registration();
-  if (!registration) return std::nullopt;
-  return registration->to_registration_info(std::nullopt);
 }
 
 }  // namespace
@@ -198,11 +150,14 @@ Task<error::Result<ConfigurationActorInitOutput>> init(
     bus::Bus& bus, async::Receiver<users::UserSessionEvent> sessions) {
   LOG_DEBUG("Initializing configuration actor");
   auto selected = co_await get_org_and_config_for_daemon_startup();
-  State state(co_await settings_manager::VaylSettingsManager::start(std::move(selected)));
-  api_hosts::EndpointManager::get().update_from_settings(*state.settings());
-  ConfigurationActorInitOutput output{state.manager, state.registration.subscribe()};
-  CO_TRY(bus.register_actor<ConfigurationActor>(std::move(state), std::move(sessions)));
-  co_return output;
+  auto manager = co_await settings_manager::VaylSettingsManager::start(std::move(selected));
+  api_hosts::EndpointManager::get().update_from_settings(*manager.configuration().value());
+
+  auto [loaded, when_loaded] = async::oneshot<ConfigurationActorInitOutput>();
+  CO_TRY(bus.register_actor<ConfigurationActor>(manager, std::move(sessions), std::move(loaded)));
+  auto output = co_await when_loaded.receive();
+  if (!output) co_return std::unexpected(error::Error("failed to load the registration"));
+  co_return *std::move(output);
 }
 
 }  // namespace actor_configuration

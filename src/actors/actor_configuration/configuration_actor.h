@@ -1,17 +1,17 @@
 // The owner of the settings and of the registration. It publishes their changes, answers questions
 // about them, and makes those changes that must not overlap.
 //
-// Each subject is a type of its own, which is given the State (state.h) and adds its handlers to
-// the inbox: connect_switch.h is the model. One that waits for more than messages also gets an arm
-// in the run loop. Handlers run one after the other, each to its end, so what takes long is started
-// as a task and keeps the bus::Reply.
+// Each subject is a type of its own (subjects.h), which is given the State (state.h) and adds its
+// handlers to the inbox: connect_switch.h is the model. One that waits for more than messages also
+// gets an arm in the run loop. Handlers run one after the other, each to its end, so what takes
+// long is started as a task and keeps the bus::Reply.
 
 #pragma once
 
 #include "async/channel.h"
 #include "async/watch.h"
 #include "bus/bus.h"
-#include "registration/registration_state.h"
+#include "registration/messages.h"
 #include "settings_manager/settings_manager.h"
 #include "users/user_session_event.h"
 
@@ -23,9 +23,12 @@ struct ConfigurationActorInitOutput {
   // task may make a change through it that depends on nothing else.
   settings_manager::VaylSettingsManager settings;
   async::WatchReceiver<registration::RegistrationState> registration;
+  // Of the stored registration, if that is an organisation's. Later ones come as VnetChanged.
+  std::optional<registration::VirtualNetworkAnnouncement> vnet_announcement;
 };
 
-// Reads the stored settings and registers the actor. The daemon ends when `sessions` does.
+// Registers the actor, and waits until it has read the stored settings and registration. The daemon
+// ends when `sessions` does.
 async::Task<error::Result<ConfigurationActorInitOutput>> init(
     bus::Bus& bus, async::Receiver<users::UserSessionEvent> sessions);
 

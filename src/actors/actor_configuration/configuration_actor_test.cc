@@ -37,6 +37,7 @@ ASYNC_TEST(ConfigurationActor, MakesASettingOfAnEmergencyAndPublishesIt) {
   Mac mac;
   auto changes = mac.bus.listen<SettingsChanged>();
   co_await mac.start();
+  co_await changes.receive();  // the network defaults of the start
   co_await bus::send_update(EmergencyDisconnectChanged{{.disconnect = true}});
   auto published = (co_await changes.receive())->configuration;
   EXPECT_TRUE(published->emergency_disconnect.value().disconnect);

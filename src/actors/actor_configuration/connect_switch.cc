@@ -10,7 +10,6 @@
 
 namespace actor_configuration {
 
-using async::Task;
 using vayl_ipc::request::SetAlwaysOn;
 
 ConnectSwitch::ConnectSwitch(State& state, bus::Inbox& inbox) : state_(state) {

@@ -1,16 +1,33 @@
 #include "actor_configuration/state.h"
 
+#include "bus/send.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
+#include "tpm/messages.h"
 
 namespace actor_configuration {
 
-using vayl_ipc::IpcStatus;
-using vayl_ipc::Outcome;
+using registration::RegistrationState;
+
+namespace {
+
+// On a thread of the blocking pool.
+void remove_key(identifiers::RegistrationId registration, device_keys::KeyId key) {
+  if (bus::try_send(tpm::RemoveKey{registration, std::move(key)}) == async::TrySend::full)
+    LOG_WARN("Failed to send command to TPM storage actor").with("registration_id", registration);
+}
+
+}  // namespace
 
 State::State(settings_manager::VaylSettingsManager started)
     : manager(std::move(started)),
-      registration(registration::Missing{registration::DaemonStartup{}}) {}
+      registration(registration::Missing{registration::DaemonStartup{}}),
+      storage(remove_key) {}
+
+vayl_storage::RegistrationKind State::registration_kind() const {
+  using enum vayl_storage::RegistrationKind;
+  return settings()->multi_user_registration ? MultiUser : System;
+}
 
 bool State::is_guild_locked() const { return settings()->allowed_to_leave == false; }
 
@@ -25,8 +42,44 @@ Outcome<> State::ensure_not_frozen() const {
   return std::unexpected(IpcStatus::PackageUpdateInProgress);
 }
 
-std::shared_ptr<const registration::Registration> State::any_registration() const {
+bool State::skips(std::string_view command) const {
+  if (is_frozen)
+    LOG_DEBUG("Skipping command as registration freeze is active.").with("command", command);
+  return is_frozen;
+}
+
+SharedRegistration State::any_registration() const {
   return registration.read([](const auto& state) { return state.get_registration(); });
+}
+
+bool State::is_active(const identifiers::RegistrationId& id) const {
+  auto active = any_registration();
+  return active && active->secrets.registration_id == id;
+}
+
+Outcome<SharedRegistration> State::ensure_registration() const {
+  if (auto active = any_registration()) return active;
+  return std::unexpected(IpcStatus::MissingRegistration);
+}
+
+Outcome<> State::ensure_no_registration() const {
+  if (is<registration::Missing>()) return {};
+  return std::unexpected(IpcStatus::RegistrationExists);
+}
+
+Outcome<api_session::GuildSessionContext> State::get_session_details_for_gf() const {
+  auto active = any_registration();
+  if (!active) return std::unexpected(IpcStatus::MissingRegistration);
+  auto session = api_session::GuildSessionContext::try_from(api_session::session_of(*active));
+  if (!session) return std::unexpected(IpcStatus::InvalidAccountType);
+  return *std::move(session);
+}
+
+void State::set_silently(RegistrationState state) {
+  registration.modify([&](RegistrationState& current) {
+    std::swap(current, state);
+    return false;
+  });
 }
 
 Outcome<> outcome_of(settings_manager::Answer answer) {
@@ -35,6 +88,14 @@ Outcome<> outcome_of(settings_manager::Answer answer) {
   if (*answer == NotFound) return std::unexpected(IpcStatus::NotFound);
   if (*answer == AlreadyExists) return std::unexpected(IpcStatus::AlreadyExists);
   return {};
+}
+
+void require(const settings_manager::Answer& answer, const char* failure) {
+  if (!answer) throw std::logic_error(failure);
+}
+
+Task<bool> send_transient_update(vayl_ipc::TransientUpdate update) {
+  return bus::send(vayl_ipc::BroadcastTransientUpdate{std::move(update)});
 }
 
 }  // namespace actor_configuration

@@ -1,13 +1,22 @@
 #pragma once
 
-#include <memory>
-
+#include "api_session/session_context.h"
 #include "async/watch.h"
 #include "registration/registration_state.h"
 #include "settings_manager/settings_manager.h"
-#include "vayl_ipc/response.h"
+#include "vayl_ipc/messages.h"
+#include "vayl_ipc/transient_update.h"
+#include "vayl_storage/registration_storage.h"
 
 namespace actor_configuration {
+
+namespace request = vayl_ipc::request;
+using async::Task;
+using vayl_ipc::ConfigRequest;
+using vayl_ipc::IpcResponse;
+using vayl_ipc::IpcStatus;
+using vayl_ipc::Outcome;
+using SharedRegistration = std::shared_ptr<const registration::Registration>;
 
 // What the parts of the configuration actor share, and the questions that they all ask of it. Only
 // the actor's task touches it.
@@ -15,26 +24,45 @@ struct State {
   explicit State(settings_manager::VaylSettingsManager manager);
 
   settings::SharedConfiguration settings() const { return manager.configuration().value(); }
+  // Under which account of the keychain these settings keep a registration, after the login.
+  vayl_storage::RegistrationKind registration_kind() const;
 
   // Whether the organisation forbids its users to leave it.
   bool is_guild_locked() const;
   // NotAuthorized when it does, unless the one who asks is above that.
-  vayl_ipc::Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
+  Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
   // The first question of every request that would change the registration.
-  vayl_ipc::Outcome<> ensure_not_frozen() const;
+  Outcome<> ensure_not_frozen() const;
+  // The same for a command, which is dropped.
+  bool skips(std::string_view command) const;
 
-  std::shared_ptr<const registration::Registration> any_registration() const;  // or null
+  template <class Phase>
+  bool is() const {
+    return std::holds_alternative<Phase>(registration.value());
+  }
+  SharedRegistration any_registration() const;  // or null
+  bool is_active(const identifiers::RegistrationId& id) const;
+  Outcome<SharedRegistration> ensure_registration() const;
+  Outcome<> ensure_no_registration() const;  // nor one under way
+  Outcome<api_session::GuildSessionContext> get_session_details_for_gf() const;
+
+  // Whoever looks sees it, but nobody is told before the next change.
+  void set_silently(registration::RegistrationState state);
 
   settings_manager::VaylSettingsManager manager;
   // Whatever is sent here is published as RegistrationChanged.
   async::WatchSender<registration::RegistrationState> registration;
-  // For which that includes what was sent before the run loop began.
-  const async::WatchReceiver<registration::RegistrationState> registration_since_start =
-      registration.subscribe();
-  bool is_frozen = false;  // an update of this software is being installed
+  vayl_storage::RegistrationStorage storage;
+  std::optional<std::string> alternate_network;  // the managed network that the device is in
+  bool is_frozen = false;                        // an update of this software is being installed
 };
 
 // What a client is told of a change of the settings.
-vayl_ipc::Outcome<> outcome_of(settings_manager::Answer answer);
+Outcome<> outcome_of(settings_manager::Answer answer);
+// For a change that cannot be done without: the daemon ends when the settings' task has.
+void require(const settings_manager::Answer& answer,
+             const char* failure = "Settings manager should be running");
+
+Task<bool> send_transient_update(vayl_ipc::TransientUpdate update);
 
 }  // namespace actor_configuration

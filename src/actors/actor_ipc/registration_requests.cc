@@ -33,7 +33,22 @@ void add_registration_requests(Dispatcher& dispatcher) {
   using namespace request;
   dispatcher.forward<ConfigRequest<GetRegistrationInfo>>();
   dispatcher.forward<ConfigRequest<GetAccount>>();
+  dispatcher.forward<ConfigRequest<GetDevices>>();
   dispatcher.on<GetOrganization>(get_organization);
+
+  dispatcher.forward<ConfigRequest<NewRegistration>>();
+  dispatcher.forward<ConfigRequest<GuildRegistration>>();
+  dispatcher.forward<ConfigRequest<VaylConnectorRegistration>>();
+  dispatcher.forward<ConfigRequest<RefreshRegistration>>();
+  dispatcher.forward<ConfigRequest<RotateKeys>>();
+  dispatcher.forward<ConfigRequest<RenewApiCertificate>>();
+  dispatcher.forward<ConfigRequest<DeleteRegistration>>();
+  dispatcher.forward<ConfigRequest<DeleteAllRegistrations>>();
+  dispatcher.forward<ConfigRequest<SetMDMConfiguration>>();
+  dispatcher.forward<ConfigRequest<SetVirtualNetwork>>();
+  dispatcher.forward<ConfigRequest<GetDevicePosture>>();
+  dispatcher.forward<ConfigRequest<RunDevicePosture>>();
+  dispatcher.forward<vayl_ipc::Forwarded<MeshDns, bus::ActorRequest::MeshDns>>();
 
   dispatcher.on<RequestGuiEnrollment>([](auto request, const Call&) {
     return pass_on(vayl_ipc::update::EnrollGuildRequested{std::move(request.value)});

@@ -36,7 +36,8 @@ std::optional<CertInfo> CertInfo::from_reg(const registration::Registration& reg
     return std::nullopt;
   }
   auto decoded = der->try_decode();
-  auto not_before = decoded ? cert_manager::not_before(**decoded) : std::unexpected(decoded.error());
+  auto not_before =
+      decoded ? cert_manager::not_before(**decoded) : std::unexpected(decoded.error());
   if (!not_before) {
     LOG_WARN("Failed to decode mTLS cert X.509 body for renewal scheduling")
         .with("err", not_before.error());

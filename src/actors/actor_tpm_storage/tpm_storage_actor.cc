@@ -58,9 +58,9 @@ TpmStorageActor::TpmStorageActor(tpm::TpmStore store)
 Task<> TpmStorageActor::run() {
   async::Interval cleanups(async::after(cleanup_period), cleanup_period, async::MissedTicks::delay);
   while (inbox.is_open()) {
-    co_await async::select_fair(
-        inbox.next(),
-        async::on(cleanups.tick(), [this](async::Instant) { return run_periodic_cleanup(); }));
+    co_await async::select_fair(inbox.next(), async::on(cleanups.tick(), [this](async::Instant) {
+                                  return run_periodic_cleanup();
+                                }));
   }
 }
 
@@ -68,7 +68,9 @@ Task<> TpmStorageActor::handle_add_orphaned_key(tpm::AddOrphanedKey command) {
   const auto& key = command.key_id;
   auto table = co_await Table::open();
   if (!table) {
-    LOG_ERROR("failed to open DB for AddOrphanedKey").with("key_id", key).with("err", table.error());
+    LOG_ERROR("failed to open DB for AddOrphanedKey")
+        .with("key_id", key)
+        .with("err", table.error());
     co_return;
   }
   tpm_keys::TpmKeyRow row{key, std::nullopt, utc_now()};

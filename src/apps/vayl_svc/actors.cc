@@ -4,6 +4,11 @@
 #include "actor_configuration/configuration_actor.h"
 #include "actor_connectivity/connectivity_actor.h"
 #include "actor_ipc/ipc_actor.h"
+#include "actor_mesh_dns/mesh_dns_actor.h"
+#include "actor_registration_verifier/registration_verifier_actor.h"
+#include "actor_root_ca/root_ca_actor.h"
+#include "actor_tpm_cert_renewal/cert_renewal_actor.h"
+#include "actor_tpm_storage/tpm_storage_actor.h"
 #include "actor_watchdog/watchdog_actor.h"
 #include "error/try.h"
 
@@ -16,6 +21,12 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(bus.register_actor<actor_watchdog::WatchdogActor>());
   CO_TRY(bus.register_actor<actor_alternate_network::AlternateNetworkActor>(
       configuration.settings.configuration()));
+  CO_TRY(bus.register_actor<actor_tpm_storage::TpmStorageActor>(tpm::TpmStore()));
+  CO_TRY(
+      bus.register_actor<actor_tpm_cert_renewal::TpmCertRenewalActor>(configuration.registration));
+  CO_TRY(bus.register_actor<actor_root_ca::RootCaActor>(configuration.registration));
+  CO_TRY(bus.register_actor<actor_registration_verifier::RegistrationVerifierActor>());
+  CO_TRY(bus.register_actor<actor_mesh_dns::MeshDnsActor>());
   CO_TRY(bus.register_actor<actor_ipc::IpcActor>(
       resources.ipc_listener,
       actor_ipc::Daemon{configuration, resources.recorder, resources.dump_tasks}));

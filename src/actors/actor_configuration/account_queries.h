@@ -1,0 +1,26 @@
+#pragma once
+
+#include "actor_configuration/api_requests.h"
+#include "registration/registration_info.h"
+
+namespace actor_configuration {
+
+class VirtualNetworks;
+
+// What clients may know of the registration and its account.
+class AccountQueries {
+ public:
+  AccountQueries(State& state, ApiRequests& api, const VirtualNetworks& virtual_networks,
+                 bus::Inbox& inbox);
+
+ private:
+  std::optional<registration::RegistrationInfo> registration_info() const;
+  IpcResponse on_get_account(ConfigRequest<request::GetAccount>) const;
+  Served on_get_devices(ConfigRequest<request::GetDevices>);
+
+  State& state_;
+  ApiRequests& api_;
+  const VirtualNetworks& virtual_networks_;
+};
+
+}  // namespace actor_configuration

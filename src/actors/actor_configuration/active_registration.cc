@@ -1,0 +1,226 @@
+#include "actor_configuration/active_registration.h"
+
+#include "actor_configuration/key_rotation.h"
+#include "actor_configuration/posture.h"
+#include "actor_configuration/virtual_networks.h"
+#include "api_endpoints/registration_upkeep.h"
+#include "async/blocking.h"
+#include "cert_manager/identity.h"
+#include "events/log.h"
+#include "events/span.h"
+#include "settings/global_configuration.h"
+#include "settings_manager/mutators.h"
+#include "vayl_storage/accounts.h"
+
+namespace actor_configuration {
+
+using registration::Registered;
+using registration::RegistrationConfig;
+using registration::RegistrationInvalidatedReason;
+using registration::RegistrationSecrets;
+
+namespace {
+
+// Of what equal registrations may differ in.
+bool tasks_care_about_new_registration(const RegistrationConfig& old,
+                                       const RegistrationConfig& updated) {
+  return old.dex_tests != updated.dex_tests || old.install_root_ca != updated.install_root_ca ||
+         old.virtual_networks != updated.virtual_networks;
+}
+
+std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {
+  const auto* hardware = std::get_if<registration::Hardware>(&secrets.registration_persistence);
+  return hardware ? std::optional(hardware->key_id) : std::nullopt;
+}
+
+bool service_has_our_key(const registration::Registration& registration) {
+  return registration.config.own_public_key == registration.secrets.public_key;
+}
+
+}  // namespace
+
+ActiveRegistration::ActiveRegistration(State& state, ApiRequests& api, KeyRotation& rotation,
+                                       Posture& posture, VirtualNetworks& virtual_networks,
+                                       bus::Inbox& inbox)
+    : state_(state),
+      api_(api),
+      rotation_(rotation),
+      posture_(posture),
+      virtual_networks_(virtual_networks) {
+  inbox.handle(this, &ActiveRegistration::on_invalidated);
+}
+
+// ---- Coming ----
+
+Task<IpcStatus> ActiveRegistration::apply(Registration registration) {
+  if (!co_await store(registration)) co_return IpcStatus::StorageError;
+  auto active = std::make_shared<const Registration>(std::move(registration));
+  co_await clear_organization_slot(active);
+  state_.registration.send(Registered{active});
+
+  const auto& manager = state_.manager;
+  co_await manager.update_local_policy(active->config.config_name());
+  std::ignore = co_await manager.reset_final_overrides();
+  if (active->config.organization()) std::ignore = co_await manager.clear_consumer_overrides();
+  std::ignore = co_await manager.update_user_prefs_with(settings_manager::start_anew());
+  std::ignore = co_await manager.update_api(active->config.policy);
+
+  posture_.stop();
+  posture_.fetch_rules();
+  co_await virtual_networks_.registration_updated();
+  co_return IpcStatus::Success;
+}
+
+Task<IpcStatus> ActiveRegistration::replace(Registration registration) {
+  LOG_DEBUG("Replacing registration")
+      .with("current_registration_state", state_.registration.value());
+  auto old = state_.any_registration();
+  if (old) keep_stored_virtual_networks(*old, registration);
+  auto updated = std::make_shared<const Registration>(std::move(registration));
+
+  if (old && old->secrets == updated->secrets) {
+    if (!service_has_our_key(*updated)) co_return IpcStatus::RegistrationMismatch;
+    if (old->config.account.account_type() != updated->config.account.account_type())
+      rotation_.spawn(*updated, updated->config.tunnel_key_data);
+  }
+  if (old && old->secrets.registration_id != updated->secrets.registration_id) {
+    LOG_DEBUG("Deleting previous registration since IDs don't match");
+    co_await retire(old->secrets);
+  }
+  if (!co_await store(*updated)) co_return IpcStatus::StorageError;
+  require(co_await state_.manager.update_api(updated->config.policy));
+
+  bool is_the_same = old && *old == *updated;
+  if (is_the_same) {
+    LOG_DEBUG("Registration refresh time updated").with("new_registration", *updated);
+  } else {
+    posture_.stop();
+    LOG_DEBUG("Registration updated. Invalidating posture scheduler")
+        .with("new_registration", *updated);
+  }
+  if (is_the_same && !tasks_care_about_new_registration(old->config, updated->config)) {
+    state_.set_silently(Registered{updated});
+  } else {
+    state_.registration.send(Registered{updated});
+  }
+  posture_.fetch_rules();
+  co_await virtual_networks_.registration_updated();
+  co_return IpcStatus::Success;
+}
+
+Task<IpcStatus> ActiveRegistration::replace_with_updated(Registration registration) {
+  const auto& id = registration.secrets.registration_id;
+  // An answer that names another registration would make the next start erase both halves.
+  if (!state_.is_active(id) || registration.config.registration_id != id) {
+    LOG_WARN("Registration mismatch. Skipping registration replacement")
+        .with("current_registration", state_.registration.value())
+        .with("new_registration_id", registration.config.registration_id);
+    co_return IpcStatus::RegistrationMismatch;
+  }
+  if (!service_has_our_key(registration)) {
+    LOG_ERROR("Registration public key mismatch. Rotating keys to fix disparity")
+        .with("remote_key", registration.config.own_public_key)
+        .with("local_key", registration.secrets.public_key);
+    rotation_.spawn(registration);
+    co_return IpcStatus::RegistrationMismatch;
+  }
+  co_return co_await replace(std::move(registration));
+}
+
+Task<> ActiveRegistration::restore(SharedRegistration registration) const {
+  if (co_await store(*registration)) co_await clear_organization_slot(registration);
+}
+
+Task<> ActiveRegistration::update_config_name(settings::Config name) {
+  auto active = state_.any_registration();
+  if (!active || active->config.config_name() == name) co_return;
+  auto renamed = std::make_shared<Registration>(*active);
+  renamed->config.stored_config_name = std::move(name);
+  if (auto written = co_await state_.storage.write_active(*renamed); !written)
+    LOG_WARN("Failed to persist switched config name to registration")
+        .with("error", written.error());
+  if (state_.is<Registered>()) {
+    state_.set_silently(Registered{renamed});
+  } else {
+    state_.set_silently(registration::RefreshInProgress{renamed});
+  }
+}
+
+Task<bool> ActiveRegistration::store(Registration registration) const {
+  auto written = co_await state_.storage.write_active(std::move(registration));
+  if (!written) LOG_ERROR("Failed to log registration to disk").with("error", written.error());
+  co_return written.has_value();
+}
+
+Task<> ActiveRegistration::clear_organization_slot(SharedRegistration registration) const {
+  auto organization = registration->config.organization();
+  if (!organization) co_return;
+  const auto& storage = state_.storage;
+  auto user = vayl_storage::user_for_registration(*registration);
+  auto parked = co_await storage.get_reg_secrets_for_org_and_user(*organization, user);
+  if (!parked) co_return;
+  co_await storage.pop_reg_secrets(*organization, user,
+                                   vayl_storage::RegistrationCacheType::Cached);
+  if (hardware_key_of(*parked) != hardware_key_of(registration->secrets))
+    storage.issue_tpm_deletion_from_secrets(*parked);
+}
+
+// ---- Going ----
+
+Task<> ActiveRegistration::force_new_registration(RegistrationInvalidatedReason reason) {
+  state_.registration.send(registration::Missing{registration::Invalidated{reason}});
+  co_await delete_mtls_identities();
+  require(co_await state_.manager.reset_final_overrides());
+  require(co_await state_.manager.update_api(std::nullopt));
+  posture_.stop();
+}
+
+Task<> ActiveRegistration::on_invalidated(registration::DetectedInvalidatedRegistration command) {
+  if (state_.skips("DetectedInvalidatedRegistration")) co_return;
+  auto active = state_.any_registration();
+  if (state_.is_active(command.registration_id)) {
+    co_await handle_invalidated(active->secrets, active->config.config_name(), command.reason);
+  } else {
+    LOG_DEBUG("Ignoring invalidation for inactive registration")
+        .with("reg_id", command.registration_id)
+        .with("active_reg_id",
+              active ? std::optional(active->secrets.registration_id) : std::nullopt);
+  }
+}
+
+Task<> ActiveRegistration::handle_invalidated(RegistrationSecrets secrets,
+                                              std::optional<settings::Config> config,
+                                              RegistrationInvalidatedReason reason) {
+  SPAN_DEBUG(span, "handle_invalidated_registration").with("id", secrets.registration_id);
+  LOG_DEBUG("Deleting '{}' registration", reason);
+  state_.storage.issue_tpm_deletion_from_secrets(secrets);
+  co_await state_.storage.delete_by_id(secrets.registration_id);
+  co_await VirtualNetworks::forget(secrets.registration_id);
+  co_await force_new_registration(reason);
+  if (config) co_await state_.manager.update_local_policy(std::move(config));
+}
+
+Task<> ActiveRegistration::retire(RegistrationSecrets secrets) {
+  state_.storage.issue_tpm_deletion_from_secrets(secrets);
+  co_await VirtualNetworks::forget(secrets.registration_id);
+  api_.spawn(api_endpoints::DeleteRegistrationRequest{
+      api_session::SecretsOnlySessionContext::from_secrets(secrets)});
+}
+
+Task<> ActiveRegistration::delete_mtls_identities() const {
+  if (state_.settings()->operation_mode != settings::OperationMode::PostureOnly) co_return;
+  auto deleted = co_await async::blocking(
+      [] { return cert_manager::delete_certs_from_store(cert_manager::identity_unit); });
+  if (deleted) {
+    LOG_INFO("Deleted Posture Only identities");
+  } else {
+    LOG_WARN("Could not delete Posture Only identities").with("error", deleted.error());
+  }
+}
+
+SharedRegistration due_for_refresh(registration::Registration registration) {
+  registration.config.valid_until = async::wall_now();
+  return std::make_shared<const registration::Registration>(std::move(registration));
+}
+
+}  // namespace actor_configuration

@@ -1,0 +1,47 @@
+#include "actor_configuration/certificate_renewal.h"
+
+#include "actor_configuration/hardware_key.h"
+#include "error/try.h"
+#include "events/log.h"
+
+namespace actor_configuration {
+
+using api_endpoints::RenewApiCertificateRequest;
+
+CertificateRenewal::CertificateRenewal(State& state, ApiRequests& api, ActiveRegistration& active,
+                                       bus::Inbox& inbox)
+    : state_(state), api_(api), active_(active) {
+  serve(inbox, this, &CertificateRenewal::on_renew);
+}
+
+Served CertificateRenewal::on_renew(ConfigRequest<request::RenewApiCertificate>) {
+  CO_TRY(state_.ensure_not_frozen());
+  auto session = CO_TRY(state_.get_session_details_for_gf());
+  const auto* hardware = std::get_if<registration::Hardware>(&session.registration_persistence);
+  if (!hardware) co_return IpcStatus::InvalidAccountType;
+  auto key = co_await request_for_key(hardware->key_id);
+  if (!key) {
+    LOG_ERROR("Failed to build renewal CSR from existing TPM key").with("err", key.error());
+    co_return IpcStatus::TpmError;
+  }
+  co_return api_.call(
+      RenewApiCertificateRequest{session, key->csr, key->public_key_der, key->key_id},
+      [this](auto answered) { return on_renewed(std::move(answered)); });
+}
+
+Task<IpcResponse> CertificateRenewal::on_renewed(Answered<RenewApiCertificateRequest> answered) {
+  if (!answered.result) co_return IpcStatus::of(answered.result.error());
+  auto certificate = validate_server_mtls_cert(answered.result->mtls.certificate,
+                                               answered.request->csr_public_key_der);
+  if (!certificate) {
+    LOG_ERROR("RenewApiCertificate response failed cert validation")
+        .with("err", certificate.error());
+    co_return IpcStatus::InvalidApiResponse;
+  }
+  auto renewed = *state_.any_registration();
+  renewed.secrets.registration_persistence =
+      registration::Hardware{answered.request->tpm_key_id, *certificate};
+  co_return co_await active_.replace_with_updated(std::move(renewed));
+}
+
+}  // namespace actor_configuration

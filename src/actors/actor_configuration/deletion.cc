@@ -1,0 +1,136 @@
+#include "actor_configuration/deletion.h"
+
+#include "actor_configuration/posture.h"
+#include "actor_configuration/settings_sync.h"
+#include "actor_configuration/virtual_networks.h"
+#include "api_endpoints/registration_upkeep.h"
+#include "bus/send.h"
+#include "daemon_status/messages.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "settings_manager/mutators.h"
+#include "tpm/messages.h"
+
+namespace actor_configuration {
+
+using namespace std::chrono_literals;
+using registration::RegistrationSecrets;
+
+namespace {
+
+constexpr registration::Invalidated manual_deletion{
+    registration::RegistrationInvalidatedReason::ManualDeletion};
+constexpr auto connector_delay = 6s;
+constexpr auto service_patience = 5s;
+constexpr auto hardware_patience = 30s;
+
+// Requests that outlast the patience go on, but nobody waits for them.
+Task<IpcResponse> tell_service(std::vector<RegistrationSecrets> deleted, async::Duration delay) {
+  co_await async::sleep(delay);
+  async::TaskSet<Answered<api_endpoints::DeleteRegistrationRequest>> requests;
+  for (const auto& secrets : deleted) {
+    requests.spawn("delete a registration",
+                   api_client::spawn_and_wait(
+                       api_endpoints::DeleteRegistrationRequest{
+                           api_session::SecretsOnlySessionContext::from_secrets(secrets)},
+                       service_patience));
+  }
+  while (!requests.empty()) std::ignore = co_await requests.next();
+  co_return IpcStatus::Success;
+}
+
+// The keys go last: the requests need them.
+Task<IpcResponse> tell_service_and_delete_keys(std::vector<RegistrationSecrets> deleted) {
+  co_await tell_service(std::move(deleted), 0s);
+  auto all_are_deleted = co_await bus::ask(tpm::DeleteAllTpmKeys{}, hardware_patience);
+  if (!all_are_deleted) {
+    LOG_ERROR("Failed to delete all TPM keys").with("err", all_are_deleted.error());
+  } else if (!*all_are_deleted) {
+    LOG_WARN(
+        "Some TPM keys could not be deleted; retained entries will be retried by periodic cleanup");
+  }
+  co_return IpcStatus::Success;
+}
+
+}  // namespace
+
+Deletion::Deletion(State& state, ActiveRegistration& active, SettingsSync& sync, Posture& posture,
+                   bus::Inbox& inbox)
+    : state_(state), active_(active), sync_(sync), posture_(posture) {
+  serve(inbox, this, &Deletion::on_delete);
+  serve(inbox, this, &Deletion::on_delete_all);
+  serve(inbox, this, &Deletion::on_reset_settings);
+}
+
+Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
+  CO_TRY(state_.ensure_not_frozen());
+  CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  auto active = CO_TRY(state_.ensure_registration());
+  auto delay = active->config.connector_config ? connector_delay : 0s;
+  co_return StateRequestOutcome::deferred(tell_service(co_await delete_active(), delay));
+}
+
+Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
+  CO_TRY(state_.ensure_not_frozen());
+  CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  auto deleted = co_await delete_active();
+  for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
+  co_return StateRequestOutcome::deferred(tell_service_and_delete_keys(std::move(deleted)));
+}
+
+Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message) {
+  CO_TRY(state_.ensure_not_frozen());
+  CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  co_await active_.delete_mtls_identities();
+  if (auto old = co_await drop_active()) co_await active_.retire(old->secrets);
+  CO_TRY(outcome_of(co_await state_.manager.reset()));
+  co_return IpcStatus::Success;
+}
+
+Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {
+  co_await active_.delete_mtls_identities();
+  co_await bus::send(daemon_status::Disconnect{
+      daemon_status::Unable{daemon_status::RegistrationMissing{manual_deletion}}});
+  std::vector<Secrets> deleted;
+  if (auto old = co_await drop_active()) {
+    co_await VirtualNetworks::forget(old->secrets.registration_id);
+    deleted.push_back(old->secrets);
+  }
+  const auto& manager = state_.manager;
+  require(co_await manager.update_user_prefs_with(settings_manager::forget_organization()));
+  require(co_await manager.reset_final_overrides());
+  require(co_await manager.update_api(std::nullopt));
+  co_await sync_.sync_registration_state();
+  co_return deleted;
+}
+
+Task<std::vector<RegistrationSecrets>> Deletion::delete_cached() const {
+  using enum vayl_storage::RegistrationCacheType;
+  const auto& storage = state_.storage;
+  std::vector<Secrets> deleted;
+  auto users = co_await storage.enumerate_orgs_from_cache();
+  if (!users) co_return deleted;
+  for (const auto& [user, known] : *users) {
+    if (known.active_org) {
+      if (auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name, Active))
+        deleted.push_back(*secrets);
+    }
+    co_await storage.delete_registration_config(user.name);
+    for (const auto& organization : known.cached_orgs) {
+      if (auto secrets = co_await storage.pop_reg_secrets(organization, user.name, Cached))
+        deleted.push_back(*secrets);
+    }
+  }
+  for (const auto& secrets : deleted) co_await VirtualNetworks::forget(secrets.registration_id);
+  co_return deleted;
+}
+
+Task<SharedRegistration> Deletion::drop_active() {
+  auto old = state_.any_registration();
+  posture_.stop();
+  state_.registration.send(registration::Missing{manual_deletion});
+  if (old) co_await state_.storage.delete_registration(*old);
+  co_return old;
+}
+
+}  // namespace actor_configuration

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "actor_configuration/active_registration.h"
+
+namespace actor_configuration {
+
+class SettingsSync;
+
+// Ends registrations because a user asks for it. They are gone from this Mac at once, whether or
+// not the service can be told.
+class Deletion {
+ public:
+  Deletion(State& state, ActiveRegistration& active, SettingsSync& sync, Posture& posture,
+           bus::Inbox& inbox);
+
+ private:
+  using Secrets = registration::RegistrationSecrets;
+
+  Served on_delete(ConfigRequest<request::DeleteRegistration> message);
+  Served on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message);
+  Served on_reset_settings(ConfigRequest<request::ResetSettings> message);
+
+  // These give what the service has to be told of.
+  Task<std::vector<Secrets>> delete_active();
+  Task<std::vector<Secrets>> delete_cached() const;
+  Task<SharedRegistration> drop_active();  // from the state and the store; null without one
+
+  State& state_;
+  ActiveRegistration& active_;
+  SettingsSync& sync_;
+  Posture& posture_;
+};
+
+}  // namespace actor_configuration

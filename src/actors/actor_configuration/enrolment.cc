@@ -1,0 +1,219 @@
+#include "actor_configuration/enrolment.h"
+
+#include "actor_configuration/device_facts.h"
+#include "actor_configuration/hardware_key.h"
+#include "actor_configuration/posture.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "settings/global_configuration.h"
+#include "settings_manager/mutators.h"
+
+namespace actor_configuration {
+
+using api_endpoints::NewRegistrationRequest;
+using api_endpoints::ServiceTokenRegistrationRequest;
+using registration::Invalidated;
+using registration::Registration;
+
+namespace {
+
+constexpr Invalidated api_mismatch{registration::RegistrationInvalidatedReason::ApiMismatch};
+
+// Checks that the answer is about the keys that were sent. Logs why it is of no use.
+Task<Outcome<Registration>> registration_from(Answered<NewRegistrationRequest> answered) {
+  const auto& setup = answered.request->setup;
+  const auto& attempt = answered.attempt_context;
+  auto& response = *answered.result;
+  if (!attempt) {
+    LOG_ERROR("NewRegistration response missing prepared attempt context");
+    co_return std::unexpected(IpcStatus::CriticalError);
+  }
+  if (response.key != attempt->keys.public_key.to_text()) {
+    LOG_WARN("NewRegistration response key mismatch")
+        .with("response_key", response.key)
+        .with("request_key", attempt->keys.public_key);
+    co_return std::unexpected(IpcStatus::CriticalError);
+  }
+  auto pieces = api_endpoints::VaylRegistrationResponseSecrets::from_response(response);
+  auto config = std::move(response).into_registration_config(setup.config);
+  if (!config) {
+    LOG_ERROR("Failed to convert NewRegistration response to Registration")
+        .with("err", config.error());
+    co_return std::unexpected(IpcStatus::CriticalError);
+  }
+
+  api_endpoints::RegistrationInputs inputs{.keys = attempt->keys,
+                                           .registration_persistence = registration::KeyStoreOnly(),
+                                           .auth_method = answered.request->auth_method,
+                                           .user_id = attempt->user_id,
+                                           .compliance_environment = setup.compliance_environment};
+  if (setup.persistence) {
+    inputs.registration_persistence = CO_TRY(co_await upgrade_registration_persistence(
+        *setup.persistence, pieces.mtls_certificate, config->registration_id));
+  }
+  co_return build_registration(*std::move(config), std::move(inputs), std::move(pieces));
+}
+
+}  // namespace
+
+Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
+                     bus::Inbox& inbox)
+    : state_(state), api_(api), active_(active), posture_(posture) {
+  serve(inbox, this, &Enrolment::on_new_registration);
+  serve(inbox, this, &Enrolment::on_guild_registration);
+  serve(inbox, this, &Enrolment::on_connector_registration);
+  inbox.handle(this, &Enrolment::on_network_changed);
+}
+
+// ---- On request ----
+
+Served Enrolment::on_new_registration(ConfigRequest<request::NewRegistration> message) {
+  CO_TRY(state_.ensure_not_frozen());
+  CO_TRY(state_.ensure_no_registration());
+  CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  auto keys =
+      registration::RegistrationTunnelKeys::for_protocol(state_.settings()->vayl_tunnel_protocol);
+  co_return call({.setup = {.tunnel_keys = keys}, .auth_method = registration::Consumer()});
+}
+
+Served Enrolment::on_guild_registration(ConfigRequest<request::GuildRegistration> message) {
+  CO_TRY(state_.ensure_not_frozen());
+  CO_TRY(state_.ensure_no_registration());
+  auto jwt = registration::AccessJwt::parse(message.request.value.reveal());
+  if (!jwt) co_return IpcStatus::InvalidJWT;
+  const registration::RegistrationOwner owner = registration::FallBackToActiveUser();
+  LOG_DEBUG("Attempting new guild registration with JWT")
+      .with("jwt", record::to_debug(*jwt))
+      .with("owner", record::to_debug(owner));
+
+  if (auto current = state_.settings()->organization; current == jwt->organization) {
+    LOG_DEBUG("User preferences not updated. Organization is already").with("org", *current);
+  } else {
+    if (current) CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+    CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(jwt->organization)));
+  }
+  auto setup = CO_TRY(co_await build_registration_context(&state_, owner, jwt->organization));
+  co_return call({.setup = std::move(setup),
+                  .credentials = {.jwt = *std::move(jwt)},
+                  .auth_method = registration::Access()});
+}
+
+Served Enrolment::on_connector_registration(
+    ConfigRequest<request::VaylConnectorRegistration> message) {
+  CO_TRY(state_.ensure_not_frozen());
+  CO_TRY(state_.ensure_no_registration());
+  CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  auto token = settings::VaylConnectorToken::try_from(message.request.value);
+  if (!token) co_return IpcStatus::InvalidVaylConnectorToken;
+  CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(std::nullopt)));
+  auto setup =
+      CO_TRY(co_await build_registration_context(&state_, registration::System(), std::nullopt));
+  co_return call(
+      {.setup = std::move(setup),
+       .credentials = {.connector = settings::ConnectorTokenV1{message.request.value, *token}},
+       .auth_method = registration::VaylConnectorToken()});
+}
+
+// ---- Unattended ----
+
+// An attempt that has failed may succeed in another network.
+Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
+  if (state_.is<registration::Missing>()) co_await enrol_with_service_token();
+}
+
+Task<> Enrolment::enrol_with_service_token() {
+  auto token = api_session::ServiceTokenCredentials::try_from(*state_.settings());
+  if (!token) co_return;
+  if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned)
+    LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
+}
+
+Task<Outcome<>> Enrolment::spawn_service_token_registration(
+    api_session::ServiceTokenCredentials token) {
+  CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(std::nullopt)));
+  auto setup = CO_TRY(co_await build_registration_context(
+      &state_, registration::FallBackToActiveUser(), token.organization));
+  api_.spawn(ServiceTokenRegistrationRequest{std::move(token), std::move(setup)},
+             [this, number = begin()](auto answered) {
+               return on_sign_in_token(std::move(answered), number);
+             });
+  co_return {};
+}
+
+Task<IpcResponse> Enrolment::on_sign_in_token(Answered<ServiceTokenRegistrationRequest> answered,
+                                              Number number) {
+  if (!answered.result) co_return fail(number, answered.result.error());
+  if (!is_current(number)) co_return IpcStatus::RegistrationMismatch;
+  LOG_INFO("Got Access JWT from service token, starting new registration.")
+      .with("resp", record::to_debug(answered.result->jwt));
+  posture_.stop();
+  LOG_DEBUG("Chaining NewRegistration from service token flow")
+      .with("request_id", answered.request_id);
+  const auto& token = answered.request->credentials;
+  call({.setup = answered.request->setup,
+        .credentials = {.jwt = answered.result->jwt},
+        .auth_method = registration::ServiceToken{token.client_id, token.client_secret}})
+      .deliver(nullptr);
+  co_return IpcStatus::Success;
+}
+
+// ---- The request and its answer ----
+
+StateRequestOutcome Enrolment::call(Request request) {
+  return api_.call(std::move(request), [this, number = begin()](auto answered) {
+    return on_enrolled(std::move(answered), number);
+  });
+}
+
+Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number number) {
+  if (!answered.result) co_return fail(number, answered.result.error());
+  auto registration = co_await registration_from(std::move(answered));
+  auto status = registration ? co_await adopt(*std::move(registration)) : registration.error();
+  if (status != IpcStatus::Success) end(number, api_mismatch);
+  co_return status;
+}
+
+Task<IpcStatus> Enrolment::adopt(Registration registration) {
+  // First, or after a crash the settings might not fit the stored registration.
+  if (auto organization = registration.config.organization()) {
+    require(co_await state_.manager.update_user_prefs_with(
+        settings_manager::set_organization(*organization)));
+  }
+  auto status = co_await active_.replace(registration);
+  if (status != IpcStatus::Success)
+    co_await active_.retire(registration.secrets);  // nobody could ever use or delete it
+  co_return status;
+}
+
+// ---- The state ----
+
+Enrolment::Number Enrolment::begin() {
+  auto before = state_.registration.value();
+  if (const auto* missing = std::get_if<registration::Missing>(&before))
+    reason_before_ = missing->reason;
+  state_.registration.send(registration::NewInProgress());
+  return ++latest_;
+}
+
+bool Enrolment::is_current(Number number) const {
+  return number == latest_ && state_.is<registration::NewInProgress>();
+}
+
+void Enrolment::end(Number number, registration::RegistrationMissingReason reason) {
+  if (is_current(number)) state_.registration.send(registration::Missing{reason});
+}
+
+IpcStatus Enrolment::fail(Number number, const api_request::ApiRequestError& error) {
+  if (is_cancelled(error)) {
+    end(number, reason_before_);
+  } else if (auto reason = invalidation_in(error)) {
+    end(number, Invalidated{*reason});
+  } else if (std::holds_alternative<api_request::ActiveUserQueryFailed>(error)) {
+    end(number, registration::ActiveUserQueryFailed());
+  } else {
+    end(number, api_mismatch);
+  }
+  return IpcStatus::of(error);
+}
+
+}  // namespace actor_configuration

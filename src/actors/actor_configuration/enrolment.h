@@ -1,0 +1,56 @@
+#pragma once
+
+#include "actor_configuration/active_registration.h"
+#include "api_endpoints/new_registration.h"
+#include "network_info/messages.h"
+
+namespace actor_configuration {
+
+// Makes a new registration: of a consumer, with a sign-in token, as a connector, or unattended with
+// the managed policy's service token, which is first exchanged for a sign-in token.
+//
+//   from            on                                     to
+//   Missing         the request is ready                   NewInProgress
+//   NewInProgress   the answer is checked and stored       Registered
+//                   a failure, or an answer of no use      Missing, with that as its reason
+//                   the request is cancelled               Missing, with the reason of before
+//
+// An enrolment that a deletion, a switch or a newer one has overtaken fails without a trace.
+class Enrolment {
+ public:
+  Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
+            bus::Inbox& inbox);
+
+  // If the settings have one.
+  Task<> enrol_with_service_token();
+
+ private:
+  using Request = api_endpoints::NewRegistrationRequest;
+  using Number = std::uint64_t;  // of an enrolment
+
+  Served on_new_registration(ConfigRequest<request::NewRegistration> message);
+  Served on_guild_registration(ConfigRequest<request::GuildRegistration> message);
+  Served on_connector_registration(ConfigRequest<request::VaylConnectorRegistration> message);
+  Task<> on_network_changed(network_info::NetworkInfoChanged);
+  Task<Outcome<>> spawn_service_token_registration(api_session::ServiceTokenCredentials token);
+  Task<IpcResponse> on_sign_in_token(
+      Answered<api_endpoints::ServiceTokenRegistrationRequest> answered, Number number);
+
+  StateRequestOutcome call(Request request);
+  Task<IpcResponse> on_enrolled(Answered<Request> answered, Number number);
+  Task<IpcStatus> adopt(registration::Registration registration);
+
+  Number begin();
+  bool is_current(Number number) const;
+  void end(Number number, registration::RegistrationMissingReason reason);
+  IpcStatus fail(Number number, const api_request::ApiRequestError& error);
+
+  State& state_;
+  ApiRequests& api_;
+  ActiveRegistration& active_;
+  Posture& posture_;
+  Number latest_ = 0;
+  registration::RegistrationMissingReason reason_before_;
+};
+
+}  // namespace actor_configuration

@@ -1,0 +1,25 @@
+// The key in the hardware by which a registration may prove itself to the device API.
+
+#pragma once
+
+#include "actor_configuration/state.h"
+#include "api_endpoints/new_registration.h"
+#include "tpm/tpm_error.h"
+
+namespace actor_configuration {
+
+// A new key, listed as one without a registration.
+Task<tpm::Result<api_endpoints::PendingHardwareKey>> generate_registration_persistence();
+// Another request for the certificate of a key that exists.
+Task<tpm::Result<api_endpoints::PendingHardwareKey>> request_for_key(device_keys::KeyId key_id);
+
+// The certificate that the service has issued, if it is one for that key.
+error::Result<cert_utils::CertPem> validate_server_mtls_cert(
+    const std::optional<std::string>& certificate, const std::vector<std::uint8_t>& public_key_der);
+
+// Gives the key to the new registration. Logs its failure.
+Task<Outcome<registration::Hardware>> upgrade_registration_persistence(
+    api_endpoints::PendingHardwareKey key, std::optional<std::string> certificate,
+    identifiers::RegistrationId registration);
+
+}  // namespace actor_configuration

@@ -1,0 +1,109 @@
+#include "actor_configuration/key_rotation.h"
+
+#include "actor_configuration/active_registration.h"
+#include "bus/send.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "settings/global_configuration.h"
+
+namespace actor_configuration {
+
+using api_endpoints::VaylRegistrationResponseSecrets;
+using registration::RegistrationTunnelKeys;
+
+KeyRotation::KeyRotation(State& state, ApiRequests& api, ActiveRegistration& active,
+                         bus::Inbox& inbox)
+    : state_(state), api_(api), active_(active) {
+  serve(inbox, this, &KeyRotation::on_rotate_keys);
+}
+
+void KeyRotation::spawn(const registration::Registration& registration,
+                        std::optional<RegistrationTunnelKeys> keys) {
+  Goal goal(registration.secrets.registration_id, keys.value_or(configured_keys()));
+  if (auto latest = latest_.lock(); latest && *latest == goal) return;
+  if (auto request = Request::from_registration(registration, goal.second)) {
+    call(*std::move(request)).deliver(nullptr);
+  } else {
+    LOG_ERROR("Failed to construct rotate keys request").with("err", request.error());
+  }
+}
+
+Served KeyRotation::on_rotate_keys(ConfigRequest<request::RotateKeys>) {
+  CO_TRY(state_.ensure_not_frozen());
+  auto active = CO_TRY(state_.ensure_registration());
+  auto request = Request::from_registration(*active, configured_keys());
+  if (!request) {
+    LOG_ERROR("Failed to build rotate keys request").with("err", request.error());
+    co_return IpcStatus::CriticalError;
+  }
+  request->retry_policy = api_request::NoRetry();
+  co_return call(*std::move(request));
+}
+
+StateRequestOutcome KeyRotation::call(Request request) {
+  request.alternate_network = state_.alternate_network;
+  auto goal = std::make_shared<const Goal>(request.context.reg_id(), request.tunnel_keys);
+  latest_ = goal;
+  return api_.call(std::move(request), [this, goal = std::move(goal)](auto answered) mutable {
+    goal.reset();
+    return on_answer(std::move(answered));
+  });
+}
+
+Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
+  if (!answered.result) {
+    // The service may have the new key all the same. The next fetch finds that out.
+    const auto& error = answered.result.error();
+    if (!is_cancelled(error) && !invalidation_in(error) && state_.is<registration::Registered>())
+      state_.set_silently(registration::Registered{due_for_refresh(*state_.any_registration())});
+    co_return IpcStatus::of(error);
+  }
+
+  IpcStatus status = IpcStatus::RegistrationMismatch;
+  auto rotated_to = answered.request->tunnel_keys.tunnel_type;
+  if (auto configured = configured_keys().tunnel_type; configured != rotated_to) {
+    LOG_WARN("Discarding RotateKeys response for a superseded tunnel protocol")
+        .with("rotated_to", rotated_to)
+        .with("configured_protocol", configured);
+  } else {
+    status = co_await apply(answered.request, *std::move(answered.result));
+    if (status != IpcStatus::Success) co_return status;
+  }
+  co_await bus::send(registration::RotateKeysProcessed{state_.registration.value()});
+  co_return status;
+}
+
+Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
+                                   api_endpoints::VaylRegistrationResponse response) {
+  const auto& account_id = request->context.account_id();
+  if (!account_id) {
+    LOG_WARN("RotateKeys response missing API token in request context");
+    co_return IpcStatus::CriticalError;
+  }
+  auto inputs = request->secrets;
+  if (response.key != inputs.keys.public_key.to_text()) {
+    LOG_WARN("RotateKeys response key mismatch with request public key");
+    co_return IpcStatus::CriticalError;
+  }
+  auto pieces = VaylRegistrationResponseSecrets::from_response(response);
+  std::visit([&](auto& account) { account.id = *account_id; }, response.account);
+  auto config = std::move(response).into_registration_config(state_.settings()->config_name);
+  if (!config) {
+    LOG_ERROR("Failed to convert RotateKeys response to Registration").with("err", config.error());
+    co_return IpcStatus::CriticalError;
+  }
+  // The certificate may have been renewed since the request was made.
+  inputs.registration_persistence = state_.any_registration()->secrets.registration_persistence;
+
+  auto status = co_await active_.replace_with_updated(
+      build_registration(*std::move(config), std::move(inputs), std::move(pieces)));
+  if (status != IpcStatus::Success)
+    LOG_WARN("RotateKeys update completed with non-success status").with("resp", status);
+  co_return status;
+}
+
+RegistrationTunnelKeys KeyRotation::configured_keys() const {
+  return RegistrationTunnelKeys::for_protocol(state_.settings()->vayl_tunnel_protocol);
+}
+
+}  // namespace actor_configuration

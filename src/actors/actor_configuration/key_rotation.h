@@ -1,0 +1,38 @@
+#pragma once
+
+#include "actor_configuration/api_requests.h"
+#include "api_endpoints/registration_upkeep.h"
+
+namespace actor_configuration {
+
+class ActiveRegistration;
+
+// Replaces the tunnel's keys. The new ones exist only in the request until the device API has
+// answered that it has them.
+class KeyRotation {
+ public:
+  KeyRotation(State& state, ApiRequests& api, ActiveRegistration& active, bus::Inbox& inbox);
+
+  // Without `keys`, for the tunnel protocol of the settings. One change can be noticed in several
+  // places, so this does nothing while the latest rotation is under way to the same end.
+  void spawn(const registration::Registration& registration,
+             std::optional<registration::RegistrationTunnelKeys> keys = std::nullopt);
+
+ private:
+  using Request = api_endpoints::RotateKeysRequest;
+  using Goal = std::pair<identifiers::RegistrationId, registration::RegistrationTunnelKeys>;
+
+  Served on_rotate_keys(ConfigRequest<request::RotateKeys>);
+  StateRequestOutcome call(Request request);
+  Task<IpcResponse> on_answer(Answered<Request> answered);
+  Task<IpcStatus> apply(std::shared_ptr<const Request> request,
+                        api_endpoints::VaylRegistrationResponse response);
+  registration::RegistrationTunnelKeys configured_keys() const;
+
+  State& state_;
+  ApiRequests& api_;
+  ActiveRegistration& active_;
+  std::weak_ptr<const Goal> latest_;  // kept alive by the handler that waits for its answer
+};
+
+}  // namespace actor_configuration

@@ -1,0 +1,240 @@
+#include "actor_configuration/managed_configurations.h"
+
+#include "device_info/device_info.h"
+#include "device_info/identity.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "managed_policy/policy_file.h"
+#include "settings/global_configuration.h"
+#include "settings_manager/local_policy.h"
+#include "vayl_storage/accounts.h"
+
+namespace actor_configuration {
+
+using registration::Registration;
+using registration::RegistrationConfig;
+using settings::Config;
+using settings::Organization;
+using vayl_storage::RegistrationCacheType;
+using vayl_storage::RegistrationKind;
+
+namespace {
+
+Task<std::optional<managed_policy::LocalPolicySettings>> read_policy(std::optional<Config> name) {
+  auto policy = co_await settings_manager::read_local_policy(managed_policy::get_mdm_path(), name);
+  co_return policy ? *std::move(policy) : std::nullopt;
+}
+
+}  // namespace
+
+ManagedConfigurations::ManagedConfigurations(State& state, ApiRequests& api,
+                                             ActiveRegistration& active, bus::Inbox& inbox)
+    : state_(state), api_(api), active_(active) {
+  serve(inbox, this, &ManagedConfigurations::on_set_configuration);
+}
+
+// ---- Beginning a switch ----
+
+Served ManagedConfigurations::on_set_configuration(
+    ConfigRequest<request::SetMDMConfiguration> message) {
+  CO_TRY(state_.ensure_not_frozen());
+  const Config& name = message.request.value;
+  if (!std::holds_alternative<settings::NamedConfig>(name)) {
+    LOG_ERROR("Given config_name is not a MDM configuration").with("config_name", name);
+    co_return IpcStatus::NotFound;
+  }
+  LOG_INFO("Set current MDM configuration").with("config_name", name);
+  Outcome<StateRequestOutcome> outcome = std::unexpected(IpcStatus::NotFound);
+  if (auto found = co_await find(name)) outcome = co_await switch_to(found->first, found->second);
+  co_await send_transient_update(vayl_ipc::update::LocalPolicyConfigurationsUpdated{});
+  co_return outcome;
+}
+
+// The list follows the file only after a while, so both must have it.
+Task<std::optional<settings_manager::MdmConfig>> ManagedConfigurations::find(Config name) const {
+  auto offered = state_.manager.mdm_configs().value();
+  if (std::ranges::count(offered, name, &settings_manager::MdmConfig::first) == 0) {
+    LOG_INFO("No mdm configuration exists for given config_name.").with("config_name", name);
+  } else if (auto policy = co_await read_policy(name); !policy) {
+    LOG_INFO("No mdm configuration exists in the local policy for a given config_name.")
+        .with("config_name", name);
+  } else if (!policy->config_name || !policy->organization) {
+    LOG_INFO("Configuration is missing required fields display_name and/or organization")
+        .with("config_name", name);
+  } else {
+    co_return settings_manager::MdmConfig(*policy->config_name, *policy->organization);
+  }
+  co_return std::nullopt;
+}
+
+Served ManagedConfigurations::switch_to(Config name, Organization organization) {
+  auto current = state_.settings();
+  if (current->config_name == name) {
+    LOG_INFO("Config to switch to is the same as current config. Returning...");
+    co_return IpcStatus::Success;
+  }
+  if (!co_await state_.manager.set_operation_mode_final_override(std::nullopt))
+    LOG_WARN("Failed to clear operation mode override during MDM config switch");
+  co_await audit(name, organization);
+
+  if (!current->config_name || !current->organization) {
+    LOG_INFO("No current org exists (in consumer mode?). Only updating local policy");
+    co_await state_.manager.update_local_policy(name);
+    co_return IpcStatus::Success;
+  }
+  LOG_INFO("Switching to configuration")
+      .with("current_config_name", *current->config_name)
+      .with("current_org", *current->organization)
+      .with("config_name", name)
+      .with("new_org", organization);
+
+  if (state_.any_registration() && current->organization == organization) {
+    LOG_INFO("Switching to configuration within the same organization.");
+    co_await active_.update_config_name(name);
+  } else if (auto parked = co_await state_.storage.get_reg_secrets_for_org(
+                 organization, state_.registration_kind())) {
+    LOG_INFO("Completed getting org secrets for new org: {}", organization);
+    LOG_INFO("Started GetConfigToSwitchRegistrationRequest")
+        .with("registration_id", parked->registration_id);
+    co_return api_.call(Request::from_secrets(*parked, name), [this, parked](auto answered) {
+      return on_fetched(std::move(answered), *parked);
+    });
+  } else {
+    if (!co_await put_active_aside()) co_return IpcStatus::StorageError;
+    LOG_INFO("No secrets for requested org. Only updating local policy")
+        .with("new_org", organization);
+  }
+  co_await state_.manager.update_local_policy(name);
+  co_return IpcStatus::Success;
+}
+
+Task<> ManagedConfigurations::audit(Config name, Organization organization) const {
+  auto serial_number = co_await device_info::get_serial_number();
+  auto active = state_.any_registration();
+  auto current = state_.settings()->config_name;
+  LOG_INFO_TO("structlog", "User switched the managed configuration")
+      .with("event", "SetMdmConfigV0")
+      .with("account_id_switch_from", active ? active->config.account.id().to_text() : "")
+      .with("account_name_switch_from",
+            active ? active->config.account.organization().value_or("") : "")
+      .with("account_name_switch_to", organization.name)
+      .with("config_switch_from", current ? current->to_audit_log_string() : "")
+      .with("config_switch_to", name.to_audit_log_string())
+      .with("hostname", device_info::get_device_name().value_or(""))
+      .with("serial_number", serial_number.value_or(""));
+}
+
+// ---- Finishing it ----
+
+Task<IpcResponse> ManagedConfigurations::on_fetched(Answered<Request> answered,
+                                                    registration::RegistrationSecrets parked) {
+  const auto& name = answered.request->config;
+  if (!answered.result) {
+    auto reason = invalidation_in(answered.result.error());
+    if (!reason) co_return IpcStatus::of(answered.result.error());
+    // The switch goes on as if none had been waiting.
+    if (!co_await put_active_aside()) co_return IpcStatus::StorageError;
+    co_await active_.handle_invalidated(parked, name, *reason);
+    co_return IpcStatus::Success;
+  }
+  auto config = std::move(*answered.result).into_registration_config(name);
+  if (!config) {
+    LOG_WARN("Failed to convert API response to RegistrationConfig for org switch")
+        .with("err", config.error());
+    co_return IpcStatus::InvalidApiResponse;
+  }
+  co_return co_await switch_registration(*std::move(config));
+}
+
+Task<IpcStatus> ManagedConfigurations::switch_registration(RegistrationConfig config) {
+  auto organization = config.organization();
+  LOG_INFO("Running switch_registration")
+      .with("org", organization)
+      .with("config_name", config.config_name());
+  if (!organization) {
+    LOG_ERROR("Received registration config without valid organization");
+    co_return IpcStatus::ApiErrorInvalidRegistration;
+  }
+  auto registration = co_await recreate_registration(*organization, std::move(config));
+  if (!registration) co_return IpcStatus::RegistrationMismatch;
+
+  auto old = state_.any_registration();
+  bool same_organization = state_.settings()->organization == organization;
+  if (!same_organization && !co_await put_active_aside()) co_return IpcStatus::StorageError;
+  auto status = co_await active_.apply(*std::move(registration));
+  if (status == IpcStatus::Success) {
+    LOG_INFO("Switched registration")
+        .with("new_org", *organization)
+        .with("same_organization", same_organization);
+  } else if (old) {
+    co_await active_.restore(old);
+  }
+  co_return status;
+}
+
+Task<std::optional<Registration>> ManagedConfigurations::recreate_registration(
+    Organization organization, RegistrationConfig config) const {
+  auto secrets =
+      co_await state_.storage.get_reg_secrets_for_org(organization, state_.registration_kind());
+  if (!secrets) {
+    LOG_ERROR("error getting registration secrets for org: {}", organization)
+        .with("e", secrets.error());
+  } else if (auto policy = co_await read_policy(config.config_name()); !policy) {
+    LOG_INFO("No mdm configuration exists for given organization config")
+        .with("org", organization)
+        .with("config_name", config.config_name());
+  } else if (policy->organization != organization) {
+    LOG_INFO("No mdm configuration exists for given organization: {}", organization);
+  } else if (secrets->registration_id == config.registration_id) {
+    co_return Registration::new_from_components(*std::move(secrets), std::move(config));
+  }
+  co_return std::nullopt;
+}
+
+Task<bool> ManagedConfigurations::put_active_aside() const {
+  auto organization = state_.settings()->organization;
+  if (!organization || !state_.registration.value().matches_org(*organization)) co_return true;
+  auto kind = vayl_storage::kind_of(*state_.any_registration());
+  if (kind == RegistrationKind::MultiUser) co_return true;  // the store has no place for those
+  auto saved = co_await state_.storage.save_reg_secrets_to_org(*organization, kind);
+  if (saved) {
+    LOG_INFO("Completed saving secrets for current org: {}", *organization);
+  } else {
+    LOG_ERROR("Failed to save secrets for current org: {}", *organization)
+        .with("err", saved.error());
+  }
+  co_return saved.has_value();
+}
+
+// ---- When the policy changes ----
+
+Task<> ManagedConfigurations::handle_mdm_configs_changed() {
+  if (state_.is_frozen) {
+    LOG_INFO("Deferring mdm configs changed due to active freeze");
+    co_return;
+  }
+  auto is_gone = [offered = state_.manager.mdm_configs().value()](const Organization& one) {
+    return std::ranges::count(offered, one, &settings_manager::MdmConfig::second) == 0;
+  };
+  const auto& storage = state_.storage;
+  auto active_user = co_await storage.get_active_user_from_cache();
+  auto users = co_await storage.enumerate_orgs_from_cache();
+  for (const auto& [user, known] : users.value_or(vayl_storage::RegistrationsByUser())) {
+    if (known.active_org && is_gone(*known.active_org) && user != active_user) {
+      auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name,
+                                                      RegistrationCacheType::Active);
+      if (secrets) co_await active_.retire(*secrets);
+      // All accounts share one file, which is that of the registration in force if there is one.
+      if (!state_.any_registration()) co_await storage.delete_registration_config(user.name);
+    }
+    for (const auto& organization : known.cached_orgs) {
+      if (!is_gone(organization)) continue;
+      auto secrets =
+          co_await storage.pop_reg_secrets(organization, user.name, RegistrationCacheType::Cached);
+      if (secrets) co_await active_.retire(*secrets);
+    }
+  }
+  co_await send_transient_update(vayl_ipc::update::LocalPolicyConfigurationsUpdated{});
+}
+
+}  // namespace actor_configuration

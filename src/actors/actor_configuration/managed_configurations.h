@@ -1,0 +1,47 @@
+#pragma once
+
+#include "actor_configuration/active_registration.h"
+#include "api_endpoints/registration_upkeep.h"
+
+namespace actor_configuration {
+
+// Switches between the configurations that the managed policy offers. Each organisation keeps its
+// registration, which waits in the keychain while another is in force.
+//
+//   the new configuration is of                then
+//   the same organisation                      the registration only takes its name
+//   one without a waiting registration         the old one is put aside; SettingsSync does the rest
+//   one whose registration waits               that is fetched first, and only then are they
+//   swapped
+//
+// A switch that fails leaves the old registration in force.
+class ManagedConfigurations {
+ public:
+  ManagedConfigurations(State& state, ApiRequests& api, ActiveRegistration& active,
+                        bus::Inbox& inbox);
+
+  // Deletes the waiting registrations of organisations that the policy no longer names. Does
+  // nothing while the registration is frozen.
+  Task<> handle_mdm_configs_changed();
+
+ private:
+  using Request = api_endpoints::GetConfigToSwitchRegistrationRequest;
+
+  Served on_set_configuration(ConfigRequest<request::SetMDMConfiguration> message);
+  Task<std::optional<settings_manager::MdmConfig>> find(settings::Config name) const;
+  Served switch_to(settings::Config name, settings::Organization organization);
+  Task<> audit(settings::Config name, settings::Organization organization) const;
+
+  Task<IpcResponse> on_fetched(Answered<Request> answered,
+                               registration::RegistrationSecrets parked);
+  Task<IpcStatus> switch_registration(registration::RegistrationConfig config);
+  Task<std::optional<registration::Registration>> recreate_registration(
+      settings::Organization organization, registration::RegistrationConfig config) const;
+  Task<bool> put_active_aside() const;  // false when its secrets would be lost
+
+  State& state_;
+  ApiRequests& api_;
+  ActiveRegistration& active_;
+};
+
+}  // namespace actor_configuration

@@ -1,0 +1,178 @@
+#include "actor_configuration/registration_fetch.h"
+
+#include "actor_configuration/device_facts.h"
+#include "actor_configuration/key_rotation.h"
+#include "actor_configuration/virtual_networks.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "settings/global_configuration.h"
+
+namespace actor_configuration {
+
+using api_endpoints::VaylRegistrationResponse;
+using registration::RefreshInProgress;
+using registration::Registered;
+using registration::Registration;
+
+constexpr std::chrono::seconds fetch_delay{10};
+
+RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
+                                     KeyRotation& rotation, bus::Inbox& inbox)
+    : state_(state), api_(api), active_(active), rotation_(rotation) {
+  inbox.handle(this, &RegistrationFetch::on_force_fetch);
+  inbox.handle([this](registration::ForceFetchRegistrationImmediate) {
+    if (!state_.skips("ForceFetchRegistrationImmediate")) flush();
+  });
+  inbox.handle(this, &RegistrationFetch::on_pull_new_config);
+  inbox.handle(this, &RegistrationFetch::on_alternate_network_changed);
+  inbox.handle(this, &RegistrationFetch::on_connection_in_progress);
+  inbox.handle(this, &RegistrationFetch::on_virtual_network_refused);
+  inbox.handle(this, &RegistrationFetch::on_status_changed);
+  serve(inbox, this, &RegistrationFetch::on_refresh_registration);
+}
+
+// ---- When ----
+
+void RegistrationFetch::on_force_fetch(registration::ForceFetchRegistration) {
+  if (state_.skips("ForceFetchRegistration") || !state_.any_registration()) return;
+  if (deadline_ == async::never) deadline_ = async::after(fetch_delay);
+}
+
+void RegistrationFetch::on_pull_new_config(registration::PullNewRegistrationConfig) {
+  if (auto active = state_.any_registration()) {
+    LOG_DEBUG("Pulling new registration config").with("id", active->secrets.registration_id);
+    flush();
+  } else {
+    LOG_DEBUG("Cannot pull new config for missing registration");
+  }
+}
+
+void RegistrationFetch::on_alternate_network_changed(
+    const managed_networks::AlternateNetworkChanged& update) {
+  if (std::exchange(state_.alternate_network, update.name) == update.name) return;
+  LOG_INFO("Detected alternate network").with("name", update.name);
+  flush();
+}
+
+void RegistrationFetch::on_connection_in_progress(daemon_status::ConnectionInProgress) {
+  auto active = state_.any_registration();
+  if (!state_.is<Registered>() || !active->config.needs_refresh()) return;
+  LOG_INFO("Detected registration needs refresh")
+      .with("reg.config.valid_until", active->config.valid_until);
+  if (!state_.is_frozen) state_.set_silently(RefreshInProgress{active});
+  flush();
+}
+
+void RegistrationFetch::on_virtual_network_refused(
+    const registration::VirtualNetworkRefused& command) {
+  if (!is_active_registration(state_, command.registration_id)) return;
+  LOG_WARN("The server refused the virtual network; fetching the registration again")
+      .with("refused", command.refused);
+  flush();
+}
+
+Served RegistrationFetch::on_refresh_registration(ConfigRequest<request::RefreshRegistration>) {
+  CO_TRY(state_.ensure_not_frozen());
+  auto active = state_.any_registration();
+  if (!active) co_return IpcStatus::Success;
+  co_return call(*active);
+}
+
+void RegistrationFetch::flush() {
+  deadline_ = async::never;
+  if (state_.is_frozen) {
+    LOG_DEBUG("Skipping registration fetch while registration is frozen");
+  } else if (auto active = state_.any_registration()) {
+    call(*active).deliver(nullptr);
+  }
+}
+
+// ---- Fetching ----
+
+StateRequestOutcome RegistrationFetch::call(const Registration& registration) {
+  LOG_DEBUG("Fetching registration config").with("id", registration.secrets.registration_id);
+  deadline_ = async::never;
+  return api_.call(Request{api_session::session_of(registration), state_.alternate_network},
+                   [this, number = ++fetches_](auto answered) {
+                     return on_fetched(std::move(answered), number);
+                   });
+}
+
+Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std::uint64_t number) {
+  if (!answered.result) {
+    const auto& error = answered.result.error();
+    bool is_superseded = is_cancelled(error) && number != fetches_;
+    // An invalidation comes by a command of its own, unless the freeze drops that.
+    bool is_going = invalidation_in(error) && !state_.is_frozen;
+    if (!is_superseded && !is_going)
+      state_.registration.send(Registered{due_for_refresh(*state_.any_registration())});
+    co_return IpcStatus::of(error);
+  }
+  auto status = co_await apply_fetched(*std::move(answered.result));
+  if (state_.is<RefreshInProgress>())
+    state_.registration.send(Registered{state_.any_registration()});
+  co_return status;
+}
+
+Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse response) {
+  auto updated = updated_by(std::move(response));
+  if (!updated) {
+    LOG_WARN("Failed to convert API response to RegistrationConfig").with("err", updated.error());
+    co_return IpcStatus::InvalidApiResponse;
+  }
+  auto status = co_await active_.replace_with_updated(*updated);
+  auto configured = state_.settings()->vayl_tunnel_protocol;
+  auto registered = updated->config.tunnel_key_data.tunnel_type;
+  if (status == IpcStatus::Success && configured != registered) {
+    LOG_WARN("Registration tunnel protocol differs from settings. Rotating keys")
+        .with("configured_protocol", configured)
+        .with("registration_protocol", registered);
+    rotation_.spawn(*updated);
+  }
+  co_return status;
+}
+
+std::expected<Registration, api_endpoints::RegistrationConversionError>
+RegistrationFetch::updated_by(VaylRegistrationResponse response) const {
+  Registration updated = *state_.any_registration();
+  api_endpoints::VaylRegistrationResponseSecrets::from_response(response).apply_override_codes(
+      updated.secrets);
+  updated.config =
+      TRY(std::move(response).into_registration_config(state_.settings()->config_name));
+  return updated;
+}
+
+// ---- What the device is ----
+
+Task<> RegistrationFetch::on_status_changed(daemon_status::StatusChanged update) {
+  const auto* connected = std::get_if<daemon_status::Connected>(&update.status);
+  bool was_connected = std::exchange(is_connected_, connected != nullptr);
+  if (connected && !was_connected) co_await patch_device_info(connected->edge_connection_source_ip);
+}
+
+Task<> RegistrationFetch::patch_device_info(std::optional<ip::Address> source) {
+  if (!state_.any_registration()) LOG_WARN("No active registration found for patching device info");
+  auto session = state_.get_session_details_for_gf();
+  if (!session) co_return;
+  auto facts = co_await read_device_facts();
+  if (source) facts.mac_address = co_await primary_mac_address(*source);
+  api_.spawn(api_endpoints::PatchRegistrationRequest{*session, facts, state_.alternate_network},
+             [this](auto answered) { return on_patched(std::move(answered)); });
+}
+
+Task<IpcResponse> RegistrationFetch::on_patched(
+    Answered<api_endpoints::PatchRegistrationRequest> answered) {
+  if (!answered.result) co_return IpcStatus::of(answered.result.error());
+  auto updated = updated_by(*std::move(answered.result));
+  if (!updated) {
+    LOG_ERROR("Failed to convert PatchRegistration response to RegistrationConfig")
+        .with("err", updated.error());
+    co_return IpcStatus::InvalidApiResponse;
+  }
+  auto status = co_await active_.replace_with_updated(*std::move(updated));
+  if (status != IpcStatus::Success)
+    LOG_WARN("PatchRegistration update completed with non-success status").with("result", status);
+  co_return status;
+}
+
+}  // namespace actor_configuration

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "actor_configuration/active_registration.h"
+#include "api_endpoints/registration_upkeep.h"
+#include "daemon_status/messages.h"
+#include "managed_networks/messages.h"
+
+namespace actor_configuration {
+
+// Asks the device API for the registration again when something suggests that it has changed, and
+// tells it what the device is, which is answered with the registration too.
+//
+//   ForceFetchRegistration                      in ten seconds, with all that come until then
+//   the start, a push, a client, another        at once, in place of one that waits
+//   managed network, a refused virtual network
+//   an attempt to connect when it is due        the same, in the state RefreshInProgress
+//
+// RefreshInProgress ends with the latest fetch, whatever becomes of that. While the registration is
+// frozen nothing is fetched, nor remembered.
+class RegistrationFetch {
+ public:
+  RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
+                    KeyRotation& rotation, bus::Inbox& inbox);
+
+  void flush();  // fetches now
+  // Only for an organisation. `source` is the address from which the tunnel has connected.
+  Task<> patch_device_info(std::optional<ip::Address> source);
+
+  // The arm of the run loop.
+  auto next() {
+    return async::on(async::Sleep(deadline_), [this] { flush(); });
+  }
+
+ private:
+  using Request = api_endpoints::GetRegistrationConfigRequest;
+
+  void on_force_fetch(registration::ForceFetchRegistration);
+  void on_pull_new_config(registration::PullNewRegistrationConfig);
+  void on_alternate_network_changed(const managed_networks::AlternateNetworkChanged& update);
+  void on_connection_in_progress(daemon_status::ConnectionInProgress);
+  void on_virtual_network_refused(const registration::VirtualNetworkRefused& command);
+  Task<> on_status_changed(daemon_status::StatusChanged update);
+  Served on_refresh_registration(ConfigRequest<request::RefreshRegistration>);
+
+  StateRequestOutcome call(const registration::Registration& registration);
+  Task<IpcResponse> on_fetched(Answered<Request> answered, std::uint64_t number);
+  Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response);
+  Task<IpcResponse> on_patched(Answered<api_endpoints::PatchRegistrationRequest> answered);
+
+  // The registration in force with what the response says of it.
+  std::expected<registration::Registration, api_endpoints::RegistrationConversionError> updated_by(
+      api_endpoints::VaylRegistrationResponse response) const;
+
+  State& state_;
+  ApiRequests& api_;
+  ActiveRegistration& active_;
+  KeyRotation& rotation_;
+  async::Instant deadline_ = async::never;
+  std::uint64_t fetches_ = 0;  // the number of the latest
+  bool is_connected_ = false;
+};
+
+}  // namespace actor_configuration

@@ -1,0 +1,96 @@
+#include "actor_configuration/settings_sync.h"
+
+#include "actor_configuration/enrolment.h"
+#include "actor_configuration/key_rotation.h"
+#include "api_hosts/endpoint_manager.h"
+#include "events/log.h"
+#include "settings/global_configuration.h"
+#include "settings/queries.h"
+
+namespace actor_configuration {
+
+using registration::RegistrationInvalidatedReason;
+using settings::GlobalConfiguration;
+
+namespace {
+
+// `active` is null when there is no registration, which settings with an organisation want.
+std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistration& active,
+                                                             const GlobalConfiguration& settings) {
+  if (auto reason = active ? active->invalidated_by_settings(settings) : std::nullopt) {
+    LOG_INFO("New settings have invalidated the previous registration")
+        .with("previous_auth_method", active->secrets.stored_auth_method)
+        .with("previous_compliance_environment", active->secrets.compliance_environment)
+        .with("reason", *reason);
+    return reason;
+  }
+  auto organization = active ? active->config.organization() : std::nullopt;
+  LOG_DEBUG("Checking for registration vs settings account mismatch")
+      .with("reg_is_guild", organization.has_value())
+      .with("settings_is_guild", settings.organization.has_value())
+      .with("reg_org", organization)
+      .with("settings_org", settings.organization);
+  if (organization == settings.organization) return std::nullopt;
+  return RegistrationInvalidatedReason::AccountMismatch;
+}
+
+}  // namespace
+
+Task<> SettingsSync::sync_registration_state() {
+  if (state_.is_frozen) {
+    LOG_INFO("Deferring sync registration state due to active freeze");
+    co_return;
+  }
+  auto settings = state_.settings();
+  if (!state_.is<registration::NewInProgress>()) co_await register_anew(settings);
+  if (before_) {
+    LOG_INFO("User Settings Changed: {}", settings::diff_string(*before_, *settings));
+  } else {
+    LOG_INFO("New User Settings");
+  }
+  api_hosts::EndpointManager::get().update_from_settings(*settings);
+  follow_tunnel_protocol(*settings);
+  before_ = settings;
+}
+
+Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
+  auto old = state_.any_registration();
+  auto reason = why_out_of_date(old, *settings);
+  if (!reason) co_return;
+  LOG_DEBUG("Registration is detected as out of date. Attempting to re-register with new settings")
+      .with("invalidated_reason", *reason)
+      .with("old_reg", state_.registration.value());
+  if (old) co_await give_up(old, *reason);
+  co_await enrolment_.enrol_with_service_token();
+}
+
+Task<> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReason reason) {
+  co_await active_.force_new_registration(reason);
+  if (auto organization = old->config.organization()) {
+    std::vector<settings::Organization> offered;
+    for (const auto& [name, its] : state_.manager.mdm_configs().value()) offered.push_back(its);
+    LOG_INFO("mdm configs in update_settings").with("orgs_in_mdm_configs", offered);
+    // The user may switch back to it.
+    if (reason == RegistrationInvalidatedReason::AccountMismatch &&
+        std::ranges::count(offered, *organization) > 0)
+      co_return;
+  }
+  co_await active_.retire(old->secrets);
+  co_await state_.storage.delete_by_id(old->secrets.registration_id);
+}
+
+// After a change and its reversal the registration seems to fit, while the service may have the key
+// of the rotation in between. So a change counts too.
+void SettingsSync::follow_tunnel_protocol(const GlobalConfiguration& settings) {
+  auto active = state_.any_registration();
+  auto protocol = settings.vayl_tunnel_protocol;
+  bool has_changed = before_ && before_->vayl_tunnel_protocol != protocol;
+  if (!active || (!has_changed && active->config.tunnel_key_data.tunnel_type == protocol)) return;
+  auto keys = registration::RegistrationTunnelKeys::for_protocol(protocol);
+  LOG_INFO("New user settings modify the tunnel protocol, rotating keys")
+      .with("new_settings.vayl_tunnel_protocol", protocol)
+      .with("new_key_data", record::to_debug(keys));
+  rotation_.spawn(*active, keys);
+}
+
+}  // namespace actor_configuration

@@ -1,0 +1,178 @@
+#include "actor_configuration/startup_load.h"
+
+#include <filesystem>
+
+#include "actor_configuration/subjects.h"
+#include "api_endpoints/network_defaults.h"
+#include "api_transport/direct_fetch.h"
+#include "async/blocking.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "managed_policy/policy_file.h"
+#include "settings/global_configuration.h"
+
+namespace actor_configuration {
+
+using namespace std::chrono_literals;
+using api_endpoints::ApiEndpoint;
+using api_endpoints::DefaultNetworkSettingsRequest;
+using registration::Registration;
+using vayl_storage::StorageError;
+using enum StorageError::Kind;
+using Loaded = vayl_storage::Result<Registration>;
+
+namespace {
+
+constexpr auto account_mismatch = registration::RegistrationInvalidatedReason::AccountMismatch;
+constexpr auto policy_patience = 15s;
+
+// ---- Finding the registration ----
+
+Task<bool> has_mdm_file() {
+  co_return co_await async::blocking([] {
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(managed_policy::get_mdm_path(), ignored);
+  });
+}
+
+Task<> wait_for_mdm_file() {
+  auto began = async::now();
+  while (!co_await has_mdm_file()) co_await async::sleep(50ms);
+  LOG_INFO("Detected MDM file after {}ms", (async::now() - began) / 1ms);
+}
+
+// After a reboot the system writes the file anew, and may be later with that than this daemon.
+Task<bool> mdm_file_appears() {
+  if (co_await has_mdm_file()) co_return true;
+  LOG_INFO(
+      "Registration indicates VAYL was MDM controlled prior to service restart. Waiting the 1.5x "
+      "debounce duration for macOS to generate Managed Preferences");
+  std::ignore = co_await async::timeout(policy_patience, wait_for_mdm_file());
+  co_return co_await has_mdm_file();
+}
+
+// The API actor does not exist yet.
+Task<Loaded> fetch_and_persist_registration_config(const State* state,
+                                                   vayl_storage::SecretsWithoutConfig found) {
+  LOG_INFO("Local config file missing or corrupted, fetching from API")
+      .with("registration_id", found.secrets.registration_id);
+  auto response = co_await api_transport::fetch_registration_config(
+      {api_session::SecretsOnlySessionContext::from_secrets(found.secrets),
+       state->alternate_network});
+  if (!response) {
+    LOG_WARN("Failed to fetch registration config from API").with("err", response.error());
+    co_return vayl_storage::fail(ApiFetchFailed, response.error());
+  }
+  auto config = std::move(*response).into_registration_config(found.config_name);
+  if (!config) {
+    LOG_WARN("Failed to parse registration config from API response").with("err", config.error());
+    co_return vayl_storage::fail(ApiFetchFailed, config.error());
+  }
+  if (auto written = co_await state->storage.persist_config(*config); !written)
+    LOG_WARN("Failed to persist recovered registration config to disk")
+        .with("err", written.error());
+  co_return Registration::new_from_components(std::move(found.secrets), *std::move(config));
+}
+
+Task<Loaded> load(Subjects* subjects) {
+  const State& state = subjects->state;
+  auto name = state.settings()->config_name;
+  bool is_pre_login = name && std::holds_alternative<settings::PreLoginConfig>(*name);
+  auto loaded = co_await state.storage.load(
+      std::nullopt, name,
+      is_pre_login ? vayl_storage::RegistrationKind::PreLogin : state.registration_kind());
+  if (loaded) co_return loaded;
+  if (const auto& found = loaded.error().found)
+    co_return co_await fetch_and_persist_registration_config(&state, *found);
+  if (loaded.error().kind == RegistrationMismatch)
+    co_await subjects->active.force_new_registration(account_mismatch);
+  co_return loaded;
+}
+
+// A registration that was made under a managed policy does not outlast that.
+Task<Loaded> load_verified(Subjects* subjects) {
+  auto loaded = CO_TRY(co_await load(subjects));
+  const auto& config = loaded.config;
+  if (!config.config_name() || co_await mdm_file_appears()) co_return loaded;
+  LOG_WARN(
+      "MDM configuration file not found. Invalidating cached registration as MDM configuration "
+      "cannot be verified.")
+      .with("registration_id", config.registration_id)
+      .with("config_name", config.config_name())
+      .with("organization", config.organization())
+      .with("account", record::to_debug(config.account));
+  co_await subjects->active.retire(loaded.secrets);
+  co_await subjects->state.storage.delete_by_id(config.registration_id);
+  co_await subjects->active.force_new_registration(account_mismatch);
+  co_return std::unexpected(StorageError{NotFound});
+}
+
+// ---- Going on with it ----
+
+Task<> bring_into_force(State* state, SharedRegistration registration) {
+  const auto& manager = state->manager;
+  const auto& config = registration->config;
+  auto organization = config.organization();
+  if (config.config_name()) co_await manager.update_local_policy(config.config_name());
+  if (!organization)
+    require(co_await manager.build_consumer_overrides(), "Unable to build ConsumerOverrides");
+  require(co_await manager.upgrade_user_prefs(organization),
+          "Unable to modify UserOverrides with registered_org");
+  if (organization)
+    require(co_await manager.clear_consumer_overrides(), "Unable to clear ConsumerOverrides");
+  state->registration.send(registration::Registered{registration});
+  require(co_await manager.update_api(config.policy));
+}
+
+Task<IpcResponse> on_network_defaults(const State* state,
+                                      Answered<DefaultNetworkSettingsRequest> answered) {
+  if (!answered.result) co_return IpcStatus::of(answered.result.error());
+  require(co_await state->manager.update_network_defaults(*std::move(answered.result)),
+          "Failed to update network defaults");
+  co_return IpcStatus::Success;
+}
+
+// Without a registration either host may be the one that can be reached.
+Task<> ask_for_network_defaults(Subjects* subjects) {
+  const State* state = &subjects->state;
+  auto active = state->any_registration();
+  for (auto endpoint : {ApiEndpoint::Consumer, ApiEndpoint::Gatefold}) {
+    if (active && active->config.organization().has_value() != (endpoint == ApiEndpoint::Gatefold))
+      continue;
+    subjects->api.spawn(DefaultNetworkSettingsRequest{endpoint}, [state](auto answered) {
+      return on_network_defaults(state, std::move(answered));
+    });
+  }
+  require(
+      co_await state->manager.update_network_defaults(api_endpoints::initial_network_defaults()),
+      "Failed to update initial network defaults");
+}
+
+Task<> begin_first_refresh(Subjects* subjects) {
+  State& state = subjects->state;
+  auto active = state.any_registration();
+  if (!active) co_return;
+  state.registration.send(registration::RefreshInProgress{active});
+  subjects->fetch.flush();
+  if (!state.get_session_details_for_gf()) co_return;
+  if (!active->secrets.override_codes) subjects->rotation.spawn(*active);  // its answer has them
+  co_await subjects->fetch.patch_device_info(std::nullopt);
+  subjects->posture.fetch_rules();
+}
+
+}  // namespace
+
+Task<> preload_registration(Subjects* subjects) {
+  if (auto loaded = co_await load_verified(subjects)) {
+    co_await bring_into_force(&subjects->state,
+                              std::make_shared<const Registration>(*std::move(loaded)));
+  } else {
+    LOG_WARN("Failed to load Registration").with("error", loaded.error());
+  }
+  co_await ask_for_network_defaults(subjects);
+  co_await subjects->sync.sync_registration_state();
+  co_await subjects->virtual_networks.start();
+  co_await begin_first_refresh(subjects);
+}
+
+}  // namespace actor_configuration

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "async/task.h"
+
+namespace actor_configuration {
+
+struct Subjects;
+
+// Brings the stored registration into force, if there is one, and begins the first requests to the
+// device API. It waits for that only when the registration's file has to be fetched again, and for
+// the managed policy only when the registration was made under one that is not there yet.
+async::Task<> preload_registration(Subjects* subjects);
+
+}  // namespace actor_configuration

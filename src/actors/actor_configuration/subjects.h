@@ -1,0 +1,41 @@
+#pragma once
+
+#include "actor_configuration/account_queries.h"
+#include "actor_configuration/active_registration.h"
+#include "actor_configuration/certificate_renewal.h"
+#include "actor_configuration/connect_switch.h"
+#include "actor_configuration/deletion.h"
+#include "actor_configuration/enrolment.h"
+#include "actor_configuration/key_rotation.h"
+#include "actor_configuration/lan_access.h"
+#include "actor_configuration/managed_configurations.h"
+#include "actor_configuration/posture.h"
+#include "actor_configuration/registration_fetch.h"
+#include "actor_configuration/settings_sync.h"
+#include "actor_configuration/virtual_networks.h"
+
+namespace actor_configuration {
+
+// The parts of the configuration actor, and who calls whom. Their constructors only keep what they
+// are given, so a part may be given one that stands after it.
+struct Subjects {
+  State& state;
+  bus::Inbox& inbox;
+
+  ApiRequests api{state};
+  Posture posture{state, api, inbox};
+  VirtualNetworks virtual_networks{state, api, inbox};
+  ActiveRegistration active{state, api, rotation, posture, virtual_networks, inbox};
+  KeyRotation rotation{state, api, active, inbox};
+  RegistrationFetch fetch{state, api, active, rotation, inbox};
+  CertificateRenewal renewal{state, api, active, inbox};
+  Enrolment enrolment{state, api, active, posture, inbox};
+  SettingsSync sync{state, active, enrolment, rotation};
+  Deletion deletion{state, active, sync, posture, inbox};
+  ManagedConfigurations managed{state, api, active, inbox};
+  AccountQueries queries{state, api, virtual_networks, inbox};
+  ConnectSwitch connect_switch{state, inbox};
+  LanAccess lan_access{state, inbox};
+};
+
+}  // namespace actor_configuration

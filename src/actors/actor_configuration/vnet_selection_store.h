@@ -1,0 +1,18 @@
+#pragma once
+
+#include "async/task.h"
+#include "error/error.h"
+#include "identifiers/identifiers.h"
+
+namespace actor_configuration {
+
+// The virtual network that the user has chosen, for each registration, in the database.
+struct VnetSelectionStore {
+  using Choice = std::optional<identifiers::VirtualNetworkId>;
+
+  // What cannot be read is logged, and counts as none.
+  static async::Task<Choice> get(identifiers::RegistrationId registration);
+  static async::Task<error::Result<>> set(identifiers::RegistrationId registration, Choice choice);
+};
+
+}  // namespace actor_configuration
