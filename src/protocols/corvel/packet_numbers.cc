@@ -16,7 +16,7 @@ void PacketNumbers::on_packet_sent(std::size_t window_in_packets, bool handshake
     skipped_ = next_++;
   } else if (handshake_completed && !skipped_) {
     const std::uint64_t least = window_in_packets / 2;
-    countdown_ = 20 + least + random_number() % (2 * window_in_packets - least + 1);
+    countdown_ = 20 + least + random() % (2 * window_in_packets - least + 1);
   }
 }
 

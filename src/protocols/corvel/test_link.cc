@@ -1,6 +1,5 @@
 #include "corvel/test_link.h"
 
-#include <openssl/ec_key.h>
 #include <openssl/ssl.h>
 #include <openssl/x509.h>
 
@@ -17,23 +16,24 @@ void require(bool succeeded) {
   if (!succeeded) throw std::runtime_error("the test link could not be set up");
 }
 
+// Signatures of Ed25519 have one size, so packets have the same sizes in each run.
 void use_new_certificate(SSL_CTX* context) {
-  const bssl::UniquePtr<EC_KEY> curve(EC_KEY_new_by_curve_name(NID_X9_62_prime256v1));
-  const bssl::UniquePtr<EVP_PKEY> key(EVP_PKEY_new());
-  require(EC_KEY_generate_key(curve.get()) && EVP_PKEY_set1_EC_KEY(key.get(), curve.get()));
+  const std::array<std::uint8_t, 32> seed{};
+  const bssl::UniquePtr<EVP_PKEY> key(
+      EVP_PKEY_new_raw_private_key(EVP_PKEY_ED25519, nullptr, seed.data(), seed.size()));
 
   const bssl::UniquePtr<X509> owned(X509_new());
   X509* certificate = owned.get();
   X509_NAME* name = X509_get_subject_name(certificate);
   const Bytes host = text::bytes_of("server.example");
-  require(
-      X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, host.data(),
-                                 static_cast<int>(host.size()), -1, 0) &&
-      X509_set_issuer_name(certificate, name) &&
-      X509_gmtime_adj(X509_getm_notBefore(certificate), -3600) &&
-      X509_gmtime_adj(X509_getm_notAfter(certificate), 3600) &&
-      X509_set_pubkey(certificate, key.get()) && X509_sign(certificate, key.get(), EVP_sha256()) &&
-      SSL_CTX_use_certificate(context, certificate) && SSL_CTX_use_PrivateKey(context, key.get()));
+  require(X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, host.data(),
+                                     static_cast<int>(host.size()), -1, 0) &&
+          X509_set_issuer_name(certificate, name) &&
+          X509_gmtime_adj(X509_getm_notBefore(certificate), -3600) &&
+          X509_gmtime_adj(X509_getm_notAfter(certificate), 3600) &&
+          X509_set_pubkey(certificate, key.get()) && X509_sign(certificate, key.get(), nullptr) &&
+          SSL_CTX_use_certificate(context, certificate) &&
+          SSL_CTX_use_PrivateKey(context, key.get()));
 }
 
 }  // namespace
@@ -41,6 +41,8 @@ void use_new_certificate(SSL_CTX* context) {
 Config test_config(bool is_server, std::uint32_t version) {
   const bssl::UniquePtr<SSL_CTX> context(SSL_CTX_new(TLS_method()));
   if (is_server) use_new_certificate(context.get());
+  const std::uint16_t algorithm = SSL_SIGN_ED25519;
+  require(SSL_CTX_set_verify_algorithm_prefs(context.get(), &algorithm, 1));
   Config config = Config::with_boring_ssl_ctx_builder(version, context.get()).value();
   require(config.set_application_protos({"h3"}).has_value());
   config.set_max_idle_timeout(56'000);
@@ -61,7 +63,13 @@ TestLink::TestLink(const Config& client, Config server, std::uint32_t seed)
                                   server_address)
                   .value()),
       random_(seed),
-      buffer_(65536) {}
+      buffer_(65536) {
+  make_predictable(client_);
+}
+
+void TestLink::make_predictable(Connection& connection) {
+  ConnectionState::of(connection).packet_numbers.random = std::mt19937_64(random_());
+}
 
 bool TestLink::run_until(const std::function<bool()>& step, Duration limit) {
   const Instant end = now_ + limit;
@@ -188,6 +196,7 @@ void TestLink::admit(Travelling datagram) {
   server_ = Connection::accept(server_config_, ids ? ids->retry_source_id : ConnectionId::random(),
                                server_address, datagram.client_side, ids)
                 .value();
+  make_predictable(*server_);
   std::ignore = server_->recv(datagram.bytes, {datagram.client_side, server_address}, now_);
   if (server_->is_closed()) server_.reset();
 }

@@ -39,7 +39,7 @@ class TestLink {
  public:
   using Datagram = std::vector<std::uint8_t>;
 
-  // `seed` decides what the network does.
+  // `seed` decides what the network does and which packet numbers are left out, so a run repeats.
   explicit TestLink(const Config& client = test_config(false), Config server = test_config(true),
                     std::uint32_t seed = 1);
 
@@ -84,6 +84,7 @@ class TestLink {
 
   WritableBytes segment(const Outgoing& batch, std::size_t index);
   Instant wake_time(const Connection& connection) const;
+  void make_predictable(Connection& connection);
   void flush(Connection& from);
   void transmit(Travelling datagram, Instant at);
   void arrive(Travelling datagram);

@@ -125,6 +125,18 @@ TEST_P(UnderEachController, TransfersInBothDirectionsArriveIntact) {
   }
 }
 
+TEST_P(UnderEachController, ASeedRepeatsItsRun) {
+  auto run = [&](std::uint32_t seed) {
+    TestLink link = make_link(seed);
+    link.conditions = std::end(networks)[-1].conditions;
+    Transfer transfer(3, 200'000);
+    EXPECT_TRUE(link.handshake() && download(link, transfer));
+    return std::pair(link.now(), link.server().stats().bytes_sent);
+  };
+  EXPECT_EQ(run(1), run(1));
+  EXPECT_NE(run(1), run(2));
+}
+
 TEST_P(UnderEachController, ATransferOutlastsABlackHole) {
   TestLink link = make_link();
   ASSERT_TRUE(link.handshake());

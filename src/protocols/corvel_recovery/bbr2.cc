@@ -82,6 +82,7 @@ class Bbr2 final : public CongestionController {
 
   void on_feedback(const Feedback& feedback, const RttStats& rtt) override {
     CongestionEvent event{.time = feedback.now,
+                          .mss = mss_,
                           .prior_cwnd = cwnd_,
                           .min_cwnd = min_cwnd_,
                           .prior_bytes_in_flight = feedback.prior_bytes_in_flight,

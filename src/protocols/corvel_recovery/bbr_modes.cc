@@ -156,7 +156,7 @@ void BbrModes::in_down(const CongestionEvent& event) {
 void BbrModes::in_up(const CongestionEvent& event) {
   if (adapt_upper_bounds(event)) return enter_down(event.time, true, false);
   raise_inflight_hi(event);
-  if (probed_too_high_ && event.prior_bytes_in_flight >= model_.inflight_hi)
+  if (probed_too_high_ && event.had_reached(model_.inflight_hi))
     return enter_down(event.time, false, true);
   if (rounds_in_phase_ > 0 && is_queueing(event)) enter_down(event.time, false, false);
 }
@@ -226,8 +226,7 @@ bool BbrModes::adapt_upper_bounds(const CongestionEvent& event) {
 
 // Only while it is what limits the sending.
 void BbrModes::raise_inflight_hi(const CongestionEvent& event) {
-  if (event.prior_bytes_in_flight < event.prior_cwnd || event.prior_cwnd < model_.inflight_hi)
-    return;
+  if (!event.had_reached(event.prior_cwnd) || event.prior_cwnd < model_.inflight_hi) return;
   probe_up_acked_ += event.bytes_acked;
   model_.inflight_hi += probe_up_acked_ / probe_up_bytes_ * packet_size;
   probe_up_acked_ %= probe_up_bytes_;

@@ -11,7 +11,11 @@ namespace corvel_recovery {
 
 // One feedback as BBRv2 sees it. Its bytes are those of packets with data.
 struct CongestionEvent {
+  // Whether no further packet fitted below `limit`. Datagrams cannot be cut to fill it to the byte.
+  bool had_reached(std::size_t limit) const { return prior_bytes_in_flight + mss > limit; }
+
   Instant time;
+  std::size_t mss = 0;
   std::size_t prior_cwnd = 0;
   std::size_t min_cwnd = 0;
   std::size_t prior_bytes_in_flight = 0;
