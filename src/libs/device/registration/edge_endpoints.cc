@@ -5,15 +5,7 @@
 namespace registration {
 namespace {
 
-std::string address_text(const ip::Address& address) { return address.to_text(); }
 std::string socket_text(const ip::SocketAddress& address) { return address.to_text(); }
-
-template <bool v6>
-std::expected<ip::Address, std::string> address_from(std::string text) {
-  auto address = ip::Address::from_text(text);
-  if (address && address->is_v6() == v6) return *address;
-  return std::unexpected(v6 ? "invalid IPv6 address syntax" : "invalid IPv4 address syntax");
-}
 
 template <bool v6>
 std::expected<ip::SocketAddress, std::string> socket_from(std::string text) {

@@ -11,6 +11,15 @@
 // Addresses as the service gives them: always one of each family.
 namespace registration {
 
+// For descriptions of fields that take one family: .as(address_text, address_from<true>)
+inline std::string address_text(const ip::Address& address) { return address.to_text(); }
+template <bool v6>
+std::expected<ip::Address, std::string> address_from(std::string text) {
+  auto address = ip::Address::from_text(text);
+  if (address && address->is_v6() == v6) return *address;
+  return std::unexpected(v6 ? "invalid IPv6 address syntax" : "invalid IPv4 address syntax");
+}
+
 // The device's own addresses in the tunnel.
 struct VaylEndpoint {
   ip::Address v4;

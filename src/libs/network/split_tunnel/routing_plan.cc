@@ -4,7 +4,6 @@
 
 #include "events/log.h"
 #include "events/span.h"
-#include "record/describe.h"
 
 namespace split_tunnel {
 
@@ -19,12 +18,6 @@ std::vector<ip::Address> joined(std::initializer_list<std::vector<ip::Address>> 
 }
 
 }  // namespace
-
-DESCRIBE_RECORD(SplitTunnelRoutes) {
-  record.omit_unset();
-  record.field("include", include);
-  record.field("exclude", exclude);
-}
 
 IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing) {
   IpRange listed(routing.networks);
@@ -68,16 +61,16 @@ ConnectionRouting::StartRoutes ConnectionRouting::provider_start_routes(
         "0.0.0.0/8 and ::/16 stay inside the tunnel")
         .with("networks", from_unspecified);
   }
-  return {joined({extra_included, fixed.anycast_includes}), {.include{std::in_place}}};
+  return {joined({extra_included, fixed.anycast_includes}), packet_tunnel_types::IncludeRoutes{}};
 }
 
 SplitTunnelRoutes ConnectionRouting::provider_split_routes(IpRange include_ranges,
                                                            const TunnelRouting& routing) const {
   if (lan.included_if_configured) exclude_lan_gateway(include_ranges, *lan.included_if_configured);
-  if (routing.is_include()) return {.include = include_ranges.networks()};
+  if (routing.is_include()) return packet_tunnel_types::IncludeRoutes{include_ranges.networks()};
   include_ranges.add(ip::Network(unspecified_v4, 8));
   include_ranges.add(ip::Network(unspecified_v6, 16));
-  return {.exclude = include_ranges.invert().networks()};
+  return packet_tunnel_types::ExcludeRoutes{include_ranges.invert().networks()};
 }
 
 firewall::FirewallTransactionBuilder& SplitFirewallOperation::apply_to(

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "firewall/transaction.h"
+#include "packet_tunnel_types/split_routes.h"
 #include "split_tunnel/cache.h"
 
 namespace split_tunnel {
@@ -25,12 +26,7 @@ IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing);
 // in. Tells whether it did.
 bool exclude_lan_gateway(IpRange& range, const network_info::LocalAreaNetwork& lan);
 
-// Routes as the packet-tunnel extension takes them: {"include": [...]} or {"exclude": [...]}.
-struct SplitTunnelRoutes {
-  std::optional<std::vector<ip::Network>> include;
-  std::optional<std::vector<ip::Network>> exclude;
-  RECORD(SplitTunnelRoutes);
-};
+using packet_tunnel_types::SplitTunnelRoutes;
 
 // What one attempt to connect adds to any routing. An included address wins over an excluded one,
 // and a local network that the user has been granted over both.

@@ -1,0 +1,49 @@
+#include "edge_dialer/idle_timeout.h"
+
+#include "async/testing.h"
+
+namespace edge_dialer {
+namespace {
+
+using namespace std::chrono_literals;
+using enum IdleProtocol;
+
+// The timeout that a connection of this age has had.
+async::Task<async::Duration> connect_for(async::Duration age, std::uint8_t host,
+                                         IdleTimeout configured = IdleTimeout::initial(Masque)) {
+  UnarmedTimeout taken = get_timeout_unarmed(Masque, ip::Address(192, 0, 2, host), configured);
+  ArmedTimeoutGuard first(taken), moved(std::move(first));
+  co_await async::sleep(age);
+  co_return taken.timeout.effective();
+}
+
+ASYNC_TEST(IdleTimeout, GrowsWhileConnectionsDieYoung) {
+  for (async::Duration expected : {5000ms, 7500ms, 16875ms, 50000ms, 50000ms})
+    EXPECT_EQ(co_await connect_for(9s, 1), expected);
+  EXPECT_EQ(co_await connect_for(100s, 1), 50s);
+  EXPECT_EQ(co_await connect_for(9s, 1), 5s) << "twice the timeout is a healthy age";
+  EXPECT_EQ(co_await connect_for(9s, 2), 5s) << "another address starts anew";
+}
+
+ASYNC_TEST(IdleTimeout, StaysWhenItIsFixed) {
+  IdleTimeout fixed = IdleTimeout::initial(Masque).with_duration(3s);
+  fixed.strategy = IdleTimeoutUpdateStrategy::Fixed;
+  co_await connect_for(1s, 3);
+  for (int round = 0; round < 2; ++round) EXPECT_EQ(co_await connect_for(1s, 3, fixed), 3s);
+}
+
+ASYNC_TEST(IdleTimeout, OfHttp2IsForgottenOnRequest) {
+  auto take = [] { return get_timeout_unarmed(H2, std::nullopt, IdleTimeout::initial(H2)); };
+  take();
+  EXPECT_EQ(take().timeout.effective(), 3s) << "an attempt that came to nothing teaches nothing";
+  {
+    ArmedTimeoutGuard guard(take());
+  }
+  EXPECT_EQ(take().timeout.effective(), 4500ms);
+  reset_h2_store();
+  EXPECT_EQ(take().timeout, IdleTimeout::initial(H2));
+  co_return;
+}
+
+}  // namespace
+}  // namespace edge_dialer
