@@ -17,6 +17,11 @@ struct ConnectionInProgress {
   static constexpr auto kind = bus::ActorUpdateName::ConnectionInProgress;
 };
 
+// An attempt to connect has found a portal. Such networks are given more time.
+struct CaptivePortalDetected {
+  static constexpr auto kind = bus::ActorCommand::DynamicTimeouts;
+};
+
 // Ends the connection. `status` is published when it has ended.
 struct Disconnect {
   static constexpr auto kind = bus::ActorCommand::Connection;

@@ -1,0 +1,113 @@
+#include "connection_config/postcheck.h"
+
+#include <algorithm>
+#include <random>
+
+#include "connection_config/connection_config.h"
+#include "error/try.h"
+#include "events/log.h"
+
+namespace connection_config {
+namespace {
+
+using namespace std::chrono_literals;
+using connection_errors::StartupResult;
+using connection_errors::VaylStartupError;
+using connectivity_check::TraceFailed;
+using Reason = daemon_status::ConnectivityCheckFailureReason;
+
+// Pauses that grow by half, each drawn from half to one and a half times its interval.
+class ConnectivityCheckBackoff {
+ public:
+  // None when the pause would end after the budget.
+  std::optional<async::Duration> next() {
+    std::random_device random;
+    auto delay = interval_ / 2 + async::Duration(std::uniform_int_distribution<std::int64_t>(
+                                     0, interval_.count())(random));
+    interval_ = std::min<async::Duration>(interval_ * 3 / 2, 60s);
+    return elapsed() + delay <= budget_ ? std::optional(delay) : std::nullopt;
+  }
+  async::Duration elapsed() const { return async::now() - start_; }
+
+ private:
+  const async::Instant start_ = async::now();
+  const async::Duration budget_ =
+      std::min<async::Duration>(connectivity_check::check_timeout(), 24h) * 5 / 2;
+  async::Duration interval_ = 500ms;
+};
+
+async::Task<StartupResult<>> pause_unless_one_ends(async::Duration delay, ComponentTasks* tasks) {
+  async::Instant end = async::after(delay);
+  if (!tasks->empty()) {
+    auto ended = co_await async::timeout_at(end, tasks->get_next_error());
+    if (auto error = ended ? ended->into_startup_error() : std::nullopt)
+      co_return std::unexpected(std::move(*error));
+  }
+  co_await async::sleep_until(end);
+  co_return {};
+}
+
+}  // namespace
+
+connectivity_check::ConnectivityCheckConfig tunnel_postcheck_config(
+    const ConnectionConfig& config) {
+  return {config.fixed_ips.anycast_includes, config.fixed_ips.anycast_excludes,
+          config.operation_mode};
+}
+
+std::optional<Reason> get_inside_tunnel_connectivity_failure_reason(const TraceFailed& failure) {
+  if (failure.kind == TraceFailed::NetworkTraceOutsideTunnel) return std::nullopt;
+  if (failure.kind == TraceFailed::Dns) return Reason::DNSLookupFailed;
+  const http_client::Error* error = failure.error.value().http_error();
+  if (!error) {
+    LOG_WARN("Connectivity check trace failed to parse response").with("err", failure);
+    return std::nullopt;
+  }
+  if (http_client::find_certificate_error(*error)) return Reason::TLSInterceptionDetected;
+  return error->is_connect() ? Reason::HostUnreachable : Reason::Unknown;
+}
+
+async::Task<StartupResult<std::optional<edge::TraceResult>>> run_connectivity_postcheck(
+    connectivity_check::ConnectivityCheckConfig config, ComponentTasks* tasks, Check check) {
+  ConnectivityCheckBackoff backoff;
+  std::optional<edge::TraceResult> trace;
+  std::optional<TraceFailed> last_failure;
+  while (true) {
+    CO_TRY(co_await tasks->try_get_error());
+    auto checked = co_await check(config);
+    if (checked) {
+      trace = std::move(*checked);
+      break;
+    }
+    last_failure = std::move(checked.error());
+    auto delay = backoff.next();
+    if (!delay) {
+      LOG_WARN("Connectivity checks failed and timeout exhausted")
+          .with("config", config)
+          .with("trace_failed", *last_failure)
+          .with("elapsed", backoff.elapsed());
+      break;
+    }
+    LOG_WARN("Connectivity checks failed, retrying")
+        .with("config", config)
+        .with("trace_failed", *last_failure)
+        .with("retry_after", *delay);
+    CO_TRY(co_await pause_unless_one_ends(*delay, tasks));
+  }
+
+  auto reason = last_failure.and_then(get_inside_tunnel_connectivity_failure_reason);
+  if (reason) {
+    LOG_INFO_TO("structlog", "")
+        .with("event", "ConnPostcheckErrV0")
+        .with("cp_result", trace ? "Ok" : "Err")
+        .with("cp_error", event_text(*reason))
+        .with("cp_duration", backoff.elapsed() / 1ms);
+  }
+  LOG_DEBUG("Trace status: {}", trace ? "Ok(" + record::to_debug(*trace) + ")"
+                                      : "Err(" + last_failure->to_debug() + ")");
+  if (!trace && reason)
+    co_return std::unexpected(VaylStartupError{VaylStartupError::FailedConnectivityCheck, *reason});
+  co_return trace;
+}
+
+}  // namespace connection_config
