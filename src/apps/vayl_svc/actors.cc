@@ -1,6 +1,7 @@
 #include "vayl_svc/actors.h"
 
 #include "actor_alternate_network/alternate_network_actor.h"
+#include "actor_api/api_actor.h"
 #include "actor_configuration/configuration_actor.h"
 #include "actor_connectivity/connectivity_actor.h"
 #include "actor_ipc/ipc_actor.h"
@@ -19,6 +20,7 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
       CO_TRY(co_await actor_configuration::init(bus, std::move(resources.user_sessions)));
   CO_TRY(co_await actor_connectivity::ConnectivityActor::start(&bus));
   CO_TRY(bus.register_actor<actor_watchdog::WatchdogActor>());
+  CO_TRY(bus.register_actor<actor_api::ApiActor>(configuration.registration));
   CO_TRY(bus.register_actor<actor_alternate_network::AlternateNetworkActor>(
       configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_tpm_storage::TpmStorageActor>(tpm::TpmStore()));

@@ -14,8 +14,8 @@ std::string Endpoint::to_debug() const {
 
 ApiEndpoint RequestTraits::endpoint_in_use() const {
   if (api_endpoint) return *api_endpoint;
-  auto* session = std::get_if<api_session::AnySessionContext>(&session_ctx);
-  return session && session->reg_id.is_team() ? ApiEndpoint::Gatefold : ApiEndpoint::Consumer;
+  const auto id = session_ctx.reg_id();
+  return id && id->is_team() ? ApiEndpoint::Gatefold : ApiEndpoint::Consumer;
 }
 
 ApiRequest::Kind::Kind(std::string_view kind_name, RequestTraits kind_traits, bool goes_to_access)

@@ -18,7 +18,7 @@ Query query_of(const ListTargetsRequest& request, const api_request::PageQuery& 
     query.emplace_back(key, fmt::to_string(fmt::join(texts, ",")));
   };
 
-  if (page.page_id) query.emplace_back("cursor", page.page_id->page);
+  if (page.page_id && !page.page_id->page.empty()) query.emplace_back("cursor", page.page_id->page);
   if (filter.order_desc) query.emplace_back("asc", "false");
   if (!filter.vnets.empty()) {
     std::vector<std::string> known;

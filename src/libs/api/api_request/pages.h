@@ -15,7 +15,7 @@ namespace api_request {
 // Where a listing goes on.
 struct PageId {
   std::uint64_t index = 0;  // the first item of interest in the page
-  std::string page;         // a number or a token, as the API gave it
+  std::string page;         // a number or a token, as the API gave it; empty for the first
   std::uint64_t per_page = 0;
   RECORD(PageId);
 

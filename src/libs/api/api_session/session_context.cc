@@ -75,6 +75,16 @@ MaybeSessionContext MaybeSessionContext::from(const registration::RegistrationSt
   return PreRegistration();
 }
 
+std::optional<identifiers::RegistrationId> MaybeSessionContext::reg_id() const {
+  if (auto* session = std::get_if<AnySessionContext>(this)) return session->reg_id;
+  return std::nullopt;
+}
+
+settings::ComplianceEnvironment MaybeSessionContext::compliance() const {
+  if (auto* session = std::get_if<AnySessionContext>(this)) return session->compliance_environment;
+  return std::get<PreRegistration>(*this).compliance;
+}
+
 std::optional<AuthToken> MaybeSessionContext::auth_token(bool expanded) const {
   auto* session = std::get_if<AnySessionContext>(this);
   if (!session || !session->api_token) return std::nullopt;

@@ -56,6 +56,9 @@ struct MaybeSessionContext : std::variant<PreRegistration, AnySessionContext> {
   static MaybeSessionContext from(const registration::Registration& registration);
   static MaybeSessionContext from(const registration::RegistrationState& state);
 
+  std::optional<identifiers::RegistrationId> reg_id() const;
+  settings::ComplianceEnvironment compliance() const;
+
   // The token for a request that needs one, if there is one. Only the expanded one needs the
   // account.
   std::optional<AuthToken> auth_token(bool expanded) const;

@@ -103,10 +103,8 @@ Task<std::expected<ApiResult, VaylApiError>> map_api_response(http_client::Respo
 
 Task<ClientContext> ClientContext::of(api_endpoints::ApiRequest request) {
   const auto& traits = request.traits();
-  auto* session = std::get_if<api_session::AnySessionContext>(&traits.session_ctx);
-  auto hosts = co_await api_hosts::EndpointManager::get().get_config_for(
-      session ? session->compliance_environment
-              : std::get<api_session::PreRegistration>(traits.session_ctx).compliance);
+  auto hosts =
+      co_await api_hosts::EndpointManager::get().get_config_for(traits.session_ctx.compliance());
   if (hosts.gf_autoswitch && traits.is_registration_level) hosts.gf.ips = hosts.gf_hostname_ips;
 
   const bool is_gatefold = traits.endpoint_in_use() == api_endpoints::ApiEndpoint::Gatefold;

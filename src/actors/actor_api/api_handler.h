@@ -1,0 +1,79 @@
+#pragma once
+
+#include <list>
+
+#include "actor_api/execution.h"
+#include "actor_api/persistence.h"
+#include "api_client/in_flight.h"
+#include "async/task_set.h"
+#include "machine/package_update.h"
+#include "machine/power.h"
+
+namespace actor_api {
+
+// The requests between their coming and their answer. Only the actor's task touches it; each
+// request that is sent has a task of its own, which shares nothing with it but the RequestStatus.
+//
+//   a request is   when                                            and then
+//   skipped        an update is installed, its endpoint limits     answered at once
+//                  the rate, or its like is under way (Restrictive)
+//   waiting        its like is under way (Coalesce)                answered as that one
+//   running        otherwise                                       answered, aborted, or kept
+//   kept           its retries ran out, and its kind is persisted  comes anew with the next replay
+class ApiHandler {
+ public:
+  using Ended = async::TaskSet<RequestOutcome>::Ended;
+
+  explicit ApiHandler(api_transport::ApiClientFactory clients) : clients_(std::move(clients)) {}
+
+  void spawn_request(Pending pending);
+  void replay();
+
+  auto next_ended() { return tasks_.next(); }
+  async::Task<> on_ended(Ended ended);
+
+  // `stored` are those besides `active` whose requests are worth keeping.
+  void set_registration(std::optional<identifiers::RegistrationId> active, RegistrationIds stored);
+  void set_power_status(machine::PowerStatus status);
+  void set_package_update(machine::PackageUpdateState state) { package_update_ = state; }
+
+  api_client::InFlightRequests in_flight_requests() const;
+  std::size_t num_in_flight() const { return in_flight_.size(); }
+  void abort_all();
+
+ private:
+  struct ApiCall {
+    enum State : std::uint8_t { skipped, waiting, running };
+
+    Pending pending;
+    State state;
+    std::uint64_t task = 0;  // its own, or the one that it waits for
+    bool is_aborted = false;
+    api_request::RequestStatus status = {};
+    timing::WallTime spawn_time;
+    machine::WakeState wake_state;
+  };
+
+  // Admission.
+  bool meets_rate_limit(const Pending& pending) const;
+  ApiCall* find_equivalent(const api_endpoints::ApiRequest& request);
+  ApiCall new_call(Pending pending, ApiCall::State state) const;
+  void skip(Pending pending, api_request::ApiRequestSkippedReason reason);
+  void start(Pending pending);
+  void abort(ApiCall& call);
+
+  // The way back.
+  async::Task<> handle_response(ApiCall call, RequestOutcome outcome);
+  bool is_for_another_registration(const api_endpoints::ApiRequest& request) const;
+  void answer(ApiCall call, RequestOutcome outcome);
+
+  api_transport::ApiClientFactory clients_;
+  std::optional<identifiers::RegistrationId> active_reg_id_;
+  machine::WakeState wake_state_ = machine::WakeState::Awake;
+  machine::PackageUpdateState package_update_ = machine::PackageUpdateState::Idle;
+  PersistenceManager persistence_;
+  std::list<ApiCall> in_flight_;  // waiting and running, oldest first
+  async::TaskSet<RequestOutcome> tasks_;
+};
+
+}  // namespace actor_api

@@ -1,0 +1,22 @@
+// The task of one request: its attempts, and its pages.
+
+#pragma once
+
+#include "api_transport/client_factory.h"
+
+namespace actor_api {
+
+struct Success {
+  api_transport::ApiResult answer;
+  std::optional<api_endpoints::NewRegistrationAttemptContext> attempt_context = {};
+};
+
+// A failure is Transient when the request's retry policy has run out before it went away.
+using RequestOutcome = std::expected<Success, api_request::BackoffError>;
+
+// Tells `status` of each attempt that fails.
+async::Task<RequestOutcome> execute(api_transport::ApiClientFactory clients,
+                                    api_endpoints::ApiRequest request,
+                                    api_request::RequestStatus status);
+
+}  // namespace actor_api

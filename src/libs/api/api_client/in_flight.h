@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "api_endpoints/request.h"
+#include "api_request/request_status.h"
+#include "bus/names.h"
+#include "machine/power.h"
+#include "uuid/identifier.h"
+
+namespace api_client {
+
+struct InFlightRequest {
+  uuid::Uuid request_id;
+  api_endpoints::ApiRequest request;
+  api_request::RequestStatus request_status;  // goes on changing
+  timing::WallTime spawn_time;
+  machine::WakeState spawn_wake_state;
+};
+
+// The requests that have begun and not yet ended, for support.
+struct InFlightRequests {
+  std::vector<InFlightRequest> requests;
+};
+
+struct GetInFlightRequests {
+  static constexpr auto kind = bus::ActorRequest::GetInFlightApiRequests;
+  using Answer = InFlightRequests;
+};
+
+}  // namespace api_client
