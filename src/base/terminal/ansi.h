@@ -1,0 +1,29 @@
+// The escape sequences by which a terminal shows styles, and where they may be written.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace terminal {
+
+struct AnsiConfig {
+  bool output = false;
+  bool error = false;
+
+  // For each of the two standard streams, whether it is a terminal. No variable of the environment
+  // has a say.
+  static AnsiConfig current_process();
+  static AnsiConfig of(bool no_color) { return no_color ? AnsiConfig() : current_process(); }
+};
+
+std::string bold(std::string_view text);
+std::string underlined(std::string_view text);
+std::string blue(std::string_view text);
+// Takes those three out again.
+std::string without_styles(std::string_view text);
+
+// What is written next replaces the line that the cursor is in.
+inline constexpr std::string_view restart_line = "\r\x1b[2K";
+
+}  // namespace terminal
