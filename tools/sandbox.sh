@@ -28,11 +28,22 @@ export PATH="$programs:$PLATFORM_ROOT/usr/local/bin:$PATH"
 mkdir -p "$PLATFORM_ROOT/var/log"
 setsid --fork QuorvaneVayl </dev/null &>"$PLATFORM_ROOT/var/log/daemon.out"
 
+deadline=$((SECONDS + 60))
+until vayl-cli status &>/dev/null; do
+  if ((SECONDS > deadline)); then
+    echo "The daemon does not answer. It has said:" >&2
+    tail "$PLATFORM_ROOT/var/log/daemon.out" >&2
+    exit 1
+  fi
+  sleep 0.05
+done
+
 [ $# = 0 ] || exec "$@"
 
 cat <<TEXT
 This shell is on a Mac in a world of its own, and vayl-svc runs on it. Things to try:
 
+  vayl-cli status                 what the daemon does; "vayl-cli --help" tells more
   curl https://site.example       a page of that world's internet
   dig other.example               a name
   testbed portal redirect         put a captive portal in the way; "testbed portal open"

@@ -41,8 +41,7 @@ struct Desk : TestDaemon {
   }
   template <class R>
   Task<typename R::Answer> get(R request) const {
-    co_return vayl_ipc::detail::answer_from<R>(co_await ask(request, ExecContext::Privileged))
-        .value();
+    co_return vayl_ipc::answer_from<R>(co_await ask(request, ExecContext::Privileged)).value();
   }
   Task<> set_policy(settings::NetworkPolicySettings policy) const {
     EXPECT_TRUE(co_await reach->configuration.settings.update_api(std::move(policy)));

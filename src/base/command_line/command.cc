@@ -7,7 +7,8 @@
 namespace command_line {
 
 std::string Argument::to_text() const {
-  if (!is_option()) return required ? fmt::format("<{}>", value_name) : fmt::format("[{}]", value_name);
+  if (!is_option())
+    return required ? fmt::format("<{}>", value_name) : fmt::format("[{}]", value_name);
   switch (takes) {
     case Takes::nothing:
       return fmt::format("--{}", long_name);

@@ -1,5 +1,5 @@
-// A program's command line as data. Parsing (parse.h), help (help.h) and the scripts by which shells
-// complete it (completions.h) follow from it.
+// A program's command line as data. Parsing (parse.h), help (help.h) and the scripts by which
+// shells complete it (completions.h) follow from it.
 //
 //   const Parameter<std::uint16_t> port({.value_name = "PORT", .required = true});
 //   const Argument quiet = flag({.long_name = "quiet", .short_name = 'q', .help = "Say less"});

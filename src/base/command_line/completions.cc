@@ -49,8 +49,8 @@ std::string quoted(std::string_view text, Shell shell) {
   return result + "'";
 }
 
-// The scripts take {program}, its {name} in identifiers, and the {table}. A row takes its {path} and
-// {offers}; an offer its {word}, its {help}, and {both} with a colon between.
+// The scripts take {program}, its {name} in identifiers, and the {table}. A row takes its {path}
+// and {offers}; an offer its {word}, its {help}, and {both} with a colon between.
 struct Dialect {
   std::string_view script;
   std::string_view row;
@@ -180,9 +180,9 @@ std::string completions(const Command& program, Shell shell) {
     std::string offers;
     for (const auto& [word, help] : row.offers) {
       const std::string both = help.empty() ? word : fmt::format("{}:{}", word, help);
-      offers += fmt::format(fmt::runtime(dialect.offer), fmt::arg("word", quoted(word, shell)),
-                            fmt::arg("help", quoted(help, shell)),
-                            fmt::arg("both", quoted(both, shell)));
+      offers +=
+          fmt::format(fmt::runtime(dialect.offer), fmt::arg("word", quoted(word, shell)),
+                      fmt::arg("help", quoted(help, shell)), fmt::arg("both", quoted(both, shell)));
     }
     table += fmt::format(fmt::runtime(dialect.row), fmt::arg("path", quoted(row.path, shell)),
                          fmt::arg("offers", offers));

@@ -85,8 +85,9 @@ std::string argument_list(const std::vector<const Argument*>& arguments, Length 
   std::vector<Entry> entries;
   for (const Argument* argument : arguments) {
     const auto paragraphs = paragraphs_on(*argument, length);
-    entries.push_back({name_of(*argument), fmt::to_string(fmt::join(
-                                               paragraphs, length == Length::full ? "\n\n" : " "))});
+    entries.push_back(
+        {name_of(*argument),
+         fmt::to_string(fmt::join(paragraphs, length == Length::full ? "\n\n" : " "))});
   }
   if (length == Length::brief) return in_columns(entries);
 

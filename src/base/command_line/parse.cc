@@ -95,8 +95,8 @@ class Parser {
 
   Step take_letters(std::string_view letters) {
     while (!letters.empty()) {
-      const Argument* option =
-          find_option([&](const Argument& candidate) { return candidate.short_name == letters[0]; });
+      const Argument* option = find_option(
+          [&](const Argument& candidate) { return candidate.short_name == letters[0]; });
       if (!option) return misuse("unknown option '-{}'", letters);
       letters.remove_prefix(1);
       if (option->takes != Takes::nothing && !letters.empty())
@@ -182,10 +182,10 @@ class Parser {
 
   template <class... Parts>
   Step misuse(fmt::format_string<Parts...> what, Parts&&... parts) const {
-    return std::unexpected(Farewell{
-        fmt::format("{} {}\n\n{}\nFor more information, try '{} --help'.\n", terminal::bold("error:"),
-                    text::lossy_utf8(fmt::format(what, std::forward<Parts>(parts)...)),
-                    usage(command(), path_), path_)});
+    return std::unexpected(Farewell{fmt::format(
+        "{} {}\n\n{}\nFor more information, try '{} --help'.\n", terminal::bold("error:"),
+        text::lossy_utf8(fmt::format(what, std::forward<Parts>(parts)...)), usage(command(), path_),
+        path_)});
   }
 
   std::span<const std::string> rest_;

@@ -223,6 +223,21 @@ void Url::append_query(std::string_view key, std::string_view value) {
   query += encode(key) + '=' + encode(value);
 }
 
+std::vector<std::pair<std::string, std::string>> Url::query_pairs() const {
+  std::string query = query_.value_or("");
+  std::ranges::replace(query, '+', ' ');
+  std::vector<std::pair<std::string, std::string>> pairs;
+  for (std::string_view rest = query; !rest.empty();) {
+    const std::string_view pair = rest.substr(0, rest.find('&'));
+    rest.remove_prefix(std::min(rest.size(), pair.size() + 1));
+    if (pair.empty()) continue;
+    const std::size_t sign = pair.find('=');
+    pairs.emplace_back(unescape(pair.substr(0, sign)),
+                       sign == pair.npos ? "" : unescape(pair.substr(sign + 1)));
+  }
+  return pairs;
+}
+
 std::string Url::to_text() const {
   std::string text = scheme_ + ":";
   if (host_) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "ip/address.h"
 
@@ -32,6 +33,9 @@ class Url {
 
   // Adds key=value to the query, in the encoding of HTML forms: "a b&" becomes a+b%26.
   void append_query(std::string_view key, std::string_view value);
+  // Reads that encoding: the keys and values in their order.
+  std::vector<std::pair<std::string, std::string>> query_pairs() const;
+  void clear_query() { query_.reset(); }
 
   std::string to_text() const;
 

@@ -18,26 +18,27 @@ class Connection;
 
 // What went wrong when `response` came in place of one of the kind `expected`.
 IpcError error_for(const IpcResponse& response, ResponseKind expected);
+}  // namespace detail
 
+// What a response to an R says.
 template <Request R>
 IpcResult<typename R::Answer> answer_from(const IpcResponse& response) {
   using Answer = typename R::Answer;
   if constexpr (std::is_void_v<Answer>) {
     if (response.is_success()) return {};
-    return std::unexpected(error_for(response, ResponseKind::IpcStatus));
+    return std::unexpected(detail::error_for(response, ResponseKind::IpcStatus));
   } else if constexpr (R::is_json) {
     const auto* text = response.get_if<std::string>();
-    if (!text) return std::unexpected(error_for(response, ResponseKind::String));
+    if (!text) return std::unexpected(detail::error_for(response, ResponseKind::String));
     Answer answer{};
     record::ReadError error;
     if (record::read_json(Json<Answer>::type(), *text, &answer, error)) return answer;
     return std::unexpected(ParsingError{error.to_text()});
   } else {
     if (const auto* answer = response.get_if<Answer>()) return *answer;
-    return std::unexpected(error_for(response, *response_kind<Answer>));
+    return std::unexpected(detail::error_for(response, *response_kind<Answer>));
   }
 }
-}  // namespace detail
 
 // A connection to the daemon.
 //
@@ -86,7 +87,7 @@ class AsyncIpcClient {
       async::Task<IpcResult<IpcResponse>> exchange) {
     auto response = co_await std::move(exchange);
     if (!response) co_return std::unexpected(std::move(response.error()));
-    co_return detail::answer_from<R>(*response);
+    co_return answer_from<R>(*response);
   }
 
   async::Duration timeout_ = default_timeout;

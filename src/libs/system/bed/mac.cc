@@ -99,9 +99,49 @@ void Mac::wait_for_log(const std::string& text) {
   wait_until("the daemon to log " + text, [&] {
     const bool ended = !daemon_.value().running();
     if (daemon_log().contains(text)) return true;
-    if (ended) throw std::runtime_error("the daemon has ended: " + daemon_->wait().errors);
+    if (ended) throw_if_daemon_ended();
     return false;
   });
+}
+
+void Mac::throw_if_daemon_ended() {
+  if (daemon_.value().running()) return;
+  throw std::runtime_error("the daemon has ended: " + daemon_->wait().errors);
+}
+
+// A client that could not connect has sent nothing, and can be run again.
+Outcome Mac::ask_daemon(const Words& command) {
+  Outcome outcome;
+  wait_until("the daemon to listen", [&] {
+    outcome = run(command);
+    const bool unheard = outcome.errors.contains("Maybe the daemon is not running?") ||
+                         outcome.errors.contains("FailedToConnectToDaemon");
+    if (!daemon_ || !unheard) return true;
+    throw_if_daemon_ended();
+    return false;
+  });
+  return outcome;
+}
+
+Outcome Mac::run_cli(const Words& words) { return ask_daemon(Words{program("vayl-cli")} + words); }
+
+Outcome Mac::run_cli_as_nobody(const Words& words) {
+  return ask_daemon(Words{"--nobody", program("vayl-cli")} + words);
+}
+
+std::string Mac::cli(const Words& words) {
+  std::string output = output_of(run_cli(words));
+  if (output.ends_with('\n')) output.pop_back();
+  return output;
+}
+
+void Mac::wait_for_status(const std::string& text) {
+  std::string status;
+  try {
+    wait_until("the status " + text, [&] { return (status = cli({"status"})).contains(text); });
+  } catch (const std::runtime_error& error) {
+    throw std::runtime_error(std::string(error.what()) + "; last seen:\n" + status);
+  }
 }
 
 void Mac::write_managed_policy(const std::string& keys) const {

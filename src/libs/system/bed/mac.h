@@ -50,6 +50,14 @@ class Mac {
   std::string daemon_log() const;
   void wait_for_log(const std::string& text);
 
+  // vayl-cli, as root or as nobody, once the daemon that has been started answers.
+  Outcome run_cli(const Words& words);
+  Outcome run_cli_as_nobody(const Words& words);
+  // What it prints for root, without the last line feed. Throws when the command fails.
+  std::string cli(const Words& words);
+  // Until `vayl-cli status` says this: "Connected", "Disconnected", or words of a reason.
+  void wait_for_status(const std::string& text);
+
   // The path of a program of the installation, "vayl-cli" for one.
   std::string program(const std::string& name);
   // `keys` is what stands in its <dict>. A change is taken up after a second, rather than ten.
@@ -59,6 +67,8 @@ class Mac {
 
  private:
   void install();
+  void throw_if_daemon_ended();
+  Outcome ask_daemon(const Words& command);
 
   const Bed& bed_;
   bool installed_ = false;
