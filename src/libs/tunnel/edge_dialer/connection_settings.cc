@@ -40,7 +40,9 @@ TunnelConnectionSettings TunnelConnectionSettings::from_settings(
           .post_quantum = TunnelPostQuantumSettings::of(configuration.post_quantum),
           .pmtud = pmtud,
           .proxy_cc_override = configuration.proxy_cc_override,
-          .connection_id_cache = std::move(connection_id_cache)};
+          .connection_id_cache = std::move(connection_id_cache),
+          .receive_buffer =
+              configuration.tunnel_receive_buffer_bytes.value_or(settings::TunnelReceiveBuffer())};
 }
 
 // The connections inside a tunnel control their congestion themselves.

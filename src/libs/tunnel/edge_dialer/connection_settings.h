@@ -57,7 +57,7 @@ struct TunnelConnectionSettings {
   ConnectionIdCache connection_id_cache;
   settings::TunnelReceiveBuffer receive_buffer;
 
-  // Leaves the configurator, the virtual network, the idle timeout and the buffer to the caller.
+  // Leaves the configurator, the virtual network and the idle timeout to the caller.
   static TunnelConnectionSettings from_settings(const settings::GlobalConfiguration& configuration,
                                                 ConnectionIdCache connection_id_cache);
 

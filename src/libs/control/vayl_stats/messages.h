@@ -1,0 +1,23 @@
+// What a running connection to the edge tells the daemon's actors.
+
+#pragma once
+
+#include "bus/names.h"
+#include "vayl_stats/masque_tunnel_stats.h"
+#include "vayl_stats/vayl_stats.h"
+
+namespace vayl_stats {
+
+// For the monitor of the network's health, every 15 seconds.
+struct NetworkMonitorCommand {
+  static constexpr auto kind = bus::ActorCommand::NetworkMonitor;
+  TunnelConnectionStats stats;
+};
+
+// After each exchange of statistics with the edge.
+struct MasqueTunnelStatsUpdated {
+  static constexpr auto kind = bus::ActorUpdateName::MasqueTunnelStatsUpdated;
+  MasqueTunnelStatsMessage message;
+};
+
+}  // namespace vayl_stats

@@ -1,0 +1,63 @@
+#include "tunnel_data_plane/preparations.h"
+
+namespace tunnel_data_plane {
+
+using connection_errors::VaylStartupError;
+using edge::EdgeProtocolChoice;
+using firewall::FirewallTransactionBuilder;
+
+EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registration,
+                                   settings::MasqueProtocolSettings masque) {
+  if (of_registration == settings::VaylTunnelProtocol::Wireguard)
+    return EdgeProtocolChoice::Wireguard;
+  switch (masque.http_version) {
+    case settings::MasqueHttpVersion::H2Only:
+      return EdgeProtocolChoice::MasqueH2;
+    case settings::MasqueHttpVersion::H3Only:
+      return EdgeProtocolChoice::MasqueH3;
+    case settings::MasqueHttpVersion::H3WithH2Fallback:
+      break;
+  }
+  return EdgeProtocolChoice::MasqueH3WithH2Fallback;
+}
+
+split_tunnel::ConnectionRouting connection_routing(
+    const connection_config::ConnectionConfig& config, const DnsSplit& dns_split) {
+  split_tunnel::ConnectionRouting routing{.fixed = config.fixed_ips,
+                                          .lan = config.split_config.lan};
+  if (dns_split)
+    (dns_split->inside_tunnel ? routing.extra_included : routing.extra_excluded) = dns_split->ips();
+  return routing;
+}
+
+FirewallTransactionBuilder make_preconnect_firewall_transaction(
+    const split_tunnel::TunnelRouting& routing, const split_tunnel::FixedIps& fixed) {
+  std::vector<ip::Address> anycast = fixed.anycast_excludes;
+  anycast.insert(anycast.end(), fixed.anycast_includes.begin(), fixed.anycast_includes.end());
+  FirewallTransactionBuilder transaction;
+  split_firewall_operation(routing, {calculate_include_ip_range_from_routing(routing), anycast})
+      .apply_to(transaction);
+  return transaction;
+}
+
+void allow_dns_resolvers(FirewallTransactionBuilder& transaction, const DnsSplit& dns_split) {
+  if (!dns_split) return;
+  if (dns_split->inside_tunnel) {
+    transaction.allow_dns_resolvers_in_tunnel(dns_split->endpoints, dns_split->protocols);
+  } else {
+    transaction.allow_dns_resolvers(dns_split->endpoints, dns_split->protocols);
+  }
+}
+
+VaylStartupError firewall_failure(const firewall::Error& error) {
+  return VaylStartupError::io({error::IoKind::other, error}, "commit firewall rules");
+}
+
+async::Task<connection_errors::StartupResult<>> commit(FirewallTransactionBuilder transaction,
+                                                       firewall::FirewallCommander firewall) {
+  auto committed = co_await transaction.commit(firewall);
+  if (!committed) co_return std::unexpected(firewall_failure(committed.error()));
+  co_return {};
+}
+
+}  // namespace tunnel_data_plane
