@@ -17,17 +17,35 @@ DatagramCapsuleSocket::DatagramCapsuleSocket(std::unique_ptr<async::ByteStream> 
 std::optional<error::IoResult<>> DatagramCapsuleSocket::poll_send(Bytes datagram, Waiter& waiter,
                                                                   Context& context) {
   std::lock_guard lock(mutex_);
+  auto room = poll_room_locked(waiter, context);
+  if (room && *room) add_locked(datagram);
+  return room;
+}
+
+bool DatagramCapsuleSocket::has_room() {
+  std::lock_guard lock(mutex_);
+  return !failure_ && queued_ < queue_capacity;
+}
+
+void DatagramCapsuleSocket::add(Bytes datagram) {
+  std::lock_guard lock(mutex_);
+  add_locked(datagram);
+}
+
+std::optional<error::IoResult<>> DatagramCapsuleSocket::poll_room_locked(Waiter& waiter,
+                                                                         Context& context) {
   if (failure_) return std::unexpected(failure_);
-  if (queued_ == queue_capacity) {
-    if (!waiter.waiting()) senders_.add(waiter, context);
-    return std::nullopt;
-  }
+  if (queued_ < queue_capacity) return error::IoResult<>();
+  if (!waiter.waiting()) senders_.add(waiter, context);
+  return std::nullopt;
+}
+
+void DatagramCapsuleSocket::add_locked(Bytes datagram) {
   std::array<std::uint8_t, Header::max_size> header;
   queue_ += text::characters_of(Header{datagram_type, datagram.size()}.put_in_buf(header));
   queue_ += text::characters_of(datagram);
   ++queued_;
   writer_.wake_all();
-  return error::IoResult<>();
 }
 
 std::optional<bool> DatagramCapsuleSocket::poll_queue(std::string& batch, Waiter& waiter,

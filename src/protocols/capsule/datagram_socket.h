@@ -29,6 +29,16 @@ class DatagramCapsuleSocket {
     });
   }
 
+  // The same in steps, for a sender that is alone: it may add while there is room.
+  bool has_room();
+  void add(Bytes datagram);
+  auto room() {
+    return async::polled([this](async::Waiter& waiter, async::Context& context) {
+      std::lock_guard lock(mutex_);
+      return poll_room_locked(waiter, context);
+    });
+  }
+
   // Completes with the size of the next datagram. Passes over other capsules, and datagrams that do
   // not fit. The end of the stream is the failure "eof". Loses nothing when it is dropped.
   async::Task<error::IoResult<std::size_t>> recv(std::span<std::uint8_t> buffer);
@@ -38,6 +48,8 @@ class DatagramCapsuleSocket {
  private:
   std::optional<error::IoResult<>> poll_send(Bytes datagram, async::Waiter& waiter,
                                              async::Context& context);
+  std::optional<error::IoResult<>> poll_room_locked(async::Waiter& waiter, async::Context& context);
+  void add_locked(Bytes datagram);
   std::optional<bool> poll_queue(std::string& batch, async::Waiter& waiter,
                                  async::Context& context);
   async::Task<> write_queue();

@@ -20,6 +20,8 @@ class QuicApplication {
   virtual error::Result<> process_reads() = 0;
   // Whenever the worker is awake, before it sends.
   virtual error::Result<> process_writes() = 0;
+  // When what could be sent has left.
+  virtual void on_sent() {}
   // Once. If the connection is still open, this is the time to close it with a code that fits.
   virtual void on_conn_close(const error::Result<>& result) = 0;
 

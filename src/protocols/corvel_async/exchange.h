@@ -9,10 +9,13 @@
 
 #include "async/notify.h"
 #include "corvel_async/datagram_batch.h"
+#include "corvel_async/direct_flow.h"
 #include "corvel_async/request_stream.h"
 #include "corvel_async/statistics.h"
 
 namespace corvel_async {
+
+class StreamCtx;
 
 // All that other tasks want of a driver, in the order in which they said it.
 class Mailbox {
@@ -90,6 +93,11 @@ struct Exchange {
   DatagramBatch datagrams_to_send;
   async::WaitList receiving_datagrams{mutex};
   async::WaitList sending_datagrams{mutex};
+
+  // Only a DirectFlow shares these with the driver, on its thread and without the mutex.
+  StreamCtx* stream = nullptr;  // while the driver has the request
+  FlowReceiver* receiver = nullptr;
+  bool awaits_room = false;
 };
 
 }  // namespace corvel_async

@@ -100,7 +100,7 @@ void H3Driver::on_datagram(corvel::WritableBytes payload) {
     return;
   }
   auto flow = flows_.find(*id);
-  if (flow == flows_.end() || !flow->second->queue_datagram(in.as_ref())) {
+  if (flow == flows_.end() || !flow->second->take_datagram(payload.subspan(in.off()))) {
     ++drops_.total;
     ++drops_.inbound_queue_full;
   } else if (flows_to_announce_.empty() || flows_to_announce_.back() != *id) {
@@ -123,6 +123,10 @@ error::Result<> H3Driver::process_writes() {
   return {};
 }
 
+void H3Driver::on_sent() {
+  for (auto& [id, stream] : flows_) stream->announce_room();
+}
+
 H3Driver::Result H3Driver::carry_out(NewClientRequest& request) {
   request.request_id = next_request_id_++;
   return start_request(request);
@@ -130,7 +134,7 @@ H3Driver::Result H3Driver::carry_out(NewClientRequest& request) {
 
 H3Driver::Result H3Driver::carry_out(Mailbox::Attend attend) {
   with_stream(attend.stream_id, [this](StreamCtx& stream) {
-    stream.attend(drops_);
+    stream.attend();
     events_due_ |= stream.process_h3_data();
   });
   return {};
@@ -156,7 +160,7 @@ H3Driver::Result H3Driver::start_request(NewClientRequest& request) {
   if (!id) return on_request_refused(request, id.error());
 
   highest_stream_id_ = *id;
-  StreamCtx& stream = streams_.try_emplace(*id, *quic_, *h3_, *id, request).first->second;
+  StreamCtx& stream = streams_.try_emplace(*id, *quic_, *h3_, drops_, *id, request).first->second;
   if (auto flow_id = stream.flow_id()) {
     LOG_INFO("creating new flow for MASQUE request")
         .with("quarter_stream_id", *flow_id)

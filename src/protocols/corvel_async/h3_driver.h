@@ -20,6 +20,7 @@ class H3Driver final : public QuicApplication, corvel::DatagramReceiver {
   error::Result<> on_conn_established(corvel::Connection& connection) override;
   error::Result<> process_reads() override;
   error::Result<> process_writes() override;
+  void on_sent() override;
   void on_conn_close(const error::Result<>& result) override;
   async::Notify& work_arrived() override { return mailbox_->arrived; }
   async::Instant wake_at() const override { return retry_at_; }

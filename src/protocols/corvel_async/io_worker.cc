@@ -144,6 +144,7 @@ async::Task<error::Result<>> IoWorker::work_loop(async::CancellationToken releas
     bool has_more = CO_TRY(gather_data_from_corvel_conn(now));
     if (!try_flush()) co_await flush_buffer_to_socket();
     if (is_over()) co_return {};
+    application_->on_sent();
     report_bandwidth(now);
     arm(timer);
 

@@ -10,6 +10,7 @@
 #include "async/polled.h"
 #include "corvel_async/body_chunk.h"
 #include "corvel_async/datagram_batch.h"
+#include "corvel_async/direct_flow.h"
 #include "corvel_async/request_error.h"
 #include "corvel_h3/header.h"
 
@@ -107,6 +108,9 @@ class DatagramFlow : public ExchangeEnd {
   std::optional<bool> poll_receive(DatagramBatch& batch, async::Waiter&, async::Context&);
   // Takes the whole batch, and leaves an empty one.
   std::optional<bool> poll_send(DatagramBatch& batch, async::Waiter&, async::Context&);
+
+  // It must not outlive this.
+  DirectFlow direct() { return DirectFlow(*exchange_); }
 };
 
 }  // namespace corvel_async

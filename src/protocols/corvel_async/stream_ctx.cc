@@ -8,6 +8,9 @@ namespace {
 
 using corvel_h3::Error;
 
+// Two of the worker's passes: enough to keep it busy, too few to add delay.
+constexpr std::size_t max_direct_backlog = 256;
+
 bool is_informational(const corvel_h3::Headers& headers) {
   auto status = std::ranges::find(headers, ":status", &corvel_h3::Header::name);
   return status != headers.end() && status->value.size() == 3 && status->value[0] == '1';
@@ -15,15 +18,17 @@ bool is_informational(const corvel_h3::Headers& headers) {
 
 }  // namespace
 
-StreamCtx::StreamCtx(corvel::Connection& quic, corvel_h3::Connection& h3, std::uint64_t id,
-                     const Mailbox::NewClientRequest& request)
+StreamCtx::StreamCtx(corvel::Connection& quic, corvel_h3::Connection& h3, DatagramDropStats& drops,
+                     std::uint64_t id, const Mailbox::NewClientRequest& request)
     : quic_(quic),
       h3_(h3),
+      drops_(drops),
       id_(id),
       flow_id_(extract_quarter_stream_id(id, request.headers)),
       exchange_(request.exchange),
       send_done_(!request.has_body) {
   std::lock_guard lock(exchange_->mutex);
+  exchange_->stream = this;
   exchange_->stream_id = id;
   exchange_->audit_stats = {.stream_id = id, .sent_fin = send_done_};
 }
@@ -174,7 +179,13 @@ void StreamCtx::end_sending_locked() {
 
 // ---- Datagrams ----
 
-bool StreamCtx::queue_datagram(octets::Bytes payload) {
+bool StreamCtx::take_datagram(octets::WritableBytes payload) {
+  if (FlowReceiver* receiver = exchange_->receiver) {
+    octets::ByteReader in(payload);
+    if (exchange_->with_context_id && in.get_varint() != 0u) return false;
+    receiver->on_datagram(payload.subspan(in.off()));
+    return true;
+  }
   std::lock_guard lock(exchange_->mutex);
   if (exchange_->datagrams_received.size() == Exchange::max_datagrams) return false;
   exchange_->datagrams_received.append(payload);
@@ -182,30 +193,39 @@ bool StreamCtx::queue_datagram(octets::Bytes payload) {
 }
 
 void StreamCtx::announce_datagrams() {
+  if (exchange_->receiver) return exchange_->receiver->on_batch_end();
   std::lock_guard lock(exchange_->mutex);
   exchange_->receiving_datagrams.wake_all();
 }
 
-void StreamCtx::send_datagrams(bool with_context_id, DatagramDropStats& drops) {
+void StreamCtx::send_datagram(octets::Bytes payload, bool with_context_id) {
   std::uint8_t room[9];
   octets::ByteWriter prefix(room);
   bool has_prefix = *flow_id_ <= octets::max_varint && prefix.put_varint(*flow_id_) &&
                     (!with_context_id || prefix.put_u8(0));
-  for (std::size_t i = 0; i < datagrams_.size(); ++i) {
-    auto sent = has_prefix ? quic_.dgram_send(prefix.consumed(), datagrams_[i])
-                           : corvel::fail(corvel::Error::BufferTooShort);
-    if (sent) continue;
-    ++drops.total;
-    ++(sent.error() == corvel::Error::Done             ? drops.queue_full
-       : sent.error() == corvel::Error::BufferTooShort ? drops.too_large
-                                                       : drops.invalid_state);
-  }
-  datagrams_.clear();
+  auto sent = has_prefix ? quic_.dgram_send(prefix.consumed(), payload)
+                         : corvel::fail(corvel::Error::BufferTooShort);
+  if (sent) return;
+  ++drops_.total;
+  ++(sent.error() == corvel::Error::Done             ? drops_.queue_full
+     : sent.error() == corvel::Error::BufferTooShort ? drops_.too_large
+                                                     : drops_.invalid_state);
+}
+
+bool StreamCtx::has_room_for_datagrams() const {
+  return quic_.dgram_send_queue_len() < max_direct_backlog;
+}
+
+void StreamCtx::announce_room() {
+  if (!exchange_->awaits_room || !has_room_for_datagrams()) return;
+  exchange_->awaits_room = false;
+  std::lock_guard lock(exchange_->mutex);
+  exchange_->sending_datagrams.wake_all();
 }
 
 // ---- The owner ----
 
-void StreamCtx::attend(DatagramDropStats& drops) {
+void StreamCtx::attend() {
   Exchange& exchange = *exchange_;
   std::unique_lock lock(exchange.mutex);
   exchange.attention_asked = false;
@@ -218,7 +238,8 @@ void StreamCtx::attend(DatagramDropStats& drops) {
   const bool writer_gave_up = exchange.writer_gone && !exchange.fin_queued && !flow_id_;
   lock.unlock();
 
-  if (!datagrams_.empty()) send_datagrams(with_context_id, drops);
+  for (std::size_t i = 0; i < datagrams_.size(); ++i) send_datagram(datagrams_[i], with_context_id);
+  datagrams_.clear();
   if (aborted)
     return shutdown_stream(corvel_h3::h3_message_error,
                            SendRequestError::of("the request was aborted"));
@@ -236,7 +257,9 @@ void StreamCtx::shutdown_stream(std::uint64_t code, const SendRequestError& why)
 }
 
 void StreamCtx::end(const SendRequestError& why) {
+  if (exchange_->receiver) exchange_->receiver->on_batch_end();
   std::lock_guard lock(exchange_->mutex);
+  exchange_->stream = nullptr;
   exchange_->end_locked(why);
 }
 

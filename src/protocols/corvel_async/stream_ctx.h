@@ -14,8 +14,8 @@ namespace corvel_async {
 //   both       abort(), a malformed response, the flow being dropped
 class StreamCtx {
  public:
-  StreamCtx(corvel::Connection& quic, corvel_h3::Connection& h3, std::uint64_t id,
-            const Mailbox::NewClientRequest& request);
+  StreamCtx(corvel::Connection& quic, corvel_h3::Connection& h3, DatagramDropStats& drops,
+            std::uint64_t id, const Mailbox::NewClientRequest& request);
 
   bool is_done() const { return recv_done_ && send_done_; }
   const std::optional<std::uint64_t>& flow_id() const { return flow_id_; }
@@ -29,11 +29,15 @@ class StreamCtx {
   void process_writable_stream();
 
   // Does what the owner has asked for, but for reading.
-  void attend(DatagramDropStats& drops);
+  void attend();
 
-  // False when there is no room. The owner hears of it by announce_datagrams().
-  bool queue_datagram(octets::Bytes payload);
+  // False when it is dropped. The owner hears of it by announce_datagrams().
+  bool take_datagram(octets::WritableBytes payload);
   void announce_datagrams();
+  // What the connection refuses is counted.
+  void send_datagram(octets::Bytes payload, bool with_context_id);
+  bool has_room_for_datagrams() const;
+  void announce_room();
 
   // Ends both directions with this code, and the response with this error.
   void shutdown_stream(std::uint64_t code, const SendRequestError& why);
@@ -47,10 +51,10 @@ class StreamCtx {
   void refuse_response(const char* why);
   void end_sending_locked();
   corvel_h3::Result<> send_queued();
-  void send_datagrams(bool with_context_id, DatagramDropStats& drops);
 
   corvel::Connection& quic_;
   corvel_h3::Connection& h3_;
+  DatagramDropStats& drops_;
   const std::uint64_t id_;
   const std::optional<std::uint64_t> flow_id_;
   const std::shared_ptr<Exchange> exchange_;

@@ -43,6 +43,9 @@ class DatagramSocket {
         [this, &batch](auto& waiter, auto& context) { return poll_send(batch, waiter, context); });
   }
 
+  // For an owner that shares the connection's thread. It must not outlive the socket.
+  corvel_async::DirectFlow direct() { return stream_.flow->direct(); }
+
   std::optional<error::IoResult<>> poll_receive(DatagramBatch& batch, async::Waiter&,
                                                 async::Context&);
   std::optional<error::IoResult<>> poll_send(DatagramBatch& batch, async::Waiter&, async::Context&);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -10,6 +11,7 @@
 #include "identifiers/identifiers.h"
 #include "settings/tunnel.h"
 #include "tunnel_protocol/tunnel_protocol.h"
+#include "vayl_stats/masque_tunnel_stats.h"
 
 namespace settings {
 struct GlobalConfiguration;
@@ -56,6 +58,8 @@ struct TunnelConnectionSettings {
   IdleTimeout idle_timeout = IdleTimeout::initial(IdleProtocol::Masque);
   ConnectionIdCache connection_id_cache;
   settings::TunnelReceiveBuffer receive_buffer;
+  // Told of each exchange of statistics with the edge, on the tunnel's thread. May be empty.
+  std::function<void(vayl_stats::MasqueTunnelStatsMessage)> on_masque_stats;
 
   // Leaves the configurator, the virtual network and the idle timeout to the caller.
   static TunnelConnectionSettings from_settings(const settings::GlobalConfiguration& configuration,

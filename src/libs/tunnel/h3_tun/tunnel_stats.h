@@ -1,0 +1,35 @@
+// The task that compares the device's view of a connection with the edge's.
+
+#pragma once
+
+#include <functional>
+
+#include "async/watch.h"
+#include "corvel_async/h3_controller.h"
+#include "vayl_stats/masque_tunnel_stats.h"
+#include "vayl_stats/vayl_stats.h"
+
+namespace h3_tun {
+
+// Counted on the tunnel's thread.
+struct MasqueTunnelPacketStats {
+  std::uint64_t sent = 0;
+  std::uint64_t received = 0;
+};
+
+struct StatsReporting {
+  corvel_async::H3Controller controller;
+  std::string scid;
+  const MasqueTunnelPacketStats* packets;  // outlives the task
+  async::WatchReceiver<bool> frequent;     // each write counts, also of the same value
+  std::function<void(vayl_stats::MasqueTunnelStatsMessage)> publish;  // may be empty
+};
+
+// Runs until it is dropped or the switch has gone. A report that the edge leaves unanswered for 15
+// seconds closes the connection; no other failure does.
+async::Task<> run_tunnel_stats_reporting(StatsReporting inputs);
+
+// All but the age of the connection and what its handshake has settled.
+vayl_stats::TunnelConnectionStats connection_stats_of(const corvel_async::SocketStats& socket);
+
+}  // namespace h3_tun
