@@ -6,9 +6,15 @@
 
 namespace captive_portal {
 
+// What one run of the detections knows.
 struct Config {
-  std::optional<network_info::NetworkInfo> network_info;
-  bool use_primary_interface = false;  // the probes' sockets are bound to it
+  std::optional<network_info::NetworkInfo> network_info = {};
+  // The probes leave through the snapshot's primary interface, wherever the routes lead.
+  bool use_primary_interface = false;
+
+  void update_network_info(network_info::NetworkInfo snapshot) {
+    network_info = std::move(snapshot);
+  }
 };
 
 }  // namespace captive_portal
