@@ -26,6 +26,7 @@ export PATH="$programs:$PLATFORM_ROOT/usr/local/bin:$PATH"
 
 # Out of the terminal's reach. The test bed ends it, with all else that runs on the Mac.
 mkdir -p "$PLATFORM_ROOT/var/log"
+setsid --fork "$PLATFORM_ROOT/sbin/launchd" </dev/null &>"$PLATFORM_ROOT/var/log/launchd.out"
 setsid --fork QuorvaneVayl </dev/null &>"$PLATFORM_ROOT/var/log/daemon.out"
 
 deadline=$((SECONDS + 60))

@@ -5,6 +5,7 @@ import (
 	"fmt"
 	"io/fs"
 	"os"
+	"os/exec"
 	"path/filepath"
 	"slices"
 
@@ -62,6 +63,16 @@ func (w *World) SetCaptive(noticed bool) error {
 func (w *World) OverwriteResolver(server string) error {
 	return errors.Join(w.write(ResolvConf, os.O_TRUNC, "nameserver "+server+"\n"),
 		w.replace(resolversFile, "ServerAddresses[] "+server+"\n"))
+}
+
+// AnswerForExtension hands the answer to the installation's stand-in for the system, which keeps it.
+func (w *World) AnswerForExtension(answer string) error {
+	system := exec.Command(filepath.Join(w.root, "sbin/launchd"), answer)
+	system.Env = []string{"PLATFORM_ROOT=" + w.root}
+	if output, err := system.CombinedOutput(); err != nil {
+		return fmt.Errorf("%w: %s", err, output)
+	}
+	return nil
 }
 
 func (w *World) leaveLocked() error {

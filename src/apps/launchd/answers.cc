@@ -1,0 +1,65 @@
+#include "launchd/answers.h"
+
+#include "error/try.h"
+#include "network_extension/system_state.h"
+#include "product/packet_tunnel.h"
+
+namespace launchd {
+
+using network_extension::change_state;
+using network_extension::Result;
+using network_extension::SystemState;
+
+namespace {
+
+const std::string extension(product::packet_tunnel_identifier);
+
+Result<> approve(bool configuration_too) {
+  TRY(change_state([](SystemState& state) -> Result<> {
+    state.user_approves = true;
+    state.policy_blocks = false;
+    return {};
+  }));
+  TRY(network_extension::activate_extension(extension));
+  return change_state([configuration_too](SystemState& state) -> Result<> {
+    state.user_approves = configuration_too;
+    if (!configuration_too) {
+      state.tunnels.clear();
+    } else if (state.tunnels.empty()) {
+      state.add({.provider_bundle_identifier = extension,
+                 .server_address = std::string(product::vpn_name),
+                 .localized_description = std::string(product::vpn_name),
+                 .app_installed = true,
+                 .is_enabled = true});
+    }
+    return {};
+  });
+}
+
+Result<> refuse(bool by_policy) {
+  return change_state([by_policy](SystemState& state) -> Result<> {
+    state = {.policy_blocks = by_policy, .last_id = state.last_id};
+    return {};
+  });
+}
+
+Result<> manage(SystemState& state) {
+  for (auto& [configuration, status, is_managed] : state.tunnels) {
+    is_managed = configuration.is_on_demand_enabled = true;
+    configuration.on_demand_rules = {network_extension::OnDemandRule::connect};
+    ++configuration.generation;
+  }
+  return {};
+}
+
+}  // namespace
+
+Result<> give_answer(std::string_view answer) {
+  if (answer == "approve" || answer == "deny-configuration") return approve(answer == "approve");
+  if (answer == "deny" || answer == "block") return refuse(answer == "block");
+  if (answer == "manage") return change_state(manage);
+  return std::unexpected(network_extension::Error(
+      "the answers are approve, deny-configuration, deny, block and manage"));
+}
+
+}  // namespace launchd

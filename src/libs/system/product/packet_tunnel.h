@@ -1,0 +1,12 @@
+// What the system knows the packet-tunnel extension and its VPN configuration by.
+
+#pragma once
+
+#include <string_view>
+
+namespace product {
+
+inline constexpr std::string_view packet_tunnel_identifier = "com.quorvane.vayl.PacketTunnel";
+inline constexpr std::string_view vpn_name = "Quorvane Vayl";
+
+}  // namespace product

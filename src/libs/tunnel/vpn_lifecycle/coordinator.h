@@ -1,0 +1,43 @@
+#pragma once
+
+#include "async/semaphore.h"
+#include "vpn_lifecycle/installer.h"
+#include "vpn_lifecycle/operation_lock.h"
+#include "vpn_lifecycle/provisioner.h"
+
+namespace vpn_lifecycle {
+
+// What the app's windows ask for: one operation after the other, in their order, each under the VPN
+// operation lock. An approval or a replacement supersedes those of its like that were asked for
+// before; they give up where they can, and answer as if there had been nothing to do. For the tasks
+// of the main thread.
+class VpnOperationCoordinator {
+ public:
+  VpnOperationCoordinator(VpnConfigProvisioner* provisioner, SysexInstaller* installer)
+      : provisioner_(provisioner), installer_(installer) {}
+
+  enum class Replacement { none, replaced, deferredForManagedOnDemand };
+
+  async::Task<Result<>> install_system_extension();
+  async::Task<Result<>> approve_vpn_configuration();
+  async::Task<Result<Replacement>> replace_system_extension();
+  async::Task<Result<Replacement>> replace_system_extension_if_needed();  // at the launch
+
+ private:
+  using IsCurrent = std::function<bool()>;
+  struct Turn {
+    async::Semaphore::Permit in_this_process;
+    fs::ExclusiveFileLock among_processes;
+  };
+
+  IsCurrent supersede();
+  async::Task<Result<std::optional<Turn>>> wait_for_turn(IsCurrent is_current);  // none: superseded
+  async::Task<Result<Replacement>> replace(IsCurrent is_current);
+
+  VpnConfigProvisioner* provisioner_;
+  SysexInstaller* installer_;
+  std::uint64_t generation_ = 0;
+  async::Semaphore queue_{1};
+};
+
+}  // namespace vpn_lifecycle

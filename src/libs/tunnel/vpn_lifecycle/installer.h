@@ -1,0 +1,70 @@
+#pragma once
+
+#include <functional>
+
+#include "async/oneshot.h"
+#include "async/spawn.h"
+#include "vpn_lifecycle/error.h"
+#include "vpn_lifecycle/system.h"
+
+namespace vpn_lifecycle {
+
+struct SysexInstallState {
+  enum Kind {
+    installed,  // `text` is its version
+    failed,     // `text` says why
+    notInstalled,
+    installing,
+    needsReplacement,  // another build is enabled than the app carries
+    awaitingUserApproval,
+    willCompleteAfterReboot,
+    disabled,
+    blockedBySystemPolicy,
+  };
+
+  std::string to_text() const;
+  bool operator==(const SysexInstallState&) const = default;
+
+  Kind kind = notInstalled;
+  std::string text = {};
+};
+
+// Installs the packet-tunnel extension and knows its state. At most one activation and one question
+// to the system are under way. For the tasks of the main thread.
+//
+//   in                                          on                     it becomes
+//   failed, notInstalled, blocked               install(), replace()   installing
+//   installed, needsReplacement                 replace()              installing
+//   installing                                  the system asks        awaitingUserApproval
+//   installing, awaitingUserApproval            the activation ends    what that says
+//   any, without an activation                  a status is answered   what that says
+class SysexInstaller {
+ public:
+  explicit SysexInstaller(SystemExtensionRequests* system) : system_(system) {}
+
+  void install();
+  // Puts the app's copy in place of the installed one. A user who declines is no failure.
+  async::Task<Result<>> replace();
+
+  enum class Purpose { gui, lifecycle };  // the latter waits five seconds at most
+  async::Task<SysexInstallState> refresh_status(Purpose purpose);
+
+  const SysexInstallState& state() const { return state_; }
+  std::function<void(const SysexInstallState&)> on_state_change;  // also for a change to the same
+
+ private:
+  void begin_activation(std::optional<async::OneshotSender<Result<>>> caller);
+  async::Task<> activate(std::optional<async::OneshotSender<Result<>>> caller);
+  Result<> on_activation_ended(network_extension::Result<network_extension::RequestResult> result);
+  async::Task<> query();
+  void transition(SysexInstallState state);
+
+  SystemExtensionRequests* system_;
+  SysexInstallState state_;
+  bool is_activating_ = false;
+  std::vector<async::OneshotSender<SysexInstallState>> waiters_;  // for the answer to `query_`
+  async::TaskHandle<> query_, activation_;
+  async::TaskHandle<SysexInstallState> refresh_;
+};
+
+}  // namespace vpn_lifecycle

@@ -1,0 +1,147 @@
+#include "vpn_lifecycle/provisioner.h"
+
+#include "error/try.h"
+
+namespace vpn_lifecycle {
+
+namespace {
+
+using async::Task;
+using network_extension::Error;
+using network_extension::is_armed_to_connect;
+
+bool is_interruption(const VpnError& error) {
+  return error.kind == VpnError::cancelled || error.kind == VpnError::indeterminate;
+}
+
+std::unexpected<VpnError> disarm_not_persisted() {
+  return fail(VpnError::other, "VPN on-demand disarm was not persisted.");
+}
+
+}  // namespace
+
+Task<Result<std::optional<VpnConfiguration>>> VpnConfigProvisioner::find_configuration(
+    bool strict) {
+  auto [primary, surplus] = partition_configurations(CO_TRY(co_await preferences_.load_own()));
+  for (const VpnConfiguration& copy : surplus) {
+    auto removed = co_await preferences_.remove(copy.id, strict);
+    if (removed) continue;
+    if (is_interruption(removed.error())) co_return std::unexpected(removed.error());
+    provisioner_log.error("failed to remove duplicate VPN manager: " + removed.error().to_text());
+  }
+  co_return primary;
+}
+
+Task<Result<>> VpnConfigProvisioner::provision_configuration(std::optional<OnDemandPolicy> policy) {
+  bool strict = policy.has_value();
+  for (bool is_first_attempt = true;; is_first_attempt = false) {
+    auto found = CO_TRY(co_await find_configuration(strict));
+    if (!found && strict) co_return fail(VpnError::denied);
+    VpnConfiguration configuration = found.value_or(VpnConfiguration{.app_installed = true});
+    if (desired_.is_met_by(configuration, policy)) co_return {};
+
+    desired_.apply_to(configuration, policy);
+    auto saved = co_await preferences_.save(&configuration, strict);
+    if (saved) co_return strict ? verify(configuration, *policy) : saved;
+    int code = saved.error().vpn_code;
+    if (code == Error::configuration_stale && is_first_attempt) continue;
+    if (code == Error::configuration_read_write_failed && strict)
+      co_return fail(VpnError::other, "Existing VPN configuration cannot be modified.");
+    co_return std::unexpected(saved.error().as_provision_error());
+  }
+}
+
+Result<> VpnConfigProvisioner::verify(const VpnConfiguration& stored, OnDemandPolicy policy) const {
+  if (!desired_.is_met_by(stored))
+    return fail(VpnError::other, "VPN configuration was not persisted.");
+  if (policy == OnDemandPolicy::disarm && !is_on_demand_disarmed(stored))
+    return disarm_not_persisted();
+  if (policy == OnDemandPolicy::arm && !is_armed_to_connect(stored))
+    return fail(VpnError::other, "VPN on-demand arm was not persisted.");
+  return {};
+}
+
+Task<Result<>> VpnConfigProvisioner::start_tunnel() {
+  auto found = CO_TRY(co_await find_configuration(true));
+  if (!found) co_return fail(VpnError::other, "VPN configuration not found");
+  co_return co_await preferences_.start(found->id, [] { return true; });
+}
+
+// The configuration changes only when the system has been asked what it has.
+Task<Result<>> VpnConfigProvisioner::disarm(VpnConfiguration* configuration, bool strict) {
+  VpnConfiguration disarmed = *configuration;
+  set_on_demand(disarmed, OnDemandPolicy::disarm);
+  CO_TRY(co_await preferences_.save(&disarmed, strict));
+  *configuration = std::move(disarmed);
+  if (strict && !is_on_demand_disarmed(*configuration)) co_return disarm_not_persisted();
+  co_return {};
+}
+
+// Tries all, unless it is cancelled, and fails as the first did.
+Task<Result<>> VpnConfigProvisioner::stop_all(std::vector<VpnConfiguration> configurations) {
+  Result<> first;
+  for (const VpnConfiguration& configuration : configurations) {
+    auto stopped = co_await preferences_.stop_and_wait(configuration.id);
+    if (!stopped && stopped.error().kind == VpnError::cancelled) co_return stopped;
+    if (first) first = stopped;
+  }
+  co_return first;
+}
+
+auto VpnConfigProvisioner::stop_and_disarm_on_demand() -> Task<Result<Stopped>> {
+  auto own = CO_TRY(co_await preferences_.load_own());
+  Result<> disarmed;
+  for (VpnConfiguration& configuration : own) {
+    if (disarmed && !is_on_demand_disarmed(configuration))
+      disarmed = co_await disarm(&configuration, true);
+  }
+  if (disarmed) {
+    auto stopped = co_await stop_all(std::move(own));
+    if (!stopped && stopped.error().kind == VpnError::cancelled)
+      co_return std::unexpected(stopped.error());
+    co_return stopped ? Stopped::down : Stopped::disconnect_unconfirmed;
+  }
+
+  // What is still armed would only be started again.
+  std::erase_if(own, is_armed_to_connect);
+  if (!preferences_.is_cancelled()) {
+    auto stopped = co_await stop_all(std::move(own));
+    if (!stopped)
+      provisioner_log.error("terminal-stop cleanup failed: " + stopped.error().to_text());
+  }
+  co_return std::unexpected(disarmed.error());
+}
+
+auto VpnConfigProvisioner::prepare_for_system_extension_replacement(
+    std::function<bool()> should_continue, bool strict) -> Task<Result<Replacement>> {
+  auto own = CO_TRY(co_await preferences_.load_own());
+  for (VpnConfiguration& configuration : own) {
+    if (!configuration.is_on_demand_enabled || !should_continue()) continue;
+    auto disarmed = co_await disarm(&configuration, strict);
+    if (disarmed) continue;
+    VpnError error = disarmed.error();
+    if (error.vpn_code != Error::configuration_read_write_failed) {
+      co_return is_interruption(error) ? std::unexpected(error)
+                                       : fail(VpnError::other, error.to_text());
+    }
+    // An administrator's: the old extension has to go on carrying it.
+    CO_TRY(co_await preferences_.start(configuration.id, should_continue));
+    co_return should_continue() ? Replacement::deferred_for_managed_on_demand
+                                : Replacement::may_proceed;
+  }
+  for (const VpnConfiguration& configuration : own) {
+    if (should_continue()) CO_TRY(co_await preferences_.stop_and_wait(configuration.id));
+  }
+  co_return Replacement::may_proceed;
+}
+
+Task<Result<bool>> VpnConfigProvisioner::is_active_or_armed() {
+  auto own = CO_TRY(co_await preferences_.load_own());
+  for (const VpnConfiguration& configuration : own) {
+    if (configuration.is_on_demand_enabled || !co_await preferences_.is_down(configuration.id))
+      co_return true;
+  }
+  co_return false;
+}
+
+}  // namespace vpn_lifecycle

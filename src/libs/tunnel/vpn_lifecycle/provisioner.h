@@ -1,0 +1,41 @@
+#pragma once
+
+#include "vpn_lifecycle/configuration.h"
+#include "vpn_lifecycle/preferences.h"
+
+namespace vpn_lifecycle {
+
+// Brings the app's VPN configuration into the state that is wanted. It keeps nothing: each
+// operation loads anew. Its callers hold the VPN operation lock.
+class VpnConfigProvisioner {
+ public:
+  VpnConfigProvisioner(DesiredVpnConfig desired, VpnManagerOperations* system,
+                       async::CancellationToken cancellation = {})
+      : desired_(desired), preferences_(system, std::move(cancellation)) {}
+
+  // Without a policy it is the user's approval, and makes a configuration if there is none. With
+  // one it runs unattended: it makes none, and checks what the system has kept.
+  async::Task<Result<>> provision_configuration(std::optional<OnDemandPolicy> policy);
+  async::Task<Result<>> start_tunnel();
+
+  enum class Stopped { down, disconnect_unconfirmed };
+  async::Task<Result<Stopped>> stop_and_disarm_on_demand();
+
+  // Disarms and stops every tunnel, for as long as it should continue.
+  enum class Replacement { may_proceed, deferred_for_managed_on_demand };
+  async::Task<Result<Replacement>> prepare_for_system_extension_replacement(
+      std::function<bool()> should_continue, bool strict);
+
+  async::Task<Result<bool>> is_active_or_armed();
+
+ private:
+  async::Task<Result<std::optional<VpnConfiguration>>> find_configuration(bool strict);
+  Result<> verify(const VpnConfiguration& stored, OnDemandPolicy policy) const;
+  async::Task<Result<>> disarm(VpnConfiguration* configuration, bool strict);
+  async::Task<Result<>> stop_all(std::vector<VpnConfiguration> configurations);
+
+  DesiredVpnConfig desired_;
+  Preferences preferences_;
+};
+
+}  // namespace vpn_lifecycle
