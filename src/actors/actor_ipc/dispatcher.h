@@ -5,7 +5,9 @@
 #include <memory>
 
 #include "actor_configuration/configuration_actor.h"
+#include "async/broadcast.h"
 #include "bus/send.h"
+#include "dns_log/entry.h"
 #include "vayl_ipc/messages.h"
 #include "vayl_net/ipc_socket.h"
 
@@ -26,6 +28,8 @@ struct Daemon {
   actor_configuration::ConfigurationActorInitOutput configuration;
   std::shared_ptr<stats::StatisticsRecorder> recorder;
   std::function<std::string()> dump_tasks;
+  // Of the DNS proxy. Clients get the entries while the settings have DNS logging on.
+  async::BroadcastSender<dns_log::DnsLogEntry> dns_log{1024};
 };
 
 // What a handler knows besides its request.

@@ -58,13 +58,14 @@ IpcActor::IpcActor(std::shared_ptr<async::UnixListener> listener, Daemon daemon)
     : Actor(bus::ActorName::Ipc),
       listener_(std::move(listener)),
       settings_(daemon.configuration.settings.configuration()),
+      dns_log_(daemon.dns_log),
       status_(IpcResponse(first_status())),
       server_(std::make_shared<Server>(std::move(daemon), status_.subscribe())) {
   inbox.handle(this, &IpcActor::on_status_changed);
   inbox.handle(this, &IpcActor::on_registration_changed);
   inbox.handle(this, &IpcActor::on_power_status_changed);
-  inbox.handle(this, &IpcActor::on_dns_log);
   inbox.handle([this](const settings_manager::SettingsChanged&) {
+    follow_dns_log();
     broadcast(TransientUpdate(update::SettingsUpdated{}));
   });
   inbox.handle(
@@ -76,6 +77,7 @@ Task<> IpcActor::run() {
   if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, 10s))
     status_.send(std::move(*status));
 
+  follow_dns_log();
   while (inbox.is_open()) {
     co_await async::select_fair(
         inbox.next(),
@@ -83,6 +85,10 @@ Task<> IpcActor::run() {
            [this](auto accepted) { on_connection(std::move(accepted)); }),
         on(async::sleep_until(accept_again_at_.value_or(async::never)),
            [this] { accept_again_at_.reset(); }),
+        on(dns_entries_ ? std::optional(dns_entries_->receive()) : std::nullopt,
+           [this](auto entry) {
+             if (entry) on_dns_log(*entry);
+           }),
         on(sessions_.next(), [this](auto ended) { on_session_ended(ended.id); }));
   }
 }
@@ -137,9 +143,17 @@ void IpcActor::on_power_status_changed(const network_info::PowerStatusChanged& u
   }
 }
 
-void IpcActor::on_dns_log(vayl_ipc::BroadcastDnsLog entry) {
-  if (settings_.value()->dns_log_until.enabled())
-    broadcast(vayl_ipc::DnsLog{std::move(entry.json)});
+void IpcActor::follow_dns_log() {
+  if (!settings_.value()->dns_log_until.enabled()) {
+    dns_entries_.reset();
+  } else if (!dns_entries_) {
+    dns_entries_ = dns_log_.subscribe();
+  }
+}
+
+void IpcActor::on_dns_log(const dns_log::DnsLogEntry& entry) {
+  follow_dns_log();  // the time may be up
+  if (dns_entries_) broadcast(vayl_ipc::DnsLog{entry.to_json()});
 }
 
 void IpcActor::broadcast(IpcResponse response) {

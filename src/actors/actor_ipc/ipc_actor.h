@@ -29,7 +29,8 @@ class IpcActor : public bus::Actor {
   void on_status_changed(const daemon_status::StatusChanged& update);
   void on_registration_changed(const registration::RegistrationChanged& update);
   void on_power_status_changed(const network_info::PowerStatusChanged& update);
-  void on_dns_log(vayl_ipc::BroadcastDnsLog entry);
+  void follow_dns_log();
+  void on_dns_log(const dns_log::DnsLogEntry& entry);
 
   void broadcast(IpcResponse response);
   static void offer(const Client& client, const vayl_ipc::IpcResponseWrapper& message);
@@ -37,6 +38,8 @@ class IpcActor : public bus::Actor {
   std::shared_ptr<async::UnixListener> listener_;
   std::optional<async::Instant> accept_again_at_;  // after a failure
   settings::ConfigurationReceiver settings_;
+  async::BroadcastSender<dns_log::DnsLogEntry> dns_log_;
+  std::optional<async::BroadcastReceiver<dns_log::DnsLogEntry>> dns_entries_;  // while wanted
   async::WatchSender<IpcResponse> status_;
   bool is_suspended_ = false;
   std::shared_ptr<Server> server_;

@@ -44,6 +44,7 @@ Client::Broadcasts wish_of(const vayl_ipc::SuppressBroadcastMode& mode) {
 
 Server::Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status)
     : dispatcher(std::move(daemon)), status(std::move(last_status)) {
+  add_connection_requests(dispatcher);
   add_diagnostics_requests(dispatcher);
   add_list_requests(dispatcher);
   add_network_requests(dispatcher);

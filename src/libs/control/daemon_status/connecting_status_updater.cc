@@ -43,7 +43,7 @@ void ConnectingStatusUpdater::advance_stage(ConnectionStage stage) const {
             previous->stage, elapsed.count(), slow_stage.count());
 }
 
-void ConnectingStatusUpdater::connected(std::optional<ip::SocketAddress> local_address) const {
+void ConnectingStatusUpdater::connected(std::optional<ip::Address> local_address) const {
   send(ConnectionEstablished{local_address});
 }
 

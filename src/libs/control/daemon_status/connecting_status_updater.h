@@ -6,12 +6,12 @@
 
 #include "async/channel.h"
 #include "daemon_status/daemon_status.h"
-#include "ip/socket_address.h"
+#include "ip/address.h"
 
 namespace daemon_status {
 
 struct ConnectionEstablished {
-  std::optional<ip::SocketAddress> local_address;  // of the connection to the edge
+  std::optional<ip::Address> local_address;  // of the connection to the edge
 };
 
 // What one attempt to connect reports to the connection actor.
@@ -26,7 +26,7 @@ class ConnectingStatusUpdater {
 
   // Any stage may follow any other, also itself. Logs a stage before it that took long.
   void advance_stage(ConnectionStage stage) const;
-  void connected(std::optional<ip::SocketAddress> local_address) const;
+  void connected(std::optional<ip::Address> local_address) const;
 
  private:
   struct Current;

@@ -21,7 +21,7 @@ ASYNC_TEST(ConnectingStatusUpdater, ReportsStagesAndLogsSlowOnes) {
   copies[0].advance_stage(ConfiguringFirewallRules());
   co_await async::sleep(499ms);
   copies[1].advance_stage(SettingRoutes());
-  copies[0].connected(ip::SocketAddress{.address = {192, 0, 2, 7}, .port = 5000});
+  copies[0].connected(ip::Address(192, 0, 2, 7));
   co_await async::sleep(500'900us);
   copies[1].advance_stage(SettingRoutes());
 

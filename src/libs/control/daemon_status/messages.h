@@ -28,6 +28,22 @@ struct Disconnect {
   std::variant<Disconnected, Unable> status;
 };
 
+// Ends the connection and makes a new one, unless there was none and none is wanted.
+struct Reconnect {
+  static constexpr auto kind = bus::ActorCommand::Connection;
+};
+
+// The same, but where there is no connection the status stays as it is until one is begun.
+struct Restart {
+  static constexpr auto kind = bus::ActorCommand::Connection;
+};
+
+// To the connection actor, which shows it in the status while it is connected.
+struct NetworkHealthChanged {
+  static constexpr auto kind = bus::ActorUpdateName::NetworkHealthChanged;
+  NetworkHealthState state;
+};
+
 struct GetDaemonStatus {
   static constexpr auto kind = bus::ActorRequest::GetDaemonStatus;
   using Answer = DaemonStatus;

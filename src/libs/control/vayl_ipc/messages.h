@@ -20,10 +20,4 @@ struct Forwarded {
 template <Request R>
 using ConfigRequest = Forwarded<R, bus::ActorRequest::Config>;
 
-// One answered query. Clients get it while the settings have DNS logging on.
-struct BroadcastDnsLog {
-  static constexpr auto kind = bus::ActorCommand::Ipc;
-  std::string json;
-};
-
 }  // namespace vayl_ipc

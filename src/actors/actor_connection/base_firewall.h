@@ -1,0 +1,53 @@
+#pragma once
+
+#include <optional>
+
+#include "actor_connection/policy.h"
+#include "firewall/captive_lock.h"
+#include "split_tunnel/cache.h"
+
+namespace actor_connection {
+
+// The rules that are in force before, between and beneath connections, which add their own to them.
+// Each operation is one transaction, so there is no moment between the old rules and the new. For
+// the run loop only, one operation at a time.
+class BaseFirewall {
+ public:
+  explicit BaseFirewall(firewall::FirewallCommander commander) : commander_(std::move(commander)) {}
+
+  // What becomes of the rules that a connection has added.
+  enum class ConnectionRules : bool { Keep, Reset };
+
+  struct Wanted {
+    Situation situation;
+    std::vector<ip::Address> api_ips;
+    // While there is no connection, whose routing plan would say what the split tunnel lets pass.
+    std::optional<split_tunnel::DynamicSplitTunnelCache> fallback_split;
+  };
+  async::Task<firewall::Result<>> switch_on(Wanted wanted, ConnectionRules rules);
+  async::Task<firewall::Result<>> switch_off(ConnectionRules rules);
+  // Takes back what connections and portals have opened, and no more.
+  async::Task<firewall::Result<>> reset();
+
+  // These two do not wait for the engine.
+  void allow_non_primary_interfaces(const network_info::NetworkInfo& network) const;
+  // Closes what the system was given to look for a portal, which includes all DNS.
+  void on_network_found() const;
+
+  // Without a network the system must be able to find a portal, or there will never be one.
+  bool holds_captive_lock() const { return captive_lock_.has_value(); }
+  std::optional<firewall::CaptiveLock> take_captive_lock() {
+    return std::exchange(captive_lock_, std::nullopt);
+  }
+
+  const firewall::FirewallCommander& commander() const { return commander_; }
+
+ private:
+  std::optional<firewall::CaptiveLock> revert_captive_lock(
+      firewall::FirewallTransactionBuilder& builder);
+
+  firewall::FirewallCommander commander_;
+  std::optional<firewall::CaptiveLock> captive_lock_;
+};
+
+}  // namespace actor_connection

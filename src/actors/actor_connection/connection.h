@@ -1,0 +1,88 @@
+// What the actor's decisions act upon. The daemon gives it the real thing; tests play it.
+
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "async/cancellation.h"
+#include "async/watch.h"
+#include "connect_attempt/context.h"
+#include "connection_errors/errors.h"
+#include "connection_requests/requests.h"
+#include "daemon_status/connecting_status_updater.h"
+#include "edge_dialer/connection_id_cache.h"
+#include "firewall/captive_lock.h"
+#include "identifiers/identifiers.h"
+#include "network_info/changes.h"
+#include "settings/end_time.h"
+#include "settings/receivers.h"
+#include "split_tunnel/routing_plan.h"
+#include "tunnel_protocol/tunnel_protocol.h"
+
+namespace actor_connection {
+
+// All that one connection is made and started from.
+struct ConnectionOrder {
+  settings::SharedConfiguration settings;
+  std::shared_ptr<const registration::Registration> registration;
+  std::optional<identifiers::VirtualNetworkId> virtual_network;
+  async::WatchReceiver<network_info::NetworkInfo> network;
+  split_tunnel::FixedIps fixed_ips;
+  split_tunnel::ActiveSplitConfig split_config;
+  split_tunnel::DynamicSplitTunnelCache split_tunnel_cache;
+  edge_dialer::ConnectionIdCache connection_id_cache;
+  firewall::FirewallCommander firewall;
+  daemon_status::ConnectingStatusUpdater status;
+  settings::EndTime captive_portal_fw_until;
+  std::optional<firewall::CaptiveLock> captive_lock;
+  connect_attempt::ConnectionAttemptContext attempt_context = {};
+};
+
+// One connection of any mode. Nothing else is called while `start` runs, and nothing after it
+// unless it has succeeded. Dropping it ends it forcefully.
+class VaylConnectionType {
+ public:
+  virtual ~VaylConnectionType() = default;
+
+  // Nothing when it was cancelled. Unless it succeeds, it has stopped what it had started.
+  using Start = std::optional<connection_errors::StartupResult<>>;
+  virtual async::Task<Start> start(async::CancellationToken cancelled) = 0;
+  virtual async::Task<> stop() = 0;
+  // Completes when a component has failed. Safe to lose in a select.
+  virtual async::Task<connection_errors::VaylRuntimeError> join_next() = 0;
+
+  virtual async::Task<bool> validate_connectivity() = 0;
+  virtual void reapply_dns(const network_info::NetworkChanges& changes) = 0;
+
+  // Where the connection to the edge begins: that of the tunnel, and that of the local proxy.
+  virtual std::optional<ip::Address> tunnel_local_endpoint() const = 0;
+  virtual std::optional<ip::Address> proxy_local_endpoint() const = 0;
+  virtual std::optional<std::string> tunnel_name() const = 0;
+  virtual std::optional<edge::MetalInfo> tunnel_metal_info() const = 0;
+  virtual std::optional<std::vector<ip::Network>> tunnel_exclude_addrs() const = 0;
+  virtual std::optional<vayl_ipc::DefaultDnsFallbacks> default_fallbacks() const = 0;
+  virtual async::Task<connection_requests::VaylConnectionInfo> connection_info() = 0;
+  virtual async::Task<std::optional<vayl_ipc::DnsStats>> dns_stats() = 0;
+
+  // The first two give nothing when no answer has come.
+  virtual async::Task<std::optional<tunnel_protocol::ConnectionLogState>> set_qlog(bool on) = 0;
+  virtual async::Task<std::optional<bool>> flush_connection_log() = 0;
+  virtual async::Task<bool> enable_frequent_connection_stats(bool on) = 0;
+};
+
+// The machine on which connections run. From any task.
+class ConnectionHost {
+ public:
+  virtual ~ConnectionHost() = default;
+
+  virtual bool is_ready() const = 0;
+  virtual std::unique_ptr<VaylConnectionType> build(ConnectionOrder order) = 0;
+
+  virtual async::Task<std::vector<ip::Address>> routable_api_ips() = 0;
+  // Whether the network reaches the outside, or a portal: either is worth another attempt.
+  virtual async::Task<bool> check_connectivity(network_info::NetworkInfo network) = 0;
+  virtual async::Task<> ensure_firewall_enabled() = 0;
+};
+
+}  // namespace actor_connection

@@ -1,0 +1,89 @@
+#pragma once
+
+#include <variant>
+
+#include "actor_connection/connection.h"
+#include "async/spawn.h"
+
+namespace actor_connection {
+
+struct StartupCompleted {};
+using DriveResult = std::variant<StartupCompleted, connection_errors::VaylStartupError,
+                                 connection_errors::VaylRuntimeError>;
+
+// What failures have taught about this network, for the next attempt.
+struct LearntPreferences {
+  edge::ProtocolRacePreference race = edge::ProtocolRacePreference::AsConfigured;
+  edge::AddressFamilyPreference address_family =
+      edge::AddressFamilyPreference::RejectLowIpv6PathMtu;
+  std::uint64_t consecutive_connectivity_failures = 0;
+
+  void record_success();
+  void record_vayl_failure(const connection_errors::VaylError& failure,
+                           const connect_attempt::AttemptFacts& attempt);
+};
+
+// Holds the one connection, and takes no other until the firewall is rid of this one's rules.
+//
+//   in                              on                                 it goes to
+//   Disconnected                    set_connection                     Connecting
+//   Connecting                      the start succeeds                 Connected
+//   Connecting                      the start fails; stop FirewallReconciliationPending Connected
+//   a component fails                  Connected, until it is stopped Connected stop
+//   FirewallReconciliationPending FirewallReconciliationPending   complete_firewall_reconciliation
+//   Disconnected
+//
+// For the run loop only. The start is a task of its own: one that stood still while the loop
+// handles something else could hold a lock that the handler waits for.
+class VaylConnectionController {
+ public:
+  enum class State : std::uint8_t {
+    Disconnected,
+    FirewallReconciliationPending,
+    Connecting,
+    Connected,
+  };
+
+  explicit VaylConnectionController(firewall::FirewallCommander firewall)
+      : firewall_(std::move(firewall)) {}
+  // Ends the connection forcefully, and has the firewall reset.
+  ~VaylConnectionController();
+
+  // False, and nothing is built, in any state but Disconnected.
+  [[nodiscard]] bool set_connection(ConnectionHost& host, ConnectionOrder order);
+  // Completes when a start has ended or a component has failed. Safe to lose in a select.
+  async::Task<DriveResult> drive();
+  // Tells whether the firewall is owed a reconciliation.
+  async::Task<bool> stop();
+  void complete_firewall_reconciliation();
+
+  void forget_preferences() { learnt_ = {}; }
+
+  State state() const { return state_; }
+  bool has_connection() const { return state_ == State::Connecting || state_ == State::Connected; }
+  // Null in any state but Connected.
+  VaylConnectionType* connected() const {
+    return state_ == State::Connected ? connection_.get() : nullptr;
+  }
+
+ private:
+  struct Attempt {
+    connect_attempt::ConnectionAttemptContext context;
+    daemon_status::ConnectingStatusUpdater status;
+    async::CancellationToken cancellation = {};
+    async::TaskHandle<VaylConnectionType::Start> start = {};
+  };
+
+  DriveResult on_start_ended(std::expected<VaylConnectionType::Start, async::TaskFailure> outcome);
+  std::string_view summary() const;
+
+  firewall::FirewallCommander firewall_;
+  State state_ = State::Disconnected;
+  LearntPreferences learnt_;
+  std::unique_ptr<VaylConnectionType> connection_;  // while Connecting or Connected
+  std::optional<Attempt> attempt_;                  // while Connecting
+};
+
+std::string_view to_text(VaylConnectionController::State state);
+
+}  // namespace actor_connection

@@ -1,0 +1,261 @@
+// Bringing a connection up and taking it down.
+
+#include "actor_connection/exclusions.h"
+#include "actor_connection/network_policy.h"
+#include "actor_connection/run_loop.h"
+#include "bus/send.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "events/span.h"
+#include "settings/global_configuration.h"
+
+namespace actor_connection {
+
+using namespace std::chrono_literals;
+using namespace daemon_status;
+
+namespace {
+
+std::int64_t in_milliseconds(async::Duration duration) { return duration / 1ms; }
+
+}  // namespace
+
+// ---- Connecting ----
+
+Task<bool> ConnectionRunLoop::connect_with_dns_restore_delay() {
+  if (!may_connect() || !dns_ready_for_connect_or_set_delay_timer()) co_return true;
+  co_return co_await connect_now_and_update_status();
+}
+
+bool ConnectionRunLoop::may_connect() const {
+  if (shutting_down_) {
+    LOG_DEBUG("connect requested while shutting down; ignoring");
+    return false;
+  }
+  if (!host_->is_ready()) {
+    LOG_DEBUG("connect requested before platform prerequisites are ready; skipping");
+    return false;
+  }
+  return true;
+}
+
+// A connection that found the last one's DNS proxy among the network's resolvers would fall back to
+// itself.
+bool ConnectionRunLoop::dns_ready_for_connect_or_set_delay_timer() {
+  if (dns_restore_deadline_ == async::never) {
+    if (!lists_own_resolver(situation_.network)) return true;
+    LOG_INFO("Delaying connection initiation while system DNS settings restoration completes");
+    dns_restore_deadline_ = async::after(dns_restore_delay);
+    return false;
+  }
+  if (auto remaining = dns_restore_deadline_ - async::now(); remaining > 0s) {
+    LOG_DEBUG("Continuing delay of connection initiation for DNS restoration, time remaining {} ms",
+              in_milliseconds(remaining));
+    return false;
+  }
+  LOG_DEBUG("DNS restoration delay has expired, will attempt to connect");
+  dns_restore_deadline_ = async::never;
+  return true;
+}
+
+Task<bool> ConnectionRunLoop::connect_now_and_update_status() {
+  if (controller_.connected()) {
+    LOG_DEBUG("connect requested while already connected; no-op");
+    co_return true;
+  }
+  if (!may_connect()) co_return true;
+  if (trusted_network_reason(situation_)) {
+    co_await disconnect(Derived{});
+    co_return true;
+  }
+  const auto& emergency = situation_.settings->emergency_disconnect;
+  switch (emergency_gate(situation_)) {
+    case EmergencyGate::Open:
+      break;
+    case EmergencyGate::Overridden:
+      LOG_WARN("Connecting despite an active emergency disconnect signal (admin override)")
+          .with("emergency_disconnect", emergency);
+      break;
+    case EmergencyGate::Closed:
+      LOG_WARN("Tried to connect despite an active emergency disconnect signal")
+          .with("emergency_disconnect", emergency);
+      co_return co_await fail_connect("NotAuthorized");
+  }
+  if (!situation_.registration.get_registration())
+    co_return co_await fail_connect("MissingRegistration");
+
+  co_await bus::send_update(ConnectionInProgress{});
+  if (auto aligned = co_await align_firewall_after_stop(co_await stop_connection()); !aligned) {
+    co_await fail_connect("Firewall(" + aligned.error().to_text() + ")");
+    if (situation_.always_on()) recheck_.arm(recheck_delay);
+    co_return false;
+  }
+  if (co_await install_connection()) co_return true;
+  LOG_ERROR("Controller rejected connection installation").with("error", "ControllerNotReady");
+  co_await disconnect(Derived{});
+  co_return false;
+}
+
+Task<bool> ConnectionRunLoop::install_connection() {
+  auto registration = situation_.registration.get_registration();
+  auto portal_window = captive_portal_fw_until(*registration, *situation_.settings);
+  LOG_INFO("Installing connection").with("captive_portal_fw_until", portal_window);
+
+  auto fixed_ips = calculate_fixed_fw_ips(situation_, co_await calculate_api_ip_exclusion());
+  auto virtual_network = co_await virtual_network_.choose_for_attempt(registration);
+  auto statuses = async::unbounded_channel<ConnectionStatus>();
+  ConnectionOrder order{
+      .settings = situation_.settings,
+      .registration = registration,
+      .virtual_network = virtual_network,
+      .network = network_info_channel_.subscribe(),
+      .fixed_ips = fixed_ips,
+      .split_config = calculate_active_split_config(situation_, fixed_ips),
+      .split_tunnel_cache = split_tunnel_cache_,
+      .connection_id_cache = connection_id_cache_,
+      .firewall = firewall_.commander(),
+      .status = ConnectingStatusUpdater(std::move(statuses.sender)),
+      .captive_portal_fw_until = portal_window,
+      .captive_lock = firewall_.take_captive_lock(),
+  };
+  if (!controller_.set_connection(*host_, std::move(order))) co_return false;
+  status_receiver_ = std::move(statuses.receiver);
+  co_return true;
+}
+
+Task<bool> ConnectionRunLoop::fail_connect(std::string error) {
+  LOG_WARN("Connect failed; authoring disconnected status").with("error", error);
+  co_await disconnect(Derived{});
+  co_return false;
+}
+
+Task<bool> ConnectionRunLoop::reconnect(DisconnectReason reason) {
+  recheck_.disarm();
+  bool stays_down = !situation_.always_on() && !controller_.has_connection();
+  co_await disconnect(std::move(reason));
+  if (stays_down) co_return true;
+  co_return co_await connect_with_dns_restore_delay();
+}
+
+// ---- Disconnecting ----
+
+Task<> ConnectionRunLoop::disconnect(StatusAfterDisconnect after) {
+  co_await recheck_.cancel();
+  bool connection_stopped = co_await stop_connection();
+  co_await complete_disconnect(std::move(after), connection_stopped);
+}
+
+Task<bool> ConnectionRunLoop::stop_connection() {
+  status_receiver_.reset();
+  auto began = async::now();
+  bool owes_reconciliation = co_await controller_.stop();
+  LOG_INFO("Connection stopped").with("elapsed_ms", in_milliseconds(async::now() - began));
+  co_return owes_reconciliation;
+}
+
+Task<> ConnectionRunLoop::complete_disconnect(StatusAfterDisconnect after,
+                                              bool connection_stopped) {
+  if (auto aligned = co_await align_firewall_after_stop(connection_stopped); !aligned)
+    LOG_WARN("Unable to update firewall on disconnect").with("error", aligned.error());
+  if (auto* status = std::get_if<DaemonStatus>(&after)) {
+    co_await publish_status(*status);
+  } else if (auto* reason = std::get_if<DisconnectReason>(&after)) {
+    co_await publish_status(derived_daemon_status(*reason));
+  } else {
+    co_await publish_status(derived_daemon_status());
+  }
+}
+
+Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFailure failure) {
+  if (std::holds_alternative<HappyEyeballsFailed>(failure))
+    capture_path_evidence(snapshots::ConnectFailed{});
+  std::optional<async::Duration> delay = retry_delay(failure);
+  if (std::holds_alternative<VnetRejected>(failure))
+    delay =
+        co_await virtual_network_.handle_vnet_refusal(situation_.registration.get_registration());
+
+  auto status = failure.status();
+  co_await disconnect(status ? StatusAfterDisconnect(*status) : Derived{});
+  if (!situation_.always_on()) co_return;
+  if (delay) {
+    recheck_.arm(*delay);
+  } else {
+    LOG_INFO("Waiting for user action before retrying the connection");
+  }
+}
+
+Task<> ConnectionRunLoop::handle_connection_runtime_failure(ConnectionRuntimeFailure failure) {
+  LOG_DEBUG("Reconnecting on connection failure").with("failure", failure);
+  capture_path_evidence(failure);
+  async::Duration delay = 0s;
+  if (failure == ConnectionRuntimeFailure::VnetRejected)
+    delay =
+        co_await virtual_network_.handle_vnet_refusal(situation_.registration.get_registration());
+
+  recheck_.disarm();
+  co_await disconnect(DisconnectReason{DisconnectReason::ConnectionRuntimeFailure, failure});
+  if (!situation_.always_on()) co_return;
+  if (delay > 0s) {
+    recheck_.arm(delay);
+  } else {
+    co_await connect_with_dns_restore_delay();
+  }
+}
+
+// The base rules stay until the firewall engine ends.
+Task<> ConnectionRunLoop::begin_shutdown() {
+  shutting_down_ = true;
+  recheck_.disarm();
+  dns_restore_deadline_ = async::never;
+  co_await recheck_.cancel();
+  bool connection_stopped = co_await stop_connection();
+  if (auto reset = co_await firewall_.reset(); !reset) {
+    LOG_WARN("Unable to reset firewall after stopping").with("error", reset.error());
+  } else if (connection_stopped) {
+    controller_.complete_firewall_reconciliation();
+  }
+  co_await reconcile_packet_tunnel();
+}
+
+// ---- The firewall. Nothing leads here once the shutdown has begun. ----
+
+Task<firewall::Result<>> ConnectionRunLoop::align_firewall(ConnectionRules rules) {
+  SPAN_INFO_TO("actor_connection::firewall", span, "align_firewall")
+      .with("connection_overrides", rules == ConnectionRules::Reset);
+  LOG_INFO("Aligning firewall state");
+  if (!wants_base_firewall(situation_)) co_return co_await firewall_.switch_off(rules);
+
+  BaseFirewall::Wanted wanted{situation_, co_await calculate_api_ip_exclusion(), std::nullopt};
+  if (!controller_.has_connection()) wanted.fallback_split = split_tunnel_cache_;
+  co_return co_await firewall_.switch_on(std::move(wanted), rules);
+}
+
+Task<firewall::Result<>> ConnectionRunLoop::align_firewall_after_stop(bool connection_stopped) {
+  if (!connection_stopped) co_return co_await align_firewall(ConnectionRules::Keep);
+  co_await recheck_.cancel();
+  CO_TRY(co_await align_firewall(ConnectionRules::Reset));
+  controller_.complete_firewall_reconciliation();
+  co_return {};
+}
+
+Task<std::vector<ip::Address>> ConnectionRunLoop::calculate_api_ip_exclusion() {
+  if (!situation_.settings->organization) co_return {};
+  co_return co_await host_->routable_api_ips();
+}
+
+// ---- The status ----
+
+DaemonStatus ConnectionRunLoop::derived_daemon_status(
+    const std::optional<DisconnectReason>& reason) const {
+  if (controller_.connected()) return current_status_;
+  if (controller_.has_connection()) return Connecting{InitializingSettings{}};
+  return disconnected_reason(situation_, current_status_, reason);
+}
+
+Task<> ConnectionRunLoop::publish_status(DaemonStatus status) {
+  if (status == current_status_) co_return;
+  current_status_ = status;
+  co_await bus::send_update(StatusChanged{std::move(status)});
+}
+
+}  // namespace actor_connection

@@ -1,0 +1,272 @@
+// Connecting, failing, trying again and shutting down.
+
+#include "actor_connection/test_world.h"
+
+namespace actor_connection::test {
+namespace {
+
+using namespace connection_requests;
+using async::sleep;
+using daemon_status::PacketTunnelSetup;
+using edge::ProtocolRacePreference;
+using testing::HasSubstr;
+using testing::Not;
+using tunnel_protocol::TunnelConnectionError;
+using vayl_ipc::IpcStatus;
+
+const VaylStartupError failed_check{VaylStartupError::FailedConnectivityCheck,
+                                    daemon_status::ConnectivityCheckFailureReason::Unknown};
+
+ASYNC_TEST(Switch, BringsUpFirewallAndConnectionAndTakesBothAway) {
+  World world;
+  world.settings.always_on = false;
+  co_await world.start();
+  EXPECT_EQ(world.rules(), "");
+  EXPECT_EQ(world.attempts(), 0);
+
+  world.settings.always_on = true;
+  co_await world.publish_settings();
+  EXPECT_THAT(world.rules(), HasSubstr(api_address.to_text()));
+  co_await sleep(start_takes);
+  EXPECT_EQ(std::get<daemon_status::Connected>(world.status).edge_connection_source_ip,
+            ip::Address(192, 168, 1, 2));
+
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "Connected", "Manual"}));
+  EXPECT_EQ(world.host->running, 0);
+  EXPECT_EQ(world.rules(), "");
+}
+
+ASYNC_TEST(Switch, CancelsAStart) {
+  World world;
+  co_await world.start();
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  co_await sleep(1min);
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "Manual"}));
+  EXPECT_EQ(world.host->running, 0);
+}
+
+ASYNC_TEST(DnsDelay, EndsAfterFiveSecondsOrWhenTheResolversAreBack) {
+  World world;
+  world.network = with_own_resolver(home());
+  co_await world.start();
+  co_await sleep(3s);
+  co_await bus::send(daemon_status::Restart{});  // does not prolong it
+  co_await sleep(1900ms);
+  EXPECT_EQ(world.attempts(), 0);
+  co_await sleep(100ms + start_takes);
+  EXPECT_EQ(world.host->running, 1);
+
+  co_await bus::send(daemon_status::Reconnect{});
+  co_await sleep(1s);
+  EXPECT_EQ(world.attempts(), 1);
+  co_await world.move_to(home());
+  EXPECT_EQ(world.attempts(), 2);
+}
+
+ASYNC_TEST(DnsDelay, DoesNotConnectWhoHasSwitchedOffMeanwhile) {
+  World world;
+  world.network = with_own_resolver(home());
+  co_await world.start();
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  co_await sleep(1min);
+  EXPECT_EQ(world.attempts(), 0);
+}
+
+ASYNC_TEST(FailedStart, IsRepeatedBehindTheFirewallOnceTheNetworkWorks) {
+  World world;
+  world.host->start_failures = {failed_check};
+  world.host->network_works = false;
+  co_await world.start();
+  co_await sleep(start_takes + 4900ms);
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "ConnectivityCheckFailed"}));
+  EXPECT_EQ(world.host->rechecks, 0);
+  const std::string closed = world.rules();
+  EXPECT_THAT(closed, AllOf(HasSubstr(api_address.to_text()), Not(HasSubstr("utun9"))));
+
+  co_await sleep(150ms);
+  EXPECT_NE(world.rules(), closed) << "open for the check";
+  co_await sleep(11s);
+  EXPECT_EQ(world.rules(), closed);
+  EXPECT_EQ(world.host->rechecks, 3);
+  EXPECT_EQ(world.attempts(), 1);
+
+  world.host->network_works = true;
+  co_await sleep(1min);
+  EXPECT_EQ(world.story.back(), "Connected");
+  EXPECT_EQ(world.host->rechecks, 4);
+}
+
+ASYNC_TEST(FailedStart, TwiceOverHttp3SwapsTheRaceUntilTheUplinkChanges) {
+  World world;
+  world.host->start_failures = {failed_check, failed_check};
+  co_await world.start();
+  co_await sleep(1min);
+  co_await bus::send(daemon_status::Reconnect{});
+  co_await sleep(1min);
+  co_await world.move_to(cafe());
+
+  std::vector<bool> swapped;
+  for (const auto& order : world.host->orders) {
+    swapped.push_back(order.attempt_context.facts().protocol_race_preference ==
+                      ProtocolRacePreference::SwapPrimaryAndSecondary);
+  }
+  EXPECT_EQ(swapped, (std::vector{false, false, true, true, false}));
+}
+
+TEST(LearntPreferences, CountOnlyFailedChecksInARowAndPreferIpv4AfterASmallPath) {
+  connect_attempt::AttemptFacts over_http3;
+  over_http3.last_tunnel_protocol = vayl_stats::TunnelConnectionProtocol::Http3;
+  LearntPreferences learnt;
+  learnt.record_vayl_failure(failed_check, over_http3);
+  learnt.record_vayl_failure(VaylStartupError{VaylStartupError::NoNetwork}, over_http3);
+  learnt.record_vayl_failure(failed_check, over_http3);
+  learnt.record_success();
+  learnt.record_vayl_failure(failed_check, over_http3);
+  EXPECT_EQ(learnt.race, ProtocolRacePreference::AsConfigured);
+
+  learnt.record_vayl_failure(VaylRuntimeError{VaylRuntimeError::GlissadeTimer}, {});
+  learnt.record_vayl_failure(
+      VaylRuntimeError{VaylRuntimeError::TunnelError,
+                       TunnelConnectionError{TunnelConnectionError::Ipv6PathMtuTooLow}},
+      {});
+  EXPECT_EQ(learnt.address_family, edge::AddressFamilyPreference::PreferIpv4);
+  learnt.record_vayl_failure(failed_check, over_http3);
+  EXPECT_EQ(learnt.race, ProtocolRacePreference::SwapPrimaryAndSecondary);
+
+  over_http3.protocol_race_preference = learnt.race;
+  learnt.record_vayl_failure(failed_check, over_http3);
+  EXPECT_EQ(learnt.race, ProtocolRacePreference::AsConfigured);
+}
+
+ASYNC_TEST(BrokenConnection, IsReplacedAtOnceAndLeavesEvidenceEveryTwelveMinutes) {
+  World world;
+  co_await world.start_connected();
+  for (int evidence : {1, 1, 2}) {
+    world.host->failures.sender.send({VaylRuntimeError::DnsServeError, error::Error("gone")});
+    co_await sleep(start_takes + 1ms);
+    EXPECT_EQ(world.take_story(), (Texts{"InternalDNSError", "Connecting", "Connected"}));
+    EXPECT_EQ(world.evidence, evidence);
+    co_await sleep(7min);
+  }
+}
+
+ASYNC_TEST(Firewall, ThatCannotBeLoadedKeepsTheDeviceFromConnecting) {
+  World world;
+  co_await world.start_connected();
+  world.firewall.filter().fail_next_loads(1000);
+  EXPECT_EQ(co_await bus::ask(Reconnect{}, bus::no_timeout), IpcStatus::ReconnectFailed);
+  co_await sleep(30s);
+  EXPECT_EQ(world.attempts(), 1);
+
+  world.firewall.filter().fail_next_loads(0);
+  co_await sleep(30s);
+  EXPECT_EQ(world.host->running, 1);
+}
+
+ASYNC_TEST(Firewall, LetsTheSystemLookForAPortalOnlyWhileThereIsNoNetwork) {
+  World world;
+  world.settings.captive_portal = 120;
+  world.settings.apple_connectivity_check = {*ip::Network::from_text("203.0.113.0/24")};
+  co_await world.start_connected();
+  const std::string connected = world.rules();
+
+  world.host->start_failures.assign(1000, {VaylStartupError::NoNetwork});
+  world.host->network_works = false;
+  co_await world.move_to({});
+  co_await sleep(2s);
+  EXPECT_EQ(world.story.back(), "NoNetwork");
+  EXPECT_THAT(world.rules(), AllOf(HasSubstr("203.0.113.0/24"), HasSubstr("port = 80")));
+
+  world.host->start_failures.clear();
+  co_await world.move_to(home());
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.rules(), connected);
+}
+
+ASYNC_TEST(Firewall, ClosesDnsAlsoWhenTheNetworkComesDuringAStart) {
+  World world;
+  world.network = {};
+  co_await world.start();
+  const auto all_dns = HasSubstr("proto udp from any to any port = 53");
+  EXPECT_THAT(world.rules(), all_dns);
+  co_await world.move_to(home());
+  EXPECT_THAT(world.rules(), Not(all_dns));
+}
+
+ASYNC_TEST(Firewall, IsLookedAfterEveryHalfMinuteWhileItShouldBeOn) {
+  World world;
+  co_await world.start();
+  co_await sleep(61s);
+  EXPECT_EQ(world.host->filter_checks, 2);
+
+  world.settings.operation_mode = settings::OperationMode::DnsOverHttps;
+  co_await world.publish_settings();
+  co_await sleep(1min);
+  EXPECT_EQ(world.host->filter_checks, 2);
+  EXPECT_EQ(world.rules(), "");
+}
+
+ASYNC_TEST(PacketTunnel, IsRetiredOnceWhenNoAttemptIsToCome) {
+  World world;
+  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  world.host->start_failures = {failed_check};
+  co_await world.start();
+  co_await sleep(1min);
+  EXPECT_EQ(world.retirements, 0);
+
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  co_await sleep(5min);
+  EXPECT_EQ(world.retirements, 1);
+}
+
+TEST(RetryDelay, WaitsForTheUserWhereOnlyTheUserCanHelp) {
+  using Required = daemon_status::PacketTunnelSetupRequired;
+  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::VpnConfigurationApproval}), std::nullopt);
+  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::BlockedBySystemPolicy}), 300s);
+  EXPECT_EQ(retry_delay(daemon_status::PacketTunnelAwaitingSystem{}), 300s);
+}
+
+ASYNC_TEST(Requests, AreAnsweredByTheConnectionOnlyWhenItIsUp) {
+  World world;
+  co_await world.start();
+  EXPECT_FALSE((co_await bus::ask(GetVaylStats{})).value());
+  EXPECT_EQ(co_await bus::ask(FlushConnectionLog{}), IpcStatus::VaylNotConnected);
+  EXPECT_EQ(co_await bus::ask(EnableFrequentConnectionStats{}), IpcStatus::VaylNotConnected);
+
+  co_await sleep(start_takes);
+  EXPECT_EQ((co_await bus::ask(GetVaylStats{})).value().value().bytes_sent, 77);
+  EXPECT_EQ(co_await bus::ask(FlushConnectionLog{}), IpcStatus::Timeout);
+  EXPECT_EQ(co_await bus::ask(EnableFrequentConnectionStats{}), IpcStatus::Success);
+  EXPECT_EQ(co_await bus::ask(daemon_status::GetDaemonStatus{}), world.status);
+}
+
+ASYNC_TEST(Shutdown, GoesBeforeWaitingMessagesAndTakesNoMore) {
+  World world;
+  co_await world.start_connected();
+  world.host->tunnel_works.reset();
+  co_await world.tell(network_info::PowerStatusChanged{machine::PowerStatus::Wakeup});
+  co_await bus::send(daemon_status::Reconnect{});  // waits behind the check
+
+  EXPECT_TRUE(co_await bus::ask(daemon_status::GracefulConnectionShutdown{}, 10s));
+  EXPECT_EQ(world.attempts(), 2) << "only that of the wake";
+  EXPECT_THAT(world.rules(), Not(HasSubstr("utun9")));
+  co_await bus::send(daemon_status::Restart{});
+  co_await sleep(1min);
+  EXPECT_EQ(world.attempts(), 2);
+  EXPECT_EQ((co_await world.bus.stop()).kind, bus::BusRunResult::Kind::Shutdown);
+}
+
+ASYNC_TEST(Shutdown, OfTheBusStopsTheConnectionInOrder) {
+  World world;
+  co_await world.start_connected();
+  co_await world.bus.stop();
+  EXPECT_EQ(world.host->running, 0);
+}
+
+}  // namespace
+}  // namespace actor_connection::test

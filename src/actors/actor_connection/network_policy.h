@@ -1,0 +1,45 @@
+// What a change of the network means for the connection. Nothing here waits or changes anything.
+
+#pragma once
+
+#include <optional>
+
+#include "network_info/changes.h"
+
+namespace settings {
+struct GlobalConfiguration;
+}
+
+namespace actor_connection {
+
+// Whether the names of the split tunnel may now resolve to other addresses.
+bool outdates_split_tunnel_cache(const network_info::NetworkChanges& changes,
+                                 const settings::GlobalConfiguration& settings);
+
+// Whether the way to the edge is another, so that what was learnt about it no longer holds.
+bool is_another_uplink(const network_info::NetworkChanges& changes);
+
+bool has_primary_named(const network_info::NetworkInfo& network, const std::string& name);
+
+// Whether the system still sends its queries to the daemon's DNS proxy.
+bool lists_own_resolver(const network_info::NetworkInfo& network);
+
+// Where the actor stands when the change comes. It does not respond while it is connecting.
+struct Standing {
+  bool is_connected = false;
+  std::optional<ip::Address> tunnel_source = {};  // from which the edge is reached
+  bool awaits_dns_restore = false;
+};
+
+enum class NetworkResponse : std::uint8_t {
+  Nothing,
+  Reconnect,
+  EndDnsRestoreDelay,
+  ReapplyDns,
+};
+
+NetworkResponse respond_to_network_changes(const network_info::NetworkChanges& changes,
+                                           const settings::GlobalConfiguration& settings,
+                                           const Standing& standing);
+
+}  // namespace actor_connection

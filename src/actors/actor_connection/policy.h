@@ -1,0 +1,79 @@
+// What follows from the settings, the registration and the network: whether the device may be
+// connected, and what people are told while it is not. Nothing here waits or changes anything.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "async/time.h"
+#include "daemon_status/connection_failure.h"
+#include "machine/power.h"
+#include "network_info/network_info.h"
+#include "registration/registration_state.h"
+#include "settings/end_time.h"
+#include "settings/receivers.h"
+
+namespace actor_connection {
+
+// What the actor has last been told by the others.
+struct Situation {
+  settings::SharedConfiguration settings;
+  registration::RegistrationState registration;
+  network_info::NetworkInfo network;
+  std::optional<async::Instant> admin_override_until = {};
+  std::optional<machine::PowerStatus> power_status = {};
+
+  bool always_on() const;
+  bool has_primary_interface() const;
+};
+
+// Why the actor ends a connection.
+struct DisconnectReason {
+  enum Kind : std::uint8_t {
+    PolicyChanged,  // from `previous`, which may be null, to `current`
+    ConnectionRuntimeFailure,
+    NetworkChanged,
+    ConnectivityChanged,
+    ReconnectRequested,
+    PolicyAlignment,
+  };
+  Kind kind;
+  daemon_status::ConnectionRuntimeFailure failure = {};
+  settings::SharedConfiguration previous = {};
+  settings::SharedConfiguration current = {};
+
+  std::string to_debug() const;
+};
+
+enum class EmergencyGate : std::uint8_t {
+  Open,        // no emergency disconnect is in force
+  Overridden,  // one is, but an administrator's override runs
+  Closed,
+};
+EmergencyGate emergency_gate(const Situation& situation);
+
+// Why the settings keep the device disconnected on this network, if they do.
+std::optional<daemon_status::DisconnectedReason> trusted_network_reason(const Situation& situation);
+
+// The status while there is no connection. `fallback` counts when nothing weightier does.
+daemon_status::DaemonStatus disconnected_reason(const Situation& situation,
+                                                const daemon_status::DaemonStatus& current,
+                                                const std::optional<DisconnectReason>& fallback);
+
+// How long a connect that begins now may keep the firewall open for a portal's login.
+settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
+                                          const settings::GlobalConfiguration& settings);
+
+// Whether the mode takes the device's traffic into a tunnel, and so has a firewall.
+bool is_tunnel_mode(const settings::GlobalConfiguration& settings);
+// Whether traffic is held back also while there is no tunnel.
+bool wants_base_firewall(const Situation& situation);
+// Whether a connection with these settings runs in the packet-tunnel extension.
+bool uses_packet_tunnel(const settings::GlobalConfiguration& settings);
+
+// How long after a failed start the next is tried; nothing when it takes the user. A refused
+// virtual network has delays of its own.
+std::optional<async::Duration> retry_delay(const daemon_status::ConnectionStartupFailure& failure);
+
+}  // namespace actor_connection

@@ -1,0 +1,304 @@
+// What the updates and commands of other actors mean for the connection.
+
+#include "actor_connection/network_policy.h"
+#include "actor_connection/run_loop.h"
+#include "bus/send.h"
+#include "edge_dialer/idle_timeout.h"
+#include "events/log.h"
+#include "registration/registration.h"
+#include "settings/global_configuration.h"
+#include "settings/queries.h"
+#include "vayl_ipc/transient_update.h"
+
+namespace actor_connection {
+
+using namespace std::chrono_literals;
+using namespace daemon_status;
+using vayl_ipc::BroadcastTransientUpdate;
+
+namespace {
+
+constexpr auto longest_wake_check = 3s;
+constexpr auto between_path_evidence = 720s;
+
+}  // namespace
+
+// ---- Settings ----
+
+Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged update) {
+  auto previous = std::exchange(situation_.settings, update.configuration);
+  const auto& current = *update.configuration;
+  if (settings::invalidates_dynamic_split_tunnel_cache(*previous, current))
+    invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
+  co_await reapply_firewall_and_reconnect(previous);
+
+  if (previous->qlog_log_until == current.qlog_log_until) co_return;
+  bool enabled = current.qlog_log_until.enabled();
+  pending_qlog_.reset();
+  if (controller_.connected()) {
+    co_await apply_qlog(enabled);
+  } else if (controller_.has_connection()) {
+    pending_qlog_ = enabled;
+  }
+}
+
+// `previous` is null when it is the registration that has changed.
+Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(settings::SharedConfiguration previous) {
+  const bool always_on = situation_.always_on();
+  const bool has_connection = controller_.has_connection();
+  const bool is_aligned = (co_await align_firewall(ConnectionRules::Keep)).has_value();
+  const bool restart =
+      !is_aligned || (previous && settings::requires_restart(*previous, *situation_.settings));
+  const bool connection_stays = !restart && has_connection && always_on;
+  if (previous && !connection_stays) review_session_affinity(*previous);
+  if (!restart) LOG_DEBUG("reapply_firewall_and_reconnect: no restart required");
+
+  if (always_on && restart) {
+    LOG_DEBUG("Reconnecting on policy change");
+    co_await reconnect({DisconnectReason::PolicyChanged, {}, previous, situation_.settings});
+  } else if (always_on) {
+    if (!has_connection) co_await reconnect({DisconnectReason::PolicyAlignment});
+  } else {
+    co_await stay_down(restart, previous && settings::always_on(*previous));
+  }
+}
+
+Task<> ConnectionRunLoop::stay_down(bool policy_changed, bool was_always_on) {
+  // A connect that is only put off would else go ahead, and without the base firewall.
+  dns_restore_deadline_ = async::never;
+  if (!policy_changed && !controller_.has_connection() && !was_always_on) co_return;
+
+  DaemonStatus status = disconnected_reason(situation_, current_status_, std::nullopt);
+  if (policy_changed) {
+    LOG_INFO("Disconnecting after policy change").with("disconnected_reason", status);
+    co_await disconnect(status);
+  } else if (controller_.has_connection()) {
+    LOG_INFO("Disconnecting after always_on change").with("disconnected_reason", status);
+    co_await disconnect(status);
+  } else {
+    LOG_INFO("Updating status after always_on change")
+        .with("disconnected_reason", status)
+        .with("always_on", false);
+    co_await publish_status(status);
+  }
+}
+
+void ConnectionRunLoop::review_session_affinity(const settings::GlobalConfiguration& previous) {
+  const auto& current = *situation_.settings;
+  if (previous.config_name != current.config_name) {
+    discard_session_affinity(CacheInvalidationReason::ConfigurationSwitched);
+  } else if (settings::select_vayl_endpoints(previous) !=
+             settings::select_vayl_endpoints(current)) {
+    discard_session_affinity(CacheInvalidationReason::TunnelEndpointsChanged);
+  }
+}
+
+Task<> ConnectionRunLoop::apply_qlog(bool desired) {
+  using enum tunnel_protocol::ConnectionLogState;
+  auto end_state = co_await controller_.connected()->set_qlog(desired);
+  if (end_state == (desired ? Enabled : Disabled)) co_return;
+  LOG_WARN("Couldn't set qlog on settings change")
+      .with("end_state", !end_state             ? "None"
+                         : end_state == Enabled ? "Enabled"
+                                                : "Disabled")
+      .with("desired", desired);
+}
+
+Task<> ConnectionRunLoop::on_admin_override_changed(settings_manager::AdminOverrideChanged update) {
+  situation_.admin_override_until = update.until;
+  if (emergency_gate(situation_) == EmergencyGate::Closed && controller_.has_connection()) {
+    LOG_INFO("Disconnecting after admin override ended");
+    co_await disconnect(Derived{});
+  } else {
+    co_await publish_status(derived_daemon_status());
+  }
+}
+
+// ---- The registration ----
+
+Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChanged update) {
+  auto before = std::exchange(situation_.registration, update.state).get_registration();
+  auto now = update.state.get_registration();
+  bool has_both = before && now;
+  bool has_none = !before && !now;
+
+  if (!has_none && (!has_both || before->config.registration_id != now->config.registration_id)) {
+    virtual_network_.on_another_registration();
+    invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::RegistrationChanged);
+  }
+  if (has_none) {
+    co_await publish_status(derived_daemon_status());
+  } else if (!has_both || *before != *now) {
+    co_await disconnect(Derived{});
+    co_await reapply_firewall_and_reconnect(nullptr);
+  }
+  if (std::holds_alternative<registration::NewInProgress>(update.state) ||
+      std::holds_alternative<registration::RefreshInProgress>(update.state))
+    co_await bus::send(BroadcastTransientUpdate{vayl_ipc::update::RegistrationInProgress{}});
+}
+
+Task<> ConnectionRunLoop::on_vnet_changed(registration::VnetChanged update) {
+  auto registration = situation_.registration.get_registration();
+  if (virtual_network_.on_vnet_changed(update, registration.get(), controller_.has_connection())) {
+    LOG_DEBUG("Reconnecting on virtual network change")
+        .with("virtual_network", update.announcement.virtual_network)
+        .with("user_selection", update.user_selection);
+    invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
+    co_await reconnect({DisconnectReason::NetworkChanged});
+  }
+  if (update.user_selection) {
+    co_await bus::send(BroadcastTransientUpdate{
+        vayl_ipc::update::VirtualNetworkChanged{update.user_selection->to_text()}});
+  }
+}
+
+// ---- The network ----
+
+Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChanged update) {
+  LOG_DEBUG("Handling network status change")
+      .with("old_info", situation_.network.to_line())
+      .with("new_info", update.info().to_line())
+      .with("changes", update.changes);
+  bool had_network = situation_.has_primary_interface();
+  situation_.network = update.info();
+  // Also a start follows it: that waits until the system shows the daemon's resolvers.
+  network_info_channel_.send(update.info());
+  if (outdates_split_tunnel_cache(update.changes, *situation_.settings))
+    invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
+
+  if (controller_.state() == VaylConnectionController::State::Connecting) {
+    LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
+    if (!had_network && situation_.has_primary_interface()) firewall_.on_network_found();
+  } else {
+    co_await respond_to(std::move(update.changes));
+  }
+}
+
+Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
+  if (changes.contains(network_info::NetworkChangeDisposition::NonPrimaryInterfacesChanged) &&
+      situation_.settings->firewall_scope == settings::FirewallScope::DefaultRouteInterfaces)
+    firewall_.allow_non_primary_interfaces(changes.to);
+
+  VaylConnectionType* connection = controller_.connected();
+  Standing standing{.is_connected = connection != nullptr,
+                    .awaits_dns_restore = dns_restore_deadline_ != async::never};
+  if (connection) {
+    auto tunnel = connection->tunnel_name();
+    if (tunnel && has_primary_named(changes.to, *tunnel)) co_return;  // the tunnel's own doing
+    standing.tunnel_source = connection->tunnel_local_endpoint();
+  }
+  if (is_another_uplink(changes)) {
+    LOG_DEBUG("Resetting H2 idle timeout store on network change");
+    edge_dialer::reset_h2_store();
+    LOG_DEBUG("Resetting learned connection preferences on network change");
+    controller_.forget_preferences();
+  }
+
+  switch (respond_to_network_changes(changes, *situation_.settings, standing)) {
+    case NetworkResponse::Nothing:
+      break;
+    case NetworkResponse::Reconnect:
+      LOG_DEBUG("Reconnecting on network change");
+      invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
+      co_await reconnect({DisconnectReason::NetworkChanged});
+      break;
+    case NetworkResponse::EndDnsRestoreDelay: {
+      auto left = std::exchange(dns_restore_deadline_, async::never) - async::now();
+      LOG_DEBUG("Reconnecting after DNS system settings delay {}ms",
+                (dns_restore_delay - std::max<async::Duration>(left, 0s)) / 1ms);
+      co_await reconnect({DisconnectReason::NetworkChanged});
+      break;
+    }
+    case NetworkResponse::ReapplyDns:
+      if (connection) {
+        connection->reapply_dns(changes);
+      } else if (lists_own_resolver(changes.to)) {
+        LOG_WARN("Disconnected but new network info contains VAYL DNS servers")
+            .with("servers", changes.to.all_dns_servers());
+      }
+      break;
+  }
+}
+
+Task<> ConnectionRunLoop::on_power_status_changed(network_info::PowerStatusChanged update) {
+  LOG_DEBUG("Handling power status change").with("new_power_status", update.status);
+  if (update.status == machine::PowerStatus::Wakeup) {
+    LOG_INFO("Wake event received").with("always_on", situation_.always_on());
+    if (situation_.always_on()) {
+      co_await reconnect_if_lost_in_sleep();
+    } else {
+      LOG_DEBUG("Skipping wake reconnect: always_on is disabled");
+    }
+  }
+  situation_.power_status = update.status;
+}
+
+// A start from before the sleep counts as lost.
+Task<> ConnectionRunLoop::reconnect_if_lost_in_sleep() {
+  std::expected<bool, async::TimedOut> works = false;
+  if (auto* connection = controller_.connected())
+    works = co_await async::timeout(longest_wake_check, connection->validate_connectivity());
+  if (works.value_or(false)) {
+    LOG_DEBUG("Connectivity checks succeeded. Reconnect not required.");
+    co_return;
+  }
+  LOG_DEBUG("Reconnecting on Wakeup. {}.",
+            works ? "Connectivity checks failed" : "Connectivity checks timed out after 3s");
+  co_await reconnect({DisconnectReason::ConnectivityChanged});
+}
+
+Task<> ConnectionRunLoop::on_network_health_changed(NetworkHealthChanged update) {
+  network_health_ = update.state;
+  if (auto* degraded = std::get_if<NetworkDegraded>(&update.state))
+    capture_path_evidence(*degraded);
+  if (auto* connected = std::get_if<Connected>(&current_status_))
+    co_await publish_status(Connected{network_health_, connected->edge_connection_source_ip});
+}
+
+// ---- Commands ----
+
+Task<> ConnectionRunLoop::on_disconnect(Disconnect command) {
+  co_await disconnect(std::visit([](auto status) { return DaemonStatus(status); }, command.status));
+}
+
+Task<> ConnectionRunLoop::on_reconnect(Reconnect) {
+  co_await reconnect({DisconnectReason::ReconnectRequested});
+}
+
+Task<> ConnectionRunLoop::on_restart(Restart) {
+  if (controller_.has_connection()) {
+    co_await reconnect({DisconnectReason::ReconnectRequested});
+  } else if (situation_.always_on()) {
+    co_await connect_with_dns_restore_delay();
+  }
+}
+
+// ---- What outlasts a connection. One that runs keeps the caches that it was given. ----
+
+std::string_view to_text(ConnectionRunLoop::CacheInvalidationReason reason) {
+  constexpr std::array<std::string_view, 6> names = {
+      "SettingsChanged",     "RegistrationChanged",   "NetworkChanged",
+      "FreshMetalReconnect", "ConfigurationSwitched", "TunnelEndpointsChanged"};
+  return names[std::to_underlying(reason)];
+}
+
+void ConnectionRunLoop::invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason) {
+  split_tunnel_cache_ = split_tunnel::DynamicSplitTunnelCache();
+  LOG_DEBUG("Invalidated dynamic split-tunnel cache").with("reason", reason);
+}
+
+void ConnectionRunLoop::discard_session_affinity(CacheInvalidationReason reason) {
+  connection_id_cache_ = edge_dialer::ConnectionIdCache();
+  LOG_DEBUG("Discarded session affinity").with("reason", reason);
+}
+
+void ConnectionRunLoop::capture_path_evidence(snapshots::PathEvidenceTrigger trigger) {
+  const auto& settings = *situation_.settings;
+  auto addresses = settings.anycast_split_ips.excludes(settings.organization);
+  if (addresses.empty()) return;
+  if (last_path_evidence_ && async::now() < *last_path_evidence_ + between_path_evidence) return;
+  last_path_evidence_ = async::now();
+  snapshots::enqueue(snapshots::PathEvidence{std::move(addresses), trigger});
+}
+
+}  // namespace actor_connection

@@ -1,0 +1,213 @@
+// Following the settings, the registration, the network and the virtual network.
+
+#include "actor_connection/test_world.h"
+
+namespace actor_connection::test {
+namespace {
+
+using async::sleep;
+using identifiers::VirtualNetworkId;
+using registration::RegistrationChanged;
+using registration::VnetChanged;
+using tunnel_protocol::TunnelConnectionError;
+
+ASYNC_TEST(Settings, ReconnectOnlyWhereTheyShapeTheConnection) {
+  World world;
+  co_await world.start_connected();
+  world.settings.support_url = "https://help.example";
+  co_await world.publish_settings();
+  EXPECT_EQ(world.take_story(), Texts());
+
+  world.settings.operation_mode = settings::OperationMode::TunnelOnly;
+  co_await world.publish_settings();
+  EXPECT_EQ(world.take_story(), (Texts{"SettingsChanged", "Connecting"}));
+  EXPECT_EQ(world.host->orders.back().settings->operation_mode, world.settings.operation_mode);
+}
+
+ASYNC_TEST(Settings, SwitchTheLogOfAConnectionWhenItIsUp) {
+  World world;
+  co_await world.start();
+  world.settings.qlog_log_until = {async::wall_now() + 1h};
+  co_await world.publish_settings();
+  EXPECT_TRUE(world.host->qlog.empty());
+  co_await sleep(start_takes);
+  world.settings.qlog_log_until = {};
+  co_await world.publish_settings();
+  EXPECT_EQ(world.host->qlog, (std::vector{true, false}));
+}
+
+ASYNC_TEST(Emergency, KeepsTheDeviceDisconnectedButForAnOverride) {
+  World world;
+  world.settings.emergency_disconnect.emplace().disconnect = true;
+  co_await world.start();
+  EXPECT_EQ(co_await bus::ask(connection_requests::Reconnect{}),
+            vayl_ipc::IpcStatus::ReconnectFailed);
+  EXPECT_EQ(world.attempts(), 0);
+
+  co_await world.tell(settings_manager::AdminOverrideChanged{async::after(1h)});
+  co_await bus::send(daemon_status::Restart{});
+  co_await sleep(1min);
+  EXPECT_EQ(world.host->running, 1);
+  co_await world.tell(settings_manager::AdminOverrideChanged{});
+  EXPECT_EQ(world.host->running, 0);
+}
+
+ASYNC_TEST(Registration, ReconnectsWhenItDiffersAndOpensTheFirewallWhenItGoes) {
+  World world;
+  auto told = world.bus.listen<vayl_ipc::BroadcastTransientUpdate>();
+  co_await world.start_connected();
+  co_await world.tell(
+      RegistrationChanged{registration::RefreshInProgress{world.registration.get_registration()}});
+  EXPECT_TRUE(std::holds_alternative<vayl_ipc::update::RegistrationInProgress>(
+      (co_await told.receive())->update));
+  EXPECT_EQ(world.attempts(), 1);
+
+  auto rotated = team_registration();
+  rotated.config.public_key = "another";
+  co_await world.tell(RegistrationChanged{registered(rotated)});
+  EXPECT_EQ(world.host->orders.back().registration->config.public_key, "another");
+
+  co_await world.tell(RegistrationChanged{registration::Missing{}});
+  EXPECT_EQ(world.story.back(), "RegistrationMissing");
+  EXPECT_EQ(world.rules(), "");
+}
+
+ASYNC_TEST(SplitTunnelCache, OutlastsAReconnectButNotTheNetworkOrTheRegistration) {
+  World world;
+  co_await world.start_connected();
+  auto cache = [&] { return world.host->orders.back().split_tunnel_cache; };
+  auto learn = [&] { cache().retain_addresses(std::array{ip::Address(192, 0, 2, 1)}); };
+
+  learn();
+  std::ignore = co_await bus::ask(connection_requests::Reconnect{});
+  EXPECT_EQ(cache().snapshot().size(), 1);
+  std::ignore = co_await bus::ask(connection_requests::ReconnectFreshMetal{});
+  EXPECT_TRUE(cache().snapshot().empty());
+
+  learn();
+  co_await world.tell(RegistrationChanged{registered(team_registration(2))});
+  EXPECT_TRUE(cache().snapshot().empty());
+
+  learn();
+  co_await sleep(start_takes);
+  co_await world.move_to(cafe());
+  EXPECT_TRUE(cache().snapshot().empty());
+}
+
+ASYNC_TEST(Network, ReconnectsOnlyWhenTheTunnelHasLostItsAddress) {
+  World world;
+  co_await world.start_connected();
+  NetworkInfo with_v6 = home();
+  with_v6.v6_ifaces = with_v6.v4_ifaces;
+  with_v6.v6_ifaces[0].addr = *ip::Address::from_text("2001:db8::2");
+  co_await world.move_to(with_v6);
+  EXPECT_EQ(world.host->dns_reapplied, 1);
+
+  NetworkInfo through_tunnel = cafe();
+  through_tunnel.v4_ifaces[0].name = "utun9";
+  co_await world.move_to(through_tunnel);
+  EXPECT_EQ(world.attempts(), 1);
+
+  co_await world.move_to(cafe());
+  EXPECT_EQ(world.attempts(), 2);
+}
+
+ASYNC_TEST(Network, IsShownToAStartAndDoesNotDisturbIt) {
+  World world;
+  co_await world.start();
+  co_await world.move_to(with_own_resolver(home()));
+  EXPECT_EQ(world.host->orders[0].network.value(), world.network);
+  co_await sleep(1min);
+  EXPECT_EQ(world.attempts(), 1);
+}
+
+ASYNC_TEST(Network, ThatIsTrustedHasNeitherTunnelNorFirewall) {
+  World world;
+  world.settings.disable_for_networks = {"Office"};
+  co_await world.start_connected();
+  co_await world.move_to(wifi("Office", 1));
+  EXPECT_EQ(world.take_story(), Texts{"DisabledForNetwork"});
+  EXPECT_EQ(world.rules(), "");
+
+  co_await world.move_to(cafe());
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
+ASYNC_TEST(Wake, ReconnectsUnlessTheChecksPassWithinThreeSeconds) {
+  World world;
+  co_await world.start_connected();
+  const std::pair<std::optional<bool>, std::size_t> cases[] = {{true, 1}, {false, 2}, {{}, 3}};
+  for (auto [works, attempts] : cases) {
+    world.host->tunnel_works = works;
+    co_await world.tell(network_info::PowerStatusChanged{machine::PowerStatus::Wakeup});
+    co_await sleep(3s);
+    EXPECT_EQ(world.attempts(), attempts);
+  }
+}
+
+ASYNC_TEST(Health, ShowsInTheStatusAlsoOfTheNextConnection) {
+  World world;
+  co_await world.start_connected();
+  const daemon_status::NetworkHealthState lossy = daemon_status::NetworkDegraded{9, 300};
+  const daemon_status::DaemonStatus expected =
+      daemon_status::Connected{lossy, ip::Address(192, 168, 1, 2)};
+  co_await world.tell(daemon_status::NetworkHealthChanged{lossy});
+  EXPECT_EQ(world.status, expected);
+  EXPECT_EQ(world.evidence, 1);
+
+  co_await bus::send(daemon_status::Reconnect{});
+  co_await sleep(1min);
+  EXPECT_EQ(world.status, expected);
+}
+
+const auto chosen = numbered<VirtualNetworkId>(1);
+const auto standard = numbered<VirtualNetworkId>(2);
+
+registration::VirtualNetworkAnnouncement announcing(VirtualNetworkId network) {
+  return {team_registration().config.registration_id, network, standard};
+}
+
+ASYNC_TEST(VirtualNetwork, IsAskedForAndFollowed) {
+  World world;
+  auto needed = world.bus.listen<registration::VirtualNetworkNeeded>();
+  co_await world.start_connected();
+  EXPECT_EQ((co_await needed.receive())->registration_id, announcing(chosen).registration_id);
+  EXPECT_EQ(world.host->orders.back().virtual_network, std::nullopt);
+
+  co_await world.tell(VnetChanged{announcing(chosen), {}});
+  EXPECT_EQ(world.host->orders.back().virtual_network, chosen);
+  co_await world.tell(VnetChanged{announcing(chosen), chosen});
+  auto anothers = announcing(standard);
+  anothers.registration_id = team_registration(2).config.registration_id;
+  co_await world.tell(VnetChanged{anothers, standard});
+  EXPECT_EQ(world.attempts(), 2);
+}
+
+ASYNC_TEST(VirtualNetwork, ThatIsRefusedGivesWayToTheDefaultAndThenToABackOff) {
+  World world;
+  world.announcement = announcing(chosen);
+  auto refused = world.bus.listen<registration::VirtualNetworkRefused>();
+  world.host->start_failures.assign(5,
+                                    {VaylStartupError::HappyEyeballsFailure,
+                                     TunnelConnectionError{TunnelConnectionError::VnetRejected}});
+  co_await world.start();
+
+  std::vector<async::Instant> at;
+  for (VirtualNetworkId expected : {chosen, standard, chosen, standard, chosen}) {
+    EXPECT_EQ((co_await refused.receive())->refused, expected);
+    at.push_back(async::now());
+  }
+  EXPECT_LT(at[1] - at[0], 2s);
+  EXPECT_GE(at[2] - at[1], 5s + start_takes);
+  EXPECT_GE(at[4] - at[3], 10s + start_takes);
+
+  co_await sleep(1min);
+  co_await world.tell(VnetChanged{announcing(chosen), {}});
+  EXPECT_EQ(world.attempts(), 6) << "the same announcement again";
+  co_await world.tell(VnetChanged{announcing(chosen), chosen});
+  EXPECT_EQ(world.host->orders.back().virtual_network, chosen);
+}
+
+}  // namespace
+}  // namespace actor_connection::test

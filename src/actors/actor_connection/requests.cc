@@ -1,0 +1,89 @@
+// What the actor is asked.
+
+#include "actor_connection/run_loop.h"
+#include "events/log.h"
+#include "extension_commands/retirement.h"
+
+namespace actor_connection {
+
+using namespace connection_requests;
+using vayl_ipc::IpcStatus;
+
+Task<> ConnectionRunLoop::answer(daemon_status::GracefulConnectionShutdown) {
+  LOG_DEBUG("connection actor shutting down gracefully");
+  co_await begin_shutdown();
+  if (auto retired = co_await extension_commands::await_packet_tunnel_retirement(); !retired)
+    LOG_WARN("Packet tunnel retirement unsettled at shutdown").with("unsettled", retired.error());
+}
+
+Task<daemon_status::DaemonStatus> ConnectionRunLoop::answer(daemon_status::GetDaemonStatus) {
+  co_return current_status_;
+}
+
+Task<> ConnectionRunLoop::answer(ConnectionActorHealth) { co_return; }
+
+Task<GetVaylConnectionInfo::Answer> ConnectionRunLoop::answer(GetVaylConnectionInfo) {
+  if (auto* connection = controller_.connected()) co_return co_await connection->connection_info();
+  co_return std::nullopt;
+}
+
+Task<GetVaylStats::Answer> ConnectionRunLoop::answer(GetVaylStats) {
+  auto info = co_await answer(GetVaylConnectionInfo{});
+  co_return info ? std::move(info->stats) : std::nullopt;
+}
+
+Task<GetVaylMetalInfo::Answer> ConnectionRunLoop::answer(GetVaylMetalInfo) {
+  if (auto* connection = controller_.connected()) co_return connection->tunnel_metal_info();
+  co_return std::nullopt;
+}
+
+Task<GetTunnelRoutes::Answer> ConnectionRunLoop::answer(GetTunnelRoutes) {
+  if (auto* connection = controller_.connected()) co_return connection->tunnel_exclude_addrs();
+  co_return std::nullopt;
+}
+
+Task<GetVaylDnsStats::Answer> ConnectionRunLoop::answer(GetVaylDnsStats) {
+  if (auto* connection = controller_.connected()) co_return co_await connection->dns_stats();
+  co_return std::nullopt;
+}
+
+Task<GetDefaultDnsFallbacks::Answer> ConnectionRunLoop::answer(GetDefaultDnsFallbacks) {
+  if (auto* connection = controller_.connected()) co_return connection->default_fallbacks();
+  co_return std::nullopt;
+}
+
+Task<IpcStatus> ConnectionRunLoop::answer(Reconnect) {
+  bool has_begun = co_await reconnect({DisconnectReason::ReconnectRequested});
+  co_return has_begun ? IpcStatus::Success : IpcStatus::ReconnectFailed;
+}
+
+Task<IpcStatus> ConnectionRunLoop::answer(ReconnectFreshMetal) {
+  invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::FreshMetalReconnect);
+  discard_session_affinity(CacheInvalidationReason::FreshMetalReconnect);
+  co_return co_await answer(Reconnect{});
+}
+
+Task<IpcStatus> ConnectionRunLoop::answer(FlushConnectionLog) {
+  auto* connection = controller_.connected();
+  if (!connection) co_return IpcStatus::VaylNotConnected;
+  auto flushed = co_await connection->flush_connection_log();
+  if (!flushed) co_return IpcStatus::Timeout;
+  co_return *flushed ? IpcStatus::Success : IpcStatus::OtherError;
+}
+
+Task<IpcStatus> ConnectionRunLoop::answer(EnableFrequentConnectionStats) {
+  return switch_frequent_stats(true);
+}
+
+Task<IpcStatus> ConnectionRunLoop::answer(DisableFrequentConnectionStats) {
+  return switch_frequent_stats(false);
+}
+
+Task<IpcStatus> ConnectionRunLoop::switch_frequent_stats(bool on) {
+  auto* connection = controller_.connected();
+  if (connection && co_await connection->enable_frequent_connection_stats(on))
+    co_return IpcStatus::Success;
+  co_return IpcStatus::VaylNotConnected;
+}
+
+}  // namespace actor_connection

@@ -1,0 +1,152 @@
+// What the loop waits for, and what it does on the events that are no messages.
+
+#include "actor_connection/run_loop.h"
+
+#include "async/select.h"
+#include "events/log.h"
+#include "extension_commands/retirement.h"
+#include "supervision/select_watcher.h"
+
+namespace actor_connection {
+
+using namespace std::chrono_literals;
+using namespace daemon_status;
+using async::on;
+
+namespace {
+
+constexpr auto firewall_check_period = 30s;
+constexpr auto longest_arm = 15s;
+
+// What has won the select: the name of its arm, and the handler, which has not begun.
+struct Event {
+  std::string_view arm;
+  std::optional<Task<>> handler;  // none ends the loop
+};
+
+template <class T>
+auto receive_from(async::Receiver<T>* queue) {
+  return queue ? std::optional(queue->receive()) : std::nullopt;
+}
+
+}  // namespace
+
+ConnectionRunLoop::ConnectionRunLoop(ConnectionActorArgs arguments)
+    : host_(std::move(arguments.host)),
+      situation_(std::move(arguments.situation)),
+      network_info_channel_(async::watch(situation_.network).sender),
+      virtual_network_(std::move(arguments.vnet_announcement)),
+      firewall_(arguments.firewall),
+      controller_(arguments.firewall) {}
+
+Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<Task<>> messages) {
+  async::Interval firewall_checks(async::after(firewall_check_period), firewall_check_period,
+                                  async::MissedTicks::delay);
+  co_await startup_reconcile();
+  auto watcher = supervision::SelectArmWatcher::start("connection actor", longest_arm);
+
+  for (;;) {
+    co_await reconcile_packet_tunnel();
+    // clang-format off
+    Event event = co_await async::select(
+        on(shutdown.receive(),
+           [](auto call) { return Event{"shutdown", std::move(call)}; }),
+        on(receive_from(shutting_down_ ? nullptr : &messages),
+           [](auto call) { return Event{"message", std::move(call)}; }),
+        on(receive_from(status_receiver_ ? &*status_receiver_ : nullptr),
+           [this](auto status) { return Event{"connection_status", on_connection_status(status)}; }),
+        on(controller_.drive(),
+           [this](auto result) { return Event{"connection_driver", on_drive_result(result)}; }),
+        on(recheck_.finished(),
+           [this](auto end) { return Event{"connectivity_recheck_result", on_recheck_finished(end)}; }),
+        on(recheck_.due(),
+           [this] { return Event{"connectivity_recheck", on_recheck_due()}; }),
+        on(async::sleep_until(dns_restore_deadline_),
+           [this] { return Event{"dns_restore_delay", on_dns_restore_delay_elapsed()}; }),
+        on(firewall_checks.tick(),
+           [this](auto) { return Event{"check_firewall", run_firewall_watcher_checks()}; }));
+    // clang-format on
+    auto guard = watcher.in_branch(event.arm);
+    if (!event.handler) {
+      LOG_DEBUG("connection actor shutting down");
+      co_await begin_shutdown();
+      co_return;
+    }
+    co_await std::move(*event.handler);
+  }
+}
+
+Task<> ConnectionRunLoop::startup_reconcile() {
+  if (auto aligned = co_await align_firewall(ConnectionRules::Keep); !aligned)
+    LOG_WARN("Unable to align base firewall on startup").with("error", aligned.error());
+  co_await publish_status(derived_daemon_status());
+  if (situation_.always_on()) {
+    LOG_DEBUG("Initiating startup connect (always_on)");
+    co_await connect_with_dns_restore_delay();
+  }
+}
+
+Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> status) {
+  if (!status) {
+    status_receiver_.reset();
+  } else if (auto* established = std::get_if<ConnectionEstablished>(&*status)) {
+    virtual_network_.on_connected();
+    co_await publish_status(Connected{network_health_, established->local_address});
+  } else {
+    co_await publish_status(std::get<Connecting>(*status));
+  }
+}
+
+Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
+  if (auto* failed = std::get_if<connection_errors::VaylStartupError>(&result)) {
+    LOG_ERROR("Connection startup error").with("error", *failed);
+    co_await handle_connection_startup_failure(failed->to_failure());
+  } else if (auto* broken = std::get_if<connection_errors::VaylRuntimeError>(&result)) {
+    LOG_WARN("Connection experienced runtime error").with("error", *broken);
+    co_await handle_connection_runtime_failure(broken->to_failure());
+  } else {
+    LOG_DEBUG("Connection startup completed");
+    if (auto desired = std::exchange(pending_qlog_, std::nullopt)) co_await apply_qlog(*desired);
+  }
+}
+
+Task<> ConnectionRunLoop::on_recheck_due() {
+  recheck_.spawn(
+      host_, situation_.network,
+      firewall_.holds_captive_lock() ? std::nullopt : std::optional(firewall_.commander()));
+  co_return;
+}
+
+Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outcome) {
+  if (recheck_.finish(outcome)) {
+    co_await reconnect({DisconnectReason::ConnectivityChanged});
+  } else if (situation_.always_on()) {
+    recheck_.arm(recheck_delay);
+  }
+}
+
+Task<> ConnectionRunLoop::on_dns_restore_delay_elapsed() {
+  dns_restore_deadline_ = async::never;
+  if (!co_await connect_now_and_update_status())
+    LOG_WARN("Reconnect after DNS connect delay failed");
+}
+
+Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
+  if (shutting_down_) {
+    LOG_DEBUG("firewall watcher tick while shutting down; ignoring");
+  } else if (!std::holds_alternative<Disconnected>(current_status_) &&
+             is_tunnel_mode(*situation_.settings)) {
+    co_await host_->ensure_firewall_enabled();
+  }
+}
+
+// Once for each time that it is not needed. A connect that is only put off still needs it.
+Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
+  bool will_connect = controller_.has_connection() || recheck_.is_pending() ||
+                      dns_restore_deadline_ != async::never;
+  bool is_needed = !shutting_down_ && will_connect && uses_packet_tunnel(*situation_.settings);
+  bool was_retired = std::exchange(packet_tunnel_retired_, !is_needed);
+  if (!is_needed && !was_retired) co_await extension_commands::retire_packet_tunnel();
+}
+
+}  // namespace actor_connection

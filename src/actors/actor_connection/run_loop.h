@@ -1,0 +1,166 @@
+#pragma once
+
+#include "actor_connection/base_firewall.h"
+#include "actor_connection/controller.h"
+#include "actor_connection/recheck.h"
+#include "actor_connection/virtual_network.h"
+#include "bus/reply.h"
+#include "daemon_status/messages.h"
+#include "network_info/messages.h"
+#include "settings_manager/messages.h"
+#include "snapshots/messages.h"
+
+namespace actor_connection {
+
+using async::Task;
+
+struct ConnectionActorArgs {
+  Situation situation;
+  std::optional<registration::VirtualNetworkAnnouncement> vnet_announcement;
+  firewall::FirewallCommander firewall;
+  std::shared_ptr<ConnectionHost> host;
+};
+
+// Decides when the device is connected. It handles one event at a time, to its end, and between two
+// events it rests in one of these states:
+//
+//   state           what it waits for                      and then
+//   down            the switch, a registration, a network  connect: DNS delay or connecting
+//   DNS delay       the system to take its resolvers back  connecting, after 5 s in any case
+//   connecting      the start                              connected; after a failure: retry or
+//   down connected       a failure, another uplink or policy    reconnect: DNS delay, connecting or
+//   down retry           a delay, then a usable network         reconnect shutting down   the end
+//   nothing; no message is taken any more
+//
+// Whatever ends a connection goes the same way: stop it, put the base firewall in place of its
+// rules, publish why. The controller takes no new connection before the second step has succeeded.
+//
+// The sources are by subject: run_loop.cc waits, flows.cc connects and disconnects, reactions.cc
+// follows the updates, requests.cc answers.
+class ConnectionRunLoop {
+ public:
+  explicit ConnectionRunLoop(ConnectionActorArgs arguments);
+
+  // Both queues hold calls of the handlers below that have not begun. Ends when `shutdown` is
+  // closed.
+  Task<> run(async::Receiver<Task<>> shutdown, async::Receiver<Task<>> messages);
+
+  // ---- Updates and commands ----
+  Task<> on_settings_changed(settings_manager::SettingsChanged update);
+  Task<> on_admin_override_changed(settings_manager::AdminOverrideChanged update);
+  Task<> on_registration_changed(registration::RegistrationChanged update);
+  Task<> on_vnet_changed(registration::VnetChanged update);
+  Task<> on_network_info_changed(network_info::NetworkInfoChanged update);
+  Task<> on_power_status_changed(network_info::PowerStatusChanged update);
+  Task<> on_network_health_changed(daemon_status::NetworkHealthChanged update);
+  Task<> on_disconnect(daemon_status::Disconnect command);
+  Task<> on_reconnect(daemon_status::Reconnect);
+  Task<> on_restart(daemon_status::Restart);
+
+  // ---- Requests ----
+  Task<> answer(daemon_status::GracefulConnectionShutdown);
+  Task<daemon_status::DaemonStatus> answer(daemon_status::GetDaemonStatus);
+  Task<> answer(connection_requests::ConnectionActorHealth);
+  Task<connection_requests::GetVaylConnectionInfo::Answer> answer(
+      connection_requests::GetVaylConnectionInfo);
+  Task<connection_requests::GetVaylStats::Answer> answer(connection_requests::GetVaylStats);
+  Task<connection_requests::GetVaylMetalInfo::Answer> answer(connection_requests::GetVaylMetalInfo);
+  Task<connection_requests::GetTunnelRoutes::Answer> answer(connection_requests::GetTunnelRoutes);
+  Task<connection_requests::GetVaylDnsStats::Answer> answer(connection_requests::GetVaylDnsStats);
+  Task<connection_requests::GetDefaultDnsFallbacks::Answer> answer(
+      connection_requests::GetDefaultDnsFallbacks);
+  Task<vayl_ipc::IpcStatus> answer(connection_requests::Reconnect);
+  Task<vayl_ipc::IpcStatus> answer(connection_requests::ReconnectFreshMetal);
+  Task<vayl_ipc::IpcStatus> answer(connection_requests::FlushConnectionLog);
+  Task<vayl_ipc::IpcStatus> answer(connection_requests::EnableFrequentConnectionStats);
+  Task<vayl_ipc::IpcStatus> answer(connection_requests::DisableFrequentConnectionStats);
+
+ private:
+  using ConnectionRules = BaseFirewall::ConnectionRules;
+  using DaemonStatus = daemon_status::DaemonStatus;
+
+  // What is published when a connection has ended: this status, or the one that is derived, perhaps
+  // from a reason.
+  struct Derived {};
+  using StatusAfterDisconnect = std::variant<Derived, DisconnectReason, DaemonStatus>;
+
+  enum class CacheInvalidationReason : std::uint8_t {
+    SettingsChanged,
+    RegistrationChanged,
+    NetworkChanged,
+    FreshMetalReconnect,
+    ConfigurationSwitched,
+    TunnelEndpointsChanged,
+  };
+  friend std::string_view to_text(CacheInvalidationReason reason);
+
+  static constexpr std::chrono::seconds dns_restore_delay{5};
+  static constexpr std::chrono::seconds recheck_delay{5};
+
+  // ---- The other events ----
+  Task<> startup_reconcile();
+  Task<> on_connection_status(std::optional<daemon_status::ConnectionStatus> status);
+  Task<> on_drive_result(DriveResult result);
+  Task<> on_recheck_due();
+  Task<> on_recheck_finished(ConnectivityRecheck::Outcome outcome);
+  Task<> on_dns_restore_delay_elapsed();
+  Task<> run_firewall_watcher_checks();
+  Task<> reconcile_packet_tunnel();
+
+  // ---- Flows. False tells that a connect has failed; why has been published by then. ----
+  Task<bool> connect_with_dns_restore_delay();
+  bool may_connect() const;
+  bool dns_ready_for_connect_or_set_delay_timer();
+  Task<bool> connect_now_and_update_status();
+  Task<bool> install_connection();
+  Task<bool> fail_connect(std::string error);
+  Task<bool> reconnect(DisconnectReason reason);
+  Task<> disconnect(StatusAfterDisconnect after);
+  Task<bool> stop_connection();
+  Task<> complete_disconnect(StatusAfterDisconnect after, bool connection_stopped);
+  Task<> handle_connection_startup_failure(daemon_status::ConnectionStartupFailure failure);
+  Task<> handle_connection_runtime_failure(daemon_status::ConnectionRuntimeFailure failure);
+  Task<> begin_shutdown();
+
+  Task<firewall::Result<>> align_firewall(ConnectionRules rules);
+  Task<firewall::Result<>> align_firewall_after_stop(bool connection_stopped);
+  Task<std::vector<ip::Address>> calculate_api_ip_exclusion();
+
+  DaemonStatus derived_daemon_status(const std::optional<DisconnectReason>& reason = {}) const;
+  Task<> publish_status(DaemonStatus status);
+
+  // ---- Steps of the reactions ----
+  Task<> reapply_firewall_and_reconnect(settings::SharedConfiguration previous);
+  Task<> stay_down(bool policy_changed, bool was_always_on);
+  void review_session_affinity(const settings::GlobalConfiguration& previous);
+  Task<> respond_to(network_info::NetworkChanges changes);
+  Task<> reconnect_if_lost_in_sleep();
+  Task<> apply_qlog(bool desired);
+  Task<vayl_ipc::IpcStatus> switch_frequent_stats(bool on);
+  void invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason);
+  void discard_session_affinity(CacheInvalidationReason reason);
+  void capture_path_evidence(snapshots::PathEvidenceTrigger trigger);
+
+  std::shared_ptr<ConnectionHost> host_;
+  Situation situation_;
+  async::WatchSender<network_info::NetworkInfo> network_info_channel_;  // for the connection
+  daemon_status::NetworkHealthState network_health_;
+  DaemonStatus current_status_ = daemon_status::Disconnected{daemon_status::Manual{}};
+  bool shutting_down_ = false;
+  bool packet_tunnel_retired_ = false;
+  async::Instant dns_restore_deadline_ = async::never;
+  std::optional<async::Instant> last_path_evidence_;
+  std::optional<bool> pending_qlog_;  // for when the start has completed
+
+  // What outlasts a connection.
+  split_tunnel::DynamicSplitTunnelCache split_tunnel_cache_;
+  edge_dialer::ConnectionIdCache connection_id_cache_;
+  VirtualNetworkChoice virtual_network_;
+
+  BaseFirewall firewall_;
+  ConnectivityRecheck recheck_;
+  std::optional<async::Receiver<daemon_status::ConnectionStatus>> status_receiver_;
+  VaylConnectionController controller_;
+};
+
+}  // namespace actor_connection

@@ -1,0 +1,29 @@
+// Evidence that is wanted when a connection is in trouble. The snapshot actor collects it.
+
+#pragma once
+
+#include <variant>
+#include <vector>
+
+#include "bus/names.h"
+#include "daemon_status/connection_failure.h"
+#include "ip/address.h"
+
+namespace snapshots {
+
+struct ConnectFailed {};
+
+using PathEvidenceTrigger = std::variant<daemon_status::NetworkDegraded,
+                                         daemon_status::ConnectionRuntimeFailure, ConnectFailed>;
+
+// How the edge is reached beside the tunnel.
+struct PathEvidence {
+  static constexpr auto kind = bus::ActorCommand::Snapshot;
+  std::vector<ip::Address> addresses;
+  PathEvidenceTrigger trigger;
+};
+
+// Never waits: what the bus cannot take is logged and dropped.
+void enqueue(PathEvidence command);
+
+}  // namespace snapshots

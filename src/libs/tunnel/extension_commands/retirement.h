@@ -1,0 +1,31 @@
+// Telling the network-extension actor that the packet tunnel is not needed, so that the system does
+// not start it again.
+
+#pragma once
+
+#include <expected>
+#include <optional>
+
+#include "async/oneshot.h"
+#include "async/task.h"
+#include "bus/names.h"
+#include "record/record.h"
+
+namespace extension_commands {
+
+struct Retired {};
+
+struct RetirePacketTunnel {
+  static constexpr auto kind = bus::ActorCommand::NetworkExtension;
+  std::optional<async::OneshotSender<Retired>> completion;  // if anybody waits for it
+};
+
+enum class UnsettledRetirement : std::uint8_t { Dropped, TimedOut };
+ENUMERATION(UnsettledRetirement);
+
+// Completes when the bus has the command.
+async::Task<> retire_packet_tunnel();
+// Completes when it has been carried out, or after five seconds.
+async::Task<std::expected<void, UnsettledRetirement>> await_packet_tunnel_retirement();
+
+}  // namespace extension_commands
