@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Our tunnels beside wireguard-go: TCP between two namespaces, each end run by the same program.
 source "$(dirname "$0")/common.sh"
-need iperf3 iputils-ping jq 'wireguard-go>=0.0.20231211' socat
+need iperf3 iputils-ping jq openssl 'wireguard-go>=0.0.20231211' socat
 
 a=speed-a-$$ b=speed-b-$$
 trap 'clean_up; ip netns delete $a; ip netns delete $b' EXIT
@@ -71,6 +71,9 @@ configure_peer wgb$$ 5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff8
 measure wga$$ wgb$$
 peer=("${figures[@]}")
 
+openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256 |
+  openssl pkcs8 -topk8 -nocrypt -outform DER -out "$scratch/key"
+
 for offloads in on off; do
   note=$([ $offloads = on ] || echo " without the device's offloads")
 
@@ -78,4 +81,12 @@ for offloads in on off; do
   start_end $b "$programs/wireguard_tun_end_speed" 192.0.2.2:2408 192.0.2.1:2408 $offloads
   measure utun0 utun0
   compare "WireGuard$note"
+
+  for version in 3 2; do
+    start_end $b "$programs/masque_testing_end_speed" edge h$version 192.0.2.2:443 "$scratch/key" $offloads
+    await ip -n $b link show utun0 >/dev/null
+    start_end $a "$programs/masque_testing_end_speed" device h$version 192.0.2.2:443 "$scratch/key" $offloads
+    measure utun0 utun0
+    compare "MASQUE over HTTP/$version$note"
+  done
 done

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "async/oneshot.h"
+#include "async/yield.h"
 #include "corvel_async/h3_controller.h"
 #include "tunnel_protocol/errors.h"
 
@@ -19,6 +20,8 @@ using CommandResult = std::expected<T, CommandFailure>;
 template <class T>
 async::Task<CommandResult<T>> wait_for_answer(bool was_sent, async::OneshotReceiver<T> answer) {
   if (!was_sent) co_return std::unexpected(CommandFailure::not_sent);
+  // The connection's task goes first, so that a pause of this whole thread is not held against it.
+  co_await async::yield();
   auto received = co_await async::timeout(command_timeout, answer.receive());
   if (!received) co_return std::unexpected(CommandFailure::timed_out);
   if (!*received) co_return std::unexpected(CommandFailure::unanswered);
