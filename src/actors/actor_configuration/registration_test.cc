@@ -1,0 +1,392 @@
+// Orders of events and failures that the test bed cannot bring about. The usual course of things is
+// told in src/apps/scenarios.
+
+#include <filesystem>
+
+#include "actor_configuration/subjects.h"
+#include "actor_configuration/test_device.h"
+#include "actor_configuration/user_switch.h"
+#include "fs/async.h"
+#include "platform/paths.h"
+#include "settings_manager/mutators.h"
+
+namespace actor_configuration {
+namespace {
+
+using namespace api_endpoints;
+using namespace registration;
+using settings::VaylTunnelProtocol;
+using Reason = RegistrationInvalidatedReason;
+
+template <class Phase>
+bool is(const TestDevice& device) {
+  return std::holds_alternative<Phase>(device.state());
+}
+
+bool is_missing(const TestDevice& device, RegistrationMissingReason reason) {
+  return is<Missing>(device) && std::get<Missing>(device.state()).reason == reason;
+}
+
+Task<> freeze(bool frozen) {
+  using enum machine::PackageUpdateState;
+  co_await bus::send_update(PackageUpdateStateChanged{frozen ? InProgress : Idle});
+  co_await settle();
+}
+
+// Nothing can be stored while a file lies where the keychain's folder of that name should.
+void break_keychain(const std::string& item) {
+  auto path = platform::resolve("/var/db/platform/keychain/passwords/" + item);
+  std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+  std::filesystem::create_symlink("/dev/null", path);
+}
+
+// ---- Enrolling ----
+
+void accept(Call call, const Registration& as, bool with_the_key_that_was_sent = true) {
+  Attempt attempt;
+  call.request.prepare_request_attempt(attempt).value();
+  auto response = response_for(as);
+  if (with_the_key_that_was_sent)
+    response.key = attempt.new_registration->keys.public_key.to_text();
+  call.reply.send({.result = AnyAnswer::of(response),
+                   .context = {.attempt_context = attempt.new_registration}});
+}
+
+ASYNC_TEST(Enrolment, NeverStaysInProgress) {
+  TestDevice device;
+  co_await device.start();
+  auto cancelled = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  EXPECT_EQ(co_await device.status_of(request::NewRegistration{}), "RegistrationExists");
+  device.take<NewRegistrationRequest>().fail(api_request::Cancelled());
+  EXPECT_NE((co_await cancelled.wait()).value(), "Success");
+  EXPECT_TRUE(is_missing(device, DaemonStartup()));
+
+  auto with_another_key = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  accept(device.take<NewRegistrationRequest>(), registration_with(""), false);
+  EXPECT_EQ(co_await with_another_key.wait(), "CriticalError");
+  EXPECT_TRUE(is_missing(device, Invalidated{Reason::ApiMismatch}));
+
+  break_keychain("VAYL");
+  auto not_stored = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  accept(device.take<NewRegistrationRequest>(), registration_with(""));
+  EXPECT_EQ(co_await not_stored.wait(), "StorageError");
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+}
+
+ASYNC_TEST(Enrolment, ThatWasOvertakenFailsWithoutATrace) {
+  TestDevice device;
+  co_await device.start();
+  auto first = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  EXPECT_EQ(co_await device.status_of(request::ResetSettings{}), "Success");
+  auto second = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  auto overtaken = device.take<NewRegistrationRequest>();
+  accept(device.take<NewRegistrationRequest>(), registration_with(""));
+  EXPECT_EQ(co_await second.wait(), "Success");
+  overtaken.fail(api_request::Timeout());
+  EXPECT_EQ(co_await first.wait(), "Timeout");
+  EXPECT_TRUE(is<Registered>(device));
+}
+
+ASYNC_TEST(Enrolment, WithAHardwareKeyWantsACertificateForThatKey) {
+  TestDevice device;
+  CO_ASSERT(co_await fs::async_::write(
+      paths::mdm_path_override(),
+      "<dict><key>organization</key><string>acme</string><key>auth_client_id</key><string>id"
+      "</string><key>auth_client_secret</key><string>secret</string>"
+      "<key>hardware_backed_registration</key><true/></dict>"));
+  co_await device.start();
+  // Another network is another chance.
+  device.take<ServiceTokenRegistrationRequest>().fail(api_request::Timeout());
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+  co_await bus::send_update(network_info::NetworkInfoChanged{});
+  co_await settle();
+  device.take<ServiceTokenRegistrationRequest>().reply.send(
+      {AnyAnswer::of(ServiceTokenRegistrationResponse())});
+  co_await settle();
+
+  auto call = device.take<NewRegistrationRequest>();
+  EXPECT_TRUE(call.request.as<NewRegistrationRequest>()->setup.persistence);
+  accept(std::move(call), registration_with("acme"));
+  co_await settle();
+  EXPECT_TRUE(is_missing(device, Invalidated{Reason::ApiMismatch}));
+}
+
+ASYNC_TEST(Enrolment, CannotBeLeftWhereThePolicyForbidsIt) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  stored.config.policy->allowed_to_leave = false;
+  co_await device.start_with(stored);
+  EXPECT_EQ(co_await device.status_of(request::DeleteRegistration{}), "NotAuthorized");
+  EXPECT_EQ(co_await device.status_of(request::DeleteAllRegistrations{}), "NotAuthorized");
+  EXPECT_EQ(co_await device.status_of(request::ResetSettings{}), "NotAuthorized");
+  EXPECT_TRUE(device.active());
+
+  // Root may, also when the service is silent.
+  auto began = async::now();
+  auto deleted = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
+  EXPECT_TRUE(deleted.value().is_success());
+  EXPECT_EQ(async::now() - began, 5s);
+  EXPECT_TRUE(is_missing(device, Invalidated{Reason::ManualDeletion}));
+}
+
+// ---- Starting ----
+
+ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
+  for (bool it_comes : {true, false}) {
+    TestDevice device;
+    auto stored = registration_with("acme");
+    stored.config.stored_config_name = settings::SingleConfig();
+    CO_ASSERT(co_await device.storage.write_active(stored));
+    auto starting = async::spawn("start", device.start());
+    co_await async::sleep(14s);
+    EXPECT_FALSE(starting.ended());
+    if (it_comes) {
+      CO_ASSERT(co_await fs::async_::write(
+          paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string></dict>"));
+    }
+    EXPECT_TRUE(co_await starting.wait());
+    EXPECT_EQ(is<RefreshInProgress>(device), it_comes);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), it_comes ? 0u : 1u);
+    EXPECT_EQ(std::filesystem::exists(paths::system_reg_config_path()), it_comes);
+  }
+}
+
+// ---- Fetching ----
+
+ASYNC_TEST(Fetch, ThatIsForcedComesTenSecondsAfterTheFirstCommand) {
+  TestDevice device;
+  co_await device.start_with(registration_with(""));
+  for (int i = 0; i < 3; ++i) {
+    co_await bus::send(ForceFetchRegistration{});
+    co_await async::sleep(3s);
+  }
+  EXPECT_EQ(device.waiting<Fetch>(), 0u);
+  co_await async::sleep(2s);
+  EXPECT_EQ(device.waiting<Fetch>(), 1u);
+
+  device.calls.clear();
+  co_await bus::send(ForceFetchRegistration{});
+  for (int i = 0; i < 2; ++i)
+    co_await bus::send_update(managed_networks::AlternateNetworkChanged{"office"});
+  co_await async::sleep(1min);
+  CO_ASSERT(device.waiting<Fetch>() == 1);
+  EXPECT_EQ(device.take<Fetch>().request.as<Fetch>()->alternate_network, "office");
+}
+
+ASYNC_TEST(Fetch, EndsARefreshWhateverBecomesOfIt) {
+  TestDevice device;
+  auto stored = registration_with("");
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  co_await device.start();
+  auto unusable = response_for(stored);
+  unusable.config.peers.clear();
+  const std::function<void(Call)> ends[] = {
+      [](Call call) { call.fail(api_request::Timeout()); },
+      [](Call call) { call.fail(api_request::Cancelled()); },
+      [&](Call call) { answer(std::move(call), unusable); },
+      [&](Call call) { answer(std::move(call), response_for(registration_with(""))); },
+      [&](Call call) { answer(std::move(call), response_for(stored)); }};
+  for (const auto& end : ends) {
+    CO_ASSERT(is<RefreshInProgress>(device));
+    end(device.take<Fetch>());
+    co_await settle();
+    CO_ASSERT(is<Registered>(device));
+    EXPECT_EQ(device.active()->config.registration_id, stored.config.registration_id);
+    co_await async::sleep(1s);
+    co_await bus::send_update(daemon_status::ConnectionInProgress{});
+    co_await settle();
+  }
+  EXPECT_TRUE(is<Registered>(device));  // only the last has made it current
+}
+
+ASYNC_TEST(Fetch, IsPublishedOnlyWhenSomethingHasChanged) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  auto& followed = device.output->registration;
+  auto response = response_for(stored);
+  for (bool has_root : {false, true}) {
+    followed.latest();
+    if (has_root) response.custom_cert_settings = json::Value(true);
+    co_await bus::send_update(PullNewRegistrationConfig{});
+    co_await settle();
+    answer(device.take<Fetch>(), response);
+    co_await settle();
+    EXPECT_EQ(followed.has_changed(), has_root);
+  }
+}
+
+ASYNC_TEST(Fetch, ForARegistrationThatIsGoneChangesNothingAndIsAnswered) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto refresh = device.client_asks(request::RefreshRegistration{});
+  co_await bus::send(DetectedInvalidatedRegistration{identifiers::GuildRegistrationId{}});
+  co_await settle();
+  EXPECT_TRUE(device.active());
+  co_await bus::send(
+      DetectedInvalidatedRegistration{stored.config.registration_id, Reason::Revoked});
+  co_await settle();
+  answer(device.take<Fetch>(), response_for(stored));
+  EXPECT_EQ(co_await refresh.wait(), "RegistrationMismatch");
+  EXPECT_TRUE(is_missing(device, Invalidated{Reason::Revoked}));
+}
+
+// ---- Rotating ----
+
+// Gives the key that the service has from then on.
+TunnelClientPublicKey accept_rotation(Call call, Registration known) {
+  auto asked = call.request.as<RotateKeysRequest>();
+  known.secrets.public_key = asked->secrets.keys.public_key;
+  known.config.tunnel_key_data = asked->tunnel_keys;
+  answer(std::move(call), response_for(known));
+  return known.secrets.public_key;
+}
+
+ASYNC_TEST(Rotation, FollowsTheLastOfTwoChangesOfTheProtocolAndKeepsTheToken) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  for (auto protocol : {VaylTunnelProtocol::Wireguard, VaylTunnelProtocol::Masque}) {
+    EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+        settings_manager::set_tunnel_protocol(protocol)));
+    co_await settle();
+  }
+  CO_ASSERT(device.waiting<RotateKeysRequest>() == 2);
+  accept_rotation(device.take<RotateKeysRequest>(), stored);
+  co_await settle();
+  EXPECT_EQ(device.active()->secrets, stored.secrets);
+  auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
+  co_await settle();
+  EXPECT_EQ(device.active()->secrets.public_key, key);
+  EXPECT_EQ(device.active()->secrets.api_token, stored.secrets.api_token);
+}
+
+ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto rotation = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  auto lost = device.take<RotateKeysRequest>();
+  auto at_the_service = response_for(stored);
+  at_the_service.key = lost.request.as<RotateKeysRequest>()->secrets.keys.public_key.to_text();
+  lost.fail(api_request::Timeout());
+  EXPECT_EQ(co_await rotation.wait(), "Timeout");
+
+  co_await async::sleep(1s);
+  co_await bus::send_update(daemon_status::ConnectionInProgress{});
+  co_await settle();
+  answer(device.take<Fetch>(), at_the_service);
+  co_await settle();
+  auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
+  co_await settle();
+  EXPECT_EQ(device.active()->secrets.public_key, key);
+}
+
+// ---- While an update is installed ----
+
+ASYNC_TEST(Freeze, HoldsTheRegistrationAndIsCaughtUpWith) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  co_await freeze(true);
+  device.calls.clear();
+  EXPECT_EQ(co_await device.status_of(request::RotateKeys{}), "PackageUpdateInProgress");
+  EXPECT_EQ(co_await device.status_of(request::DeleteRegistration{}), "PackageUpdateInProgress");
+  co_await bus::send(DetectedInvalidatedRegistration{stored.config.registration_id});
+  co_await bus::send_update(PullNewRegistrationConfig{});
+  EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+      settings_manager::set_tunnel_protocol(VaylTunnelProtocol::Wireguard)));
+  co_await async::sleep(1min);
+  EXPECT_TRUE(device.calls.empty());
+
+  co_await freeze(false);
+  EXPECT_EQ(device.calls.size(), 1u);
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 1u);
+}
+
+// ---- Switching ----
+
+ASYNC_TEST(Switch, IsRefusedWhenTheOldSecretsCannotBePutAside) {
+  TestDevice device;
+  auto offer = [](std::string name) {
+    return "<dict><key>display_name</key><string>" + name +
+           "</string><key>organization</key><string>" + name + "</string></dict>";
+  };
+  CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(),
+                                       "<array>" + offer("acme") + offer("globex") + "</array>"));
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  break_keychain("VAYL_acme");
+  request::SetMDMConfiguration to_globex{settings::Config(settings::NamedConfig{"globex"})};
+  EXPECT_EQ(co_await device.status_of(to_globex), "StorageError");
+  co_await settle();
+  EXPECT_TRUE(device.state().matches_org({"acme"}));
+  EXPECT_TRUE(co_await device.storage.load({}, {}, vayl_storage::RegistrationKind::System));
+}
+
+ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {
+  TestDevice device;
+  device.bus.start();
+  State state(co_await settings_manager::VaylSettingsManager::start(std::nullopt));
+  bus::Inbox inbox;
+  Subjects subjects{state, inbox};
+  UserSwitch user_switch(state, subjects.api, subjects.active, subjects.sync);
+  auto theirs = registration_with("acme");
+
+  user_switch.begin({.secrets = theirs.secrets}, std::nullopt);
+  for (bool is_critical : {false, true, false}) {
+    subjects.api.send_all();
+    co_await settle();
+    auto call = device.take<UserSwitch::Request>();
+    EXPECT_EQ(std::holds_alternative<api_request::Critical>(call.request.config().retry_policy),
+              is_critical);
+    call.fail(api_request::Timeout());
+    co_await async::select(subjects.api.next());
+    if (!is_critical) continue;
+    EXPECT_EQ(std::get<Missing>(state.registration.value()).reason,
+              RegistrationMissingReason(SwitchingRegistration()));
+    user_switch.begin({.secrets = theirs.secrets}, theirs.config);
+  }
+  co_await settle();
+  CO_ASSERT(state.is_active(theirs.config.registration_id));
+  EXPECT_TRUE(state.any_registration()->config.needs_refresh());
+}
+
+// ---- Virtual networks ----
+
+ASYNC_TEST(VirtualNetworks, AreAnnouncedWhenTheOneInForceChangesOrIsNeeded) {
+  TestDevice device;
+  std::vector<std::optional<identifiers::VirtualNetworkId>> announced;
+  device.bus.fake(
+      [&](VnetChanged update) { announced.push_back(update.announcement.virtual_network); });
+  const identifiers::VirtualNetworkId usual{uuid::Uuid::random()}, chosen{uuid::Uuid::random()};
+  auto stored = registration_with("acme");
+  stored.config.virtual_networks = {{usual, chosen}, usual, std::nullopt, chosen};
+  co_await device.start_with(stored);  // whose answer leaves the networks out
+  EXPECT_EQ(device.output->vnet_announcement.value().virtual_network, chosen);
+  EXPECT_TRUE(announced.empty());
+
+  const auto& id = stored.config.registration_id;
+  co_await bus::send(VirtualNetworkNeeded{identifiers::GuildRegistrationId{}});
+  co_await bus::send(VirtualNetworkNeeded{id});
+  co_await bus::send(VirtualNetworkRefused{id, chosen});
+  co_await settle();
+  auto response = response_for(stored);
+  response.policy->virtual_networks = {{usual}, usual, std::nullopt, std::nullopt};
+  answer(device.take<Fetch>(), response);
+  co_await settle();
+  EXPECT_THAT(announced, testing::ElementsAre(chosen, usual));
+}
+
+}  // namespace
+}  // namespace actor_configuration

@@ -1,0 +1,127 @@
+// For tests: the configuration actor, with the test in the place of the device API.
+
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <deque>
+
+#include "actor_configuration/configuration_actor.h"
+#include "actor_configuration/state.h"
+#include "api_client/testing.h"
+#include "api_endpoints/new_registration.h"
+#include "api_endpoints/registration_upkeep.h"
+#include "async/testing.h"
+#include "bus/send.h"
+#include "paths/paths.h"
+#include "platform/temporary_root.h"
+#include "settings/global_configuration.h"
+#include "vayl_db/migrations.h"
+
+namespace actor_configuration {
+
+using namespace std::chrono_literals;
+using api_endpoints::VaylRegistrationResponse;
+using Call = api_client::FakeApi::Call;
+using Fetch = api_endpoints::GetRegistrationConfigRequest;
+
+inline registration::Registration registration_with(std::string organization) {
+  registration::Registration made;
+  auto keys = made.config.tunnel_key_data.generate_keypair().value();
+  identifiers::AccountId account{uuid::Uuid::random()};
+  made.secrets = {.registration_id = identifiers::ConsumerRegistrationId{uuid::Uuid::random()},
+                  .api_token = {uuid::Uuid::random()},
+                  .secret_key = keys.secret_key,
+                  .public_key = keys.public_key,
+                  .account_id = account};
+  made.config.account = registration::VaylAccount::Free{account};
+  if (!organization.empty()) {
+    made.secrets.registration_id = identifiers::GuildRegistrationId{uuid::Uuid::random()};
+    made.secrets.override_codes.emplace();
+    made.config.account = registration::VaylAccount::Team{account, {}, organization};
+    made.config.policy.emplace().organization = settings::Organization{organization};
+  }
+  made.config.registration_id = made.secrets.registration_id;
+  made.config.own_public_key = keys.public_key;
+  return made;
+}
+
+// What the device API says of a registration that has not changed. It has no token.
+inline VaylRegistrationResponse response_for(const registration::Registration& known) {
+  VaylRegistrationResponse response{
+      .id = known.secrets.registration_id.to_text(),
+      .key = known.secrets.public_key.to_text(),
+      .account = known.config.account,
+      .policy = known.config.policy,
+      .physical_device_id = known.config.registration_id.format_uuid(),
+      .tunnel_key_data = known.config.tunnel_key_data};
+  response.config.peers.emplace_back();
+  return response;
+}
+
+inline void answer(Call call, VaylRegistrationResponse response) {
+  call.reply.send({.result = api_endpoints::AnyAnswer::of(std::move(response))});
+}
+
+// The clock jumps only when every task waits, so after this the actor has done all that it can.
+inline async::Sleep settle() { return async::Sleep(async::after(1ms)); }
+
+struct TestDevice {
+  TestDevice() {
+    EXPECT_TRUE(paths::create_data_dir());
+    EXPECT_TRUE(vayl_db::run_migrations(paths::vayl_db_path()));
+    bus.fake(
+        [this](api_client::ApiActorCommand command) { calls.push_back({std::move(command)}); });
+  }
+
+  Task<> start() {
+    output = (co_await init(bus.bus(), std::move(sessions.receiver))).value();
+    bus.start();
+    co_await settle();
+  }
+  // With that registration in the store, and its first fetch answered.
+  Task<> start_with(registration::Registration stored) {
+    EXPECT_TRUE(co_await storage.write_active(stored));
+    co_await start();
+    answer(take<Fetch>(), response_for(stored));
+    co_await settle();
+  }
+
+  // Of the requests to the device API that wait for their answer.
+  template <class R>
+  std::size_t waiting() const {
+    return std::ranges::count(calls, R::name, [](auto& call) { return call.request.name(); });
+  }
+  template <class R>
+  Call take() {
+    auto found = std::ranges::find(calls, R::name, [](auto& call) { return call.request.name(); });
+    if (found == calls.end()) throw std::runtime_error("nobody has sent " + std::string(R::name));
+    Call call = std::move(*found);
+    calls.erase(found);
+    return call;
+  }
+
+  // Sends a client's request. The handle gives the name of its status.
+  template <class R>
+  static async::TaskHandle<std::string> client_asks(R asked) {
+    return async::spawn("client", status_of(std::move(asked)));
+  }
+  template <class R>
+  static Task<std::string> status_of(R asked) {
+    auto response = (co_await bus::ask(ConfigRequest<R>{std::move(asked)}, 1h)).value();
+    co_return std::string(response.template get_if<IpcStatus>()->variant_name());
+  }
+
+  registration::RegistrationState state() const { return output->registration.value(); }
+  SharedRegistration active() const { return state().get_registration(); }
+
+  platform::TemporaryRoot root;
+  vayl_storage::RegistrationStorage storage;
+  async::UnboundedChannel<users::UserSessionEvent> sessions =
+      async::unbounded_channel<users::UserSessionEvent>();
+  std::deque<Call> calls;
+  std::optional<ConfigurationActorInitOutput> output;
+  bus::TestBus bus;
+};
+
+}  // namespace actor_configuration

@@ -1,0 +1,168 @@
+// What an organisation does with its devices.
+
+#include <filesystem>
+
+#include "mesh_dns/records.h"
+#include "platform/paths.h"
+#include "scenarios/product.h"
+#include "settings/config.h"
+#include "vayl_ipc/answers.h"
+
+namespace scenarios {
+namespace {
+
+using namespace testing;
+
+class Organization : public Product {
+ protected:
+  // An entry of the managed policy's list, which enrols unattended.
+  std::string configuration(const std::string& name, const std::string& organization) const {
+    return "<dict><key>display_name</key><string>" + name +
+           "</string><key>mdm_file_debounce_secs</key><integer>1</integer>" +
+           bed({"managed-policy", "--org", organization}).substr(std::size("<dict>"));
+  }
+  void offer(const std::string& configurations) const {
+    mac.write_managed_policy("<key>configs</key><array>" + configurations + "</array>");
+  }
+  static std::string switch_to(const std::string& name) {
+    return status_of(request::SetMDMConfiguration{settings::Config(settings::NamedConfig{name})});
+  }
+  static auto active_configuration() { return ask(request::GetMDMConfigurations{}).active; }
+};
+
+TEST_F(Organization, KeepsItsRegistrationWhileTheMacIsWithAnother) {
+  offer(configuration("work", "acme") + configuration("lab", "acme") +
+        configuration("client", "globex"));
+  start();
+  const std::string acme = wait_for_registration();
+  EXPECT_EQ(switch_to("nowhere"), "NotFound");
+  EXPECT_EQ(switch_to("lab"), "Success");
+  kill_and_start();
+  EXPECT_EQ(active_configuration(), "lab");
+  EXPECT_EQ(registration_id(), acme);
+
+  EXPECT_EQ(switch_to("client"), "Success");
+  const std::string globex = wait_for_registration(acme);
+
+  // A switch that fails loses nothing, even with a kill after it.
+  bed({"script", "/v0/reg/" + acme, "400"});
+  EXPECT_EQ(switch_to("work"), "ApiError");
+  kill_and_start();
+  EXPECT_EQ(active_configuration(), "client");
+  EXPECT_EQ(registration_id(), globex);
+
+  for (auto [name, id] : {std::pair("work", acme), std::pair("client", globex)}) {
+    EXPECT_EQ(switch_to(name), "Success");
+    ask(request::RefreshRegistration{});
+    EXPECT_EQ(active_configuration(), name);
+    EXPECT_EQ(registration_id(), id);
+  }
+  EXPECT_THAT(bed.requests("new_registration"), SizeIs(2));
+
+  // One that the service has deleted meanwhile is made anew.
+  bed({"devices", "remove", acme});
+  EXPECT_EQ(switch_to("work"), "Success");
+  const std::string again = wait_for_registration(globex);
+  EXPECT_THAT(bed.devices(),
+              ElementsAre(Field(&bed::Device::id, globex), Field(&bed::Device::id, again)));
+
+  offer(configuration("work", "acme"));
+  bed::wait_until("the other to be deleted", [&] { return bed.devices().size() == 1; });
+  EXPECT_EQ(registration_id(), again);
+}
+
+TEST_F(Organization, IsToldThePosture) {
+  const std::string rule = "00000000-0000-0000-0000-000000000001";
+  bed({"org",
+       R"({"posture": {")" + rule + R"(": {"id": ")" + rule +
+           R"(", "name": "wall", "type": "firewall", "check": {}, "match": [{"platform": "mac"}]}}})"});
+  enrol();
+  EXPECT_THAT(bed.wait_for_request("patch_posture_rules").body, HasSubstr(rule));
+  EXPECT_THAT(ask(request::RunDevicePosture{vayl_ipc::OutputFormat::Json}), HasSubstr("wall"));
+  bed.wait_for_request("patch_posture_rules", 2);
+  bed({"sleep"});
+  bed({"wake"});
+  bed.wait_for_request("patch_posture_rules", 3);
+
+  ask(request::DeleteRegistration{});
+  EXPECT_EQ(ask(request::GetDevicePosture{vayl_ipc::OutputFormat::Text}), "[]");
+}
+
+TEST_F(Organization, HasItsRootTrustedAsLongAsItListsIt) {
+  auto trusts = [](std::ptrdiff_t count) {  // beside the bed's own
+    bed::wait_until("the roots to follow", [=] {
+      const std::string roots = platform::resolve("/var/db/platform/trusted_roots");
+      return std::distance(std::filesystem::directory_iterator(roots), {}) == count + 1;
+    });
+  };
+  bed({"account-root", "add"});
+  enrol();
+  trusts(1);
+  bed({"account-root", "remove"});
+  ask(request::RefreshRegistration{});
+  trusts(0);
+  bed({"account-root", "add"});
+  ask(request::RefreshRegistration{});
+  trusts(1);
+
+  ask(request::DeleteRegistration{});
+  ask(request::NewRegistration{});
+  trusts(0);
+}
+
+TEST_F(Organization, LetsTheUserChooseAmongItsVirtualNetworks) {
+  const std::string usual = "00000000-0000-0000-0000-00000000000a";
+  const std::string other = "00000000-0000-0000-0000-00000000000b";
+  auto allow = [&](const std::string& ids) {
+    bed.set_policy(R"({"virtual_networks": {"default": ")" + usual + R"(", "allowed": [")" + ids +
+                   "\"]}}");
+  };
+  auto in_use = [] { return ask(request::GetAccount{}).virtual_network_in_use; };
+  allow(usual + R"(", ")" + other);
+  enrol();
+  EXPECT_EQ(in_use(), usual);
+  EXPECT_EQ(status_of(request::SetVirtualNetwork{"b"}), "InvalidVNetId");
+  ask(request::SetVirtualNetwork{other});
+  EXPECT_EQ(bed.devices().at(0).virtual_network, other);
+  kill_and_start();
+  EXPECT_EQ(in_use(), other);
+
+  allow(usual);
+  ask(request::RefreshRegistration{});
+  EXPECT_EQ(in_use(), usual);
+  EXPECT_EQ(status_of(request::SetVirtualNetwork{other}), "VirtualNetworkNotAllowed");
+}
+
+TEST_F(Organization, KeepsTheMacsNamesInItsMeshDns) {
+  using namespace mesh_dns;
+  auto manage = [](MeshDnsOperation operation) { return status_of(request::MeshDns{operation}); };
+  auto names = [] { return std::get<Hostnames>(ask(request::MeshDns{List{}})).hostnames; };
+  start();
+  EXPECT_EQ(manage(List{}), "MissingRegistration");
+  ask(request::GuildRegistration{sign_in_token()});
+
+  const std::pair<MeshDnsOperation, const char*> steps[] = {
+      {Clear{}, "Success"},
+      {Set{"desk"}, "Success"},
+      {Set{"DESK"}, "Success"},
+      {Set{"spare"}, "Success"},
+      {Set{"Spare", true}, "Success"},
+      {Clear{}, "InvalidUserData"},
+      {Update{"desk", std::nullopt, false}, "InvalidUserData"},
+      {Update{"sofa", "couch", false}, "NotFound"},
+      {Update{"desk", "spare", false}, "ApiError"},
+      {Update{"desk", "bench", false}, "Success"},
+  };
+  for (const auto& [operation, status] : steps)
+    EXPECT_EQ(manage(operation), status) << record::to_json(operation);
+  EXPECT_THAT(names(),
+              ElementsAre(MeshDnsHostname{"bench", false}, MeshDnsHostname{"spare", true}));
+  EXPECT_THAT(bed.requests("create_device_hostname"), SizeIs(2));
+
+  EXPECT_EQ(manage(Clear{"SPARE"}), "Success");
+  EXPECT_EQ(manage(Clear{}), "Success");
+  EXPECT_THAT(names(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace scenarios
