@@ -50,7 +50,7 @@ TEST_F(Client, AnOrdinaryUsersChangesAreHeardByListenersAndOutlastARestart) {
   const bed::Outcome heard = listener.wait();
   EXPECT_EQ(heard.status, 0);
   EXPECT_EQ(heard.errors, "Disconnected from daemon\n");
-  EXPECT_THAT(jq(".update", heard.output), testing::ContainsRegex("[sS]ettings_?[uU]pdated"));
+  EXPECT_THAT(jq(".update", heard.output), HasSubstr("settings_updated"));
 
   mac.start_daemon();
   EXPECT_EQ(jq(".settings.operation_mode", as_nobody({"--json", "settings"})), "doh\n");

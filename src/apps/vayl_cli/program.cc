@@ -1,5 +1,7 @@
 #include "vayl_cli/program.h"
 
+#include <atomic>
+
 #include "command_line/completions.h"
 #include "product/version.h"
 #include "registration/registration_info.h"
@@ -72,13 +74,20 @@ Command command_tree() {
 
 Task<int> carry_out(command_line::Invocation invocation, terminal::Console console) {
   const bool as_json = GlobalOptions::of(invocation).json;
+  // Whoever prints it, and on whichever thread: output that is lost is a failure.
+  auto is_lost = std::make_shared<std::atomic<bool>>(false);
+  console.output = [is_lost, write = console.output](std::string_view text) {
+    if (!write(text)) *is_lost = true;
+    return !*is_lost;
+  };
+
   const CliResult result = co_await result_of(invocation, console);
   if (!result) {
     console.error(result.error().output().format(as_json, json::Layout::pretty));
     co_return CliError::exit_status;
   }
-  const bool told = !*result || console.output((*result)->format(as_json, json::Layout::pretty));
-  co_return told ? 0 : CliError::exit_status;
+  if (*result) console.output((*result)->format(as_json, json::Layout::pretty));
+  co_return *is_lost ? CliError::exit_status : 0;
 }
 
 }  // namespace vayl_cli
