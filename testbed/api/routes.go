@@ -65,7 +65,7 @@ var routes = []route{
 	{"crash_report", "POST /v1/crashreport", expanded, jsonBody, takes("event", "platform", "source")},
 	{"crash_report", "POST /v1/accounts/{account}/crashreport", expanded, jsonBody, takes("event", "platform", "source")},
 	{"report_aggregate_stats", "POST /v1/accounts/{account}/reg/{id}/metrics", plain, jsonBody, takes()},
-	{"device_state", "POST /v0/accounts/{account}/reg/{id}/devicestate", plain, jsonBody, takes()},
+	{"device_state", "POST /v0/accounts/{account}/reg/{uuid}/devicestate", plain, jsonBody, takes()},
 	{"structured_logs", "POST /v0/{id}/observe_events", plain, jsonBody, takes()},
 	{"dex_test_results", "POST /v0/accounts/{account}/reg/{uuid}/dex_results", plain, jsonBody, takes()},
 	{"remote_dex_cmd_upload", "POST /dex/v1/accounts/{account}/devices/{uuid}/commands/{command}/uploads", plain, zipBody, takes()},

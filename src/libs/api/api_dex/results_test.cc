@@ -1,0 +1,92 @@
+#include <gmock/gmock.h>
+
+#include "api_dex/command_requests.h"
+#include "api_dex/test_requests.h"
+#include "record/outcome.h"
+
+namespace api_dex {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::EndsWith;
+using testing::HasSubstr;
+
+std::string body_of(std::vector<DexTest> tests) {
+  const auto endpoint = UploadDexTestResultsRequest{{}, std::move(tests)}.to_endpoint({});
+  const auto& text = std::get<api_endpoints::JsonBody>(endpoint.body).text;
+  return text ? std::string(text->reveal()) : "no form";
+}
+
+HttpGet answered_with(std::string_view header_value) {
+  HttpGetAnswer answer{.headers = dex::DexResponseHeaders(), .body = {{"page"}},
+                       .domain_lookup_start = {1499us}, .domain_lookup_end = {2500us}};
+  answer.headers->headers.append("via", header_value).value();
+  return {.response = answer};
+}
+
+TEST(TestResults, AreUploadedInTheClearAndShownRedacted) {
+  const DexTestData data = answered_with("proxy");
+  const std::string body = body_of({{.data = data}});
+  EXPECT_THAT(body, HasSubstr(R"(0000","type":"http","data":{"request":{)"));
+  EXPECT_THAT(body, HasSubstr(R"("headers":[{"name":"via","value":"proxy"}],"body_bytes":0,"body":"page",)"
+                              R"("domain_lookup_start":1,"domain_lookup_end":3,)"));
+  EXPECT_THAT(body, EndsWith(R"("tunnel_type":"none"}])"));
+  EXPECT_THAT(record::to_json(RedactedDexTestResults::of({}, data, {})),
+              HasSubstr(R"("value":"<REDACTED>"}],"body_bytes":0,"body":"REDACTED",)"));
+  EXPECT_EQ(body_of({{.data = answered_with("\xff")}}), "no form");
+}
+
+TEST(TestResults, AreBatchedUpToFifty) {
+  auto of = [](std::size_t count) { return UploadDexTestResultsRequest{{}, std::vector<DexTest>(count)}; };
+  EXPECT_EQ(of(30).batch_with(of(20))->tests.size(), 50u);
+  EXPECT_FALSE(of(30).batch_with(of(21)));
+}
+
+TEST(CaptureResults, AreReadInEveryFormOfTheTool) {
+  const std::string not_found = R"({"code":"InterfaceNotFound","interface":"en9"})";
+  const std::pair<const char*, std::string> cases[] = {
+      {R"({"interface": "en0", "pcap": "f", "code": 2})", R"({"interface":"en0","pcap":"f"})"},
+      {R"({"error": "x", "interface": "en9", "code": "InterfaceNotFound"})", not_found},
+      {R"([2, "en9"])", not_found},
+      {R"({"code": 11, "interface": "x"})", R"({"code":"AnotherCaptureInProgress"})"},
+  };
+  for (const auto& [text, expected] : cases) EXPECT_EQ(record::rewritten<CaptureResult>(text), expected);
+  for (auto text : {R"({"code": 12})", R"({"code": 3, "interface": "x"})", "[11, 1]", "[]"})
+    EXPECT_FALSE(record::from_json<CaptureResult>(text)) << text;
+}
+
+TEST(CommandStatus, CarriesItsErrorsValueIfItHasOne) {
+  using Code = CaptureError::Code;
+  auto of = [](Code code) { return record::to_json(RemoteDexCommandError::from({code, "en0", "why"})); };
+  EXPECT_EQ(of(Code::InterfaceNotFound), R"({"name":"InterfaceNotFound","value":"en0"})");
+  EXPECT_EQ(of(Code::AnotherCaptureInProgress), R"({"name":"AnotherCaptureInProgress"})");
+  EXPECT_EQ(of(Code::FailedToCreateOutputFile),
+            R"({"name":"FailedToRunCommand","value":"Failed to create the output file for 'en0': why"})");
+  EXPECT_EQ(record::to_json(RemoteDexCommandError{RemoteDexCommandErrorName::UploadFailed, json::Value()}),
+            R"({"name":"UploadFailed","value":null})");
+}
+
+TEST(SpeedTest, ShowsTheFirstRunOfEachSide) {
+  const SpeedTestData data{12.5, 2, 0.0133, {104'857'600, 30, 900}, {}};
+  const SpeedTestResults results{{{"en0", {}}, {"default", {.data = data}}, {"default", {}}}};
+  EXPECT_EQ(results.get_dex_data_results().to_text(), R"(============================================
+Speed Test Result
+============================================
+
+Outside Tunnel
+-------------
+Unloaded Latency: 12.5 ms
+Packet Loss Rate: 1.3 %
+Jitter: 2 ms
+Download Throughput: 100.000 Mbps
+Download Loaded Latency: 30 ms
+Download RPM: 900
+Upload Throughput: 0.000 Mbps
+Upload Loaded Latency: 0 ms
+Upload RPM: 0
+
+)");
+}
+
+}  // namespace
+}  // namespace api_dex

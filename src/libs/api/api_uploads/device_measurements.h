@@ -1,0 +1,123 @@
+// What the report of the device's state says of the Mac. What is not known is left out of it.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "ip/address.h"
+#include "machine/power.h"
+#include "record/record.h"
+#include "vayl_stats/masque_tunnel_stats.h"
+
+namespace api_uploads {
+
+struct BatteryInfo {
+  float battery_pct = 0;
+  std::optional<std::uint32_t> battery_cycles;
+  bool battery_charging = false;
+  RECORD(BatteryInfo);
+};
+
+struct IpInfo {
+  ip::Address address;
+  std::optional<std::uint8_t> netmask;  // the length of the prefix
+  RECORD(IpInfo);
+};
+
+struct Ethernet {};
+struct WiFi {
+  std::string network_ssid;
+  std::optional<std::int32_t> wifi_strength_dbm;
+  RECORD(WiFi);
+};
+struct Cellular {};
+struct InterfaceType : std::variant<Ethernet, WiFi, Cellular> {
+  using variant::variant;
+  UNION(InterfaceType);
+};
+
+struct InterfaceInfo {
+  std::string name;
+  std::optional<InterfaceType> type;
+  std::uint64_t network_sent_bps = 0;
+  std::uint64_t network_rcvd_bps = 0;
+  std::optional<IpInfo> device_ipv4;
+  std::optional<IpInfo> device_ipv6;
+  std::optional<IpInfo> gateway_ipv4;
+  std::optional<IpInfo> gateway_ipv6;
+  std::optional<IpInfo> isp_ipv4;
+  std::optional<IpInfo> isp_ipv6;
+  RECORD(InterfaceInfo);
+};
+
+// Which are on.
+struct FirewallInfo {
+  std::optional<bool> system;  // the packet filter
+  std::optional<bool> application;
+  RECORD(FirewallInfo);
+};
+
+struct CpuPctByApp {
+  std::string name;
+  float cpu_pct = 0;
+  RECORD(CpuPctByApp);
+};
+
+struct RamUsagePctByApp {
+  std::string name;
+  float ram_used_pct = 0;
+  RECORD(RamUsagePctByApp);
+};
+
+enum class LockState : std::uint8_t { Locked, Unlocked };
+ENUMERATION(LockState);
+
+struct ExperimentalExtra {
+  std::optional<LockState> lock_state;
+  std::optional<machine::WakeState> wake_state;
+  std::optional<std::uint64_t> idle_seconds;
+  RECORD(ExperimentalExtra);
+};
+
+struct SystemInfo {
+  float cpu_pct = 0;
+  std::vector<CpuPctByApp> cpu_pct_by_app;
+  float ram_used_pct = 0;
+  std::vector<RamUsagePctByApp> ram_used_pct_by_app;
+  std::uint64_t ram_available_kb = 0;
+  float disk_usage_pct = 0;
+  std::uint64_t disk_read_bps = 0;
+  std::uint64_t disk_write_bps = 0;
+  std::optional<ExperimentalExtra> experimental_extra;
+  std::optional<std::string> profile_id;
+  RECORD(SystemInfo);
+};
+
+// What was counted between two samples.
+struct TunnelStatsInnerDiff {
+  std::uint64_t packets_sent = 0;
+  std::uint64_t packets_recvd = 0;
+  std::uint64_t packets_lost = 0;
+  std::uint64_t packets_retrans = 0;
+  std::uint64_t bytes_sent = 0;
+  std::uint64_t bytes_recvd = 0;
+  std::uint64_t bytes_lost = 0;
+  std::uint64_t bytes_retrans = 0;
+  RECORD(TunnelStatsInnerDiff);
+};
+
+// The tunnel's last sample, and what has changed since the one before.
+struct TunnelStatsSnapshot {
+  std::uint64_t window_duration_msec = 0;
+  vayl_stats::TunnelStatsInner upstream;
+  TunnelStatsInnerDiff upstream_diff;
+  vayl_stats::TunnelStatsInner downstream;
+  TunnelStatsInnerDiff downstream_diff;
+  RECORD(TunnelStatsSnapshot);
+};
+
+}  // namespace api_uploads
