@@ -44,7 +44,7 @@ Task<> ApiActor::run() {
         on(replay_timer_.tick(), [this](async::Instant) { handler_.replay(); }), inbox.next());
   }
   LOG_DEBUG("API handler received shutdown command")
-      .with("in_flight_requests", handler_.num_in_flight());
+      .with("in_flight_requests", handler_.in_flight_requests());
 }
 
 Task<> ApiActor::on_registration_changed(registration::RegistrationChanged update) {

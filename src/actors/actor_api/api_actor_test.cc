@@ -44,7 +44,8 @@ struct Probe {
   std::uint8_t registration = 1;
 
   api_endpoints::RequestTraits traits() const {
-    return {.session_ctx = api_session::session_of(*registration_of(registration)), .config = config};
+    return {.session_ctx = api_session::session_of(*registration_of(registration)),
+            .config = config};
   }
   api_endpoints::Endpoint to_endpoint(const Attempt&) const { return {}; }
   bool is_equivalent(const Probe& other) const { return subject == other.subject; }
@@ -90,9 +91,9 @@ struct PlayedService : api_transport::Client {
 class World {
  public:
   World() {
-    bus.add<ApiActor>(state_.subscribe(), api_transport::ApiClientFactory([this](const ApiRequest&) {
-                        return provide(service);
-                      }));
+    bus.add<ApiActor>(
+        state_.subscribe(),
+        api_transport::ApiClientFactory([this](const ApiRequest&) { return provide(service); }));
     bus.start();
   }
 
@@ -100,7 +101,8 @@ class World {
   void send(Probe probe) {
     client_.spawn(std::move(probe), [this](const api_client::ApiClientResponse<Probe>& response) {
       const auto& result = response.result;
-      answers.push_back(response.request->text + ": " + (result ? *result : to_debug(result.error())));
+      answers.push_back(response.request->text + ": " +
+                        (result ? *result : to_debug(result.error())));
     });
   }
 
@@ -139,7 +141,8 @@ ASYNC_TEST(ApiActor, EachRetryPolicyHasItsPauses) {
     RetryPolicy policy;
     std::size_t attempts;
     double seconds;
-  } cases[] = {{NoRetry(), 1, 0}, {BestEffort(), 2, 2}, {Standard(), 6, 26.4}, {Critical(), 14, 582}};
+  } cases[] = {
+      {NoRetry(), 1, 0}, {BestEffort(), 2, 2}, {Standard(), 6, 26.4}, {Critical(), 14, 582}};
   for (const auto& [policy, attempts, seconds] : cases) {
     World world;
     world.service->usual = server_fault;
@@ -157,6 +160,10 @@ ASYNC_TEST(ApiActor, WhileARequestSitsOutARateLimitOnlyCriticalOnesPass) {
   world.service->script = {rate_limit};
   world.send({.text = "first", .config = {.retry_policy = Standard()}});
   co_await world.pass(1s);
+  EXPECT_THAT((co_await bus::ask(api_client::GetInFlightRequests{}))->to_text(),
+              testing::AllOf(testing::StartsWith("\nIn-flight API requests (1 total):\n╭"),
+                             HasSubstr("│ probe   │ Yes (until: "), HasSubstr("│ Count: 1 "),
+                             HasSubstr("│ • Request was rate limited │")));
   world.send({.text = "plain", .subject = 1});
   world.send({.text = "critical", .config = {.retry_policy = Critical()}});
   co_await world.pass(10s);
@@ -165,7 +172,9 @@ ASYNC_TEST(ApiActor, WhileARequestSitsOutARateLimitOnlyCriticalOnesPass) {
                                          R"(critical: "critical")", R"(first: "first")"));
   EXPECT_NEAR(world.service->times.back(), 7, 0.1);
   EXPECT_THAT(recording.text(), HasSubstr("api_req_num_rate_limited"));
-  EXPECT_THAT(recording.text(), HasSubstr("(request=probe,status=failed,error=rate_limited_endpoint,wake_state=awake)"));
+  EXPECT_THAT(
+      recording.text(),
+      HasSubstr("(request=probe,status=failed,error=rate_limited_endpoint,wake_state=awake)"));
 }
 
 ASYNC_TEST(ApiActor, EachConflictPolicyDecidesBetweenEquivalentRequests) {
@@ -173,7 +182,8 @@ ASYNC_TEST(ApiActor, EachConflictPolicyDecidesBetweenEquivalentRequests) {
   const std::pair<ConflictPolicy, std::vector<std::string>> cases[] = {
       {Permissive, {R"(a: "a")", R"(b: "b")", R"(c: "c")"}},
       {Restrictive,
-       {"b: Skipped(RestrictiveConflictPolicy)", "c: Skipped(RestrictiveConflictPolicy)", R"(a: "a")"}},
+       {"b: Skipped(RestrictiveConflictPolicy)", "c: Skipped(RestrictiveConflictPolicy)",
+        R"(a: "a")"}},
       {AbortExisting, {"a: Cancelled", "b: Cancelled", R"(c: "c")"}},
       {FirstSuccessWins, {R"(a: "a")", "b: Cancelled", R"(c: "c")"}},
       {Coalesce, {R"(a: "a")", R"(b: "a")", R"(c: "a")"}},
@@ -251,8 +261,9 @@ ASYNC_TEST(ApiActor, KeepsTwentyUploadsAndOnlyOfRegistrationsThatItStillHas) {
 
 ASYNC_TEST(ApiActor, StopsAtPagesThatLeadNowhere) {
   const PageResponseInfo next{.per_page = 2, .page_id = PageId{.page = "next"}};
-  const Probe listing{.text = "list",
-                      .config = {.page_query = PageQuery{.per_page = 2, .strategy = MaxItems{100}}}};
+  const Probe listing{
+      .text = "list",
+      .config = {.page_query = PageQuery{.per_page = 2, .strategy = MaxItems{100}}}};
   for (auto [page, expected] : {std::pair<json::Value, const char*>{json::Array(), "list: []"},
                                 {json::Array{1}, "list: [1,1]"},
                                 {json::Object(), "list: ExpectedArrayResponse"}}) {

@@ -179,7 +179,8 @@ TEST_F(Service, TakesEveryKindOfAnOrganizationAndNoSecretIsLogged) {
   const auto id = uuid::Uuid::random();
 
   EXPECT_EQ(outcome(GetRegistrationConfigRequest{session(), "office"}), "Ok");
-  EXPECT_EQ(outcome(GetConfigToSwitchRegistrationRequest::from_secrets(enrolled->secrets, {})), "Ok");
+  EXPECT_EQ(outcome(GetConfigToSwitchRegistrationRequest::from_secrets(enrolled->secrets, {})),
+            "Ok");
   EXPECT_EQ(outcome(PatchRegistrationRequest{guild, {.name = "Ada's"}}), "Ok");
   EXPECT_EQ(outcome(GetCertificates{guild}), "Ok");
   EXPECT_EQ(outcome(GetEmergencyDisconnect{guild}), "Ok");

@@ -4,7 +4,9 @@
 
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
+#include "api_client/in_flight.h"
 #include "async/blocking.h"
+#include "error/try.h"
 #include "events/log.h"
 #include "stats/formatter.h"
 #include "stats/histogram_report.h"
@@ -33,6 +35,10 @@ std::string dump_task_state(request::DumpTaskState, const Call& call) {
   return dump;
 }
 
+Task<Outcome<std::string>> in_flight_requests(request::InFlightRequests, Call) {
+  co_return CO_TRY(co_await ask_actor(api_client::GetInFlightRequests{})).to_text();
+}
+
 // Shows that crashes are reported. The client is told CriticalError.
 Outcome<> force_panic(request::ForcePanic, const Call&) {
   throw std::logic_error("Forced panic from IPC");
@@ -45,6 +51,7 @@ void add_diagnostics_requests(Dispatcher& dispatcher) {
   dispatcher.on<GetStats>(get_stats);
   dispatcher.on<GetEnhancedStats>(get_enhanced_stats);
   dispatcher.on<DumpTaskState>(dump_task_state);
+  dispatcher.on<InFlightRequests>(in_flight_requests);
   dispatcher.on<ForcePanic>(force_panic);
 }
 

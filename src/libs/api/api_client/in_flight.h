@@ -22,6 +22,8 @@ struct InFlightRequest {
 // The requests that have begun and not yet ended, for support.
 struct InFlightRequests {
   std::vector<InFlightRequest> requests;
+
+  std::string to_text() const;  // a table, the oldest first
 };
 
 struct GetInFlightRequests {

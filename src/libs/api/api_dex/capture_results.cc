@@ -83,7 +83,8 @@ std::expected<CaptureError, std::string> CaptureError::from_form(const json::Val
   for (auto [key, member] : fields) {
     if (!wordings[*index].has(key)) continue;
     const json::Value* value = take(key);
-    if (!value || !value->as_string()) return std::unexpected(fmt::format("missing field `{}`", key));
+    if (!value || !value->as_string())
+      return std::unexpected(fmt::format("missing field `{}`", key));
     read.*member = *value->as_string();
   }
   if (array && taken < array->size()) return std::unexpected("expected fewer elements in array");

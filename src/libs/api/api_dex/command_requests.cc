@@ -58,13 +58,20 @@ RemoteDexCommandError RemoteDexCommandError::from(const CaptureError& error) {
   using Code = CaptureError::Code;
   using enum RemoteDexCommandErrorName;
   switch (error.code) {
-    case Code::InterfaceNotFound: return {InterfaceNotFound, error.interface};
-    case Code::UnsupportedInterfaceType: return {UnsupportedInterfaceType, error.interface};
-    case Code::FailedToStartCapture: return {FailedToStartCapture, error.to_text()};
-    case Code::FailedToStopCapture: return {FailedToStopCapture, error.to_text()};
-    case Code::CaptureFailedUnexpectedly: return {CaptureFailedUnexpectedly, error.to_text()};
-    case Code::AnotherCaptureInProgress: return {AnotherCaptureInProgress};
-    default: return {FailedToRunCommand, error.to_text()};
+    case Code::InterfaceNotFound:
+      return {InterfaceNotFound, error.interface};
+    case Code::UnsupportedInterfaceType:
+      return {UnsupportedInterfaceType, error.interface};
+    case Code::FailedToStartCapture:
+      return {FailedToStartCapture, error.to_text()};
+    case Code::FailedToStopCapture:
+      return {FailedToStopCapture, error.to_text()};
+    case Code::CaptureFailedUnexpectedly:
+      return {CaptureFailedUnexpectedly, error.to_text()};
+    case Code::AnotherCaptureInProgress:
+      return {AnotherCaptureInProgress};
+    default:
+      return {FailedToRunCommand, error.to_text()};
   }
 }
 

@@ -64,7 +64,9 @@ struct RemoteDexCmdStatusRequest {
 
   api_endpoints::RequestTraits traits() const;
   api_endpoints::Endpoint to_endpoint(const api_endpoints::Attempt&) const;
-  bool is_equivalent(const RemoteDexCmdStatusRequest& other) const { return cmd_id == other.cmd_id; }
+  bool is_equivalent(const RemoteDexCmdStatusRequest& other) const {
+    return cmd_id == other.cmd_id;
+  }
   static api_endpoints::Read<Answer> read_answer(const json::Value& result);
 };
 
@@ -80,7 +82,9 @@ struct RemoteDexCmdUploadRequest {
 
   api_endpoints::RequestTraits traits() const;
   api_endpoints::Endpoint to_endpoint(const api_endpoints::Attempt&) const;
-  bool is_equivalent(const RemoteDexCmdUploadRequest& other) const { return cmd_id == other.cmd_id; }
+  bool is_equivalent(const RemoteDexCmdUploadRequest& other) const {
+    return cmd_id == other.cmd_id;
+  }
   static api_endpoints::Read<Answer> read_answer(const json::Value& result);
 };
 

@@ -26,9 +26,7 @@ DESCRIBE_RECORD(HttpGetRequest) {
   record.field("client_ip", client_ip);
 }
 
-DESCRIBE_RECORD(HttpGetError) {
-  record.field("error_message", error_message);
-}
+DESCRIBE_RECORD(HttpGetError) { record.field("error_message", error_message); }
 
 DESCRIBE_RECORD(HttpGetAnswer) {
   record.field("client_ip", client_ip);

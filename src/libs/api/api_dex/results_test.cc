@@ -18,8 +18,10 @@ std::string body_of(std::vector<DexTest> tests) {
 }
 
 HttpGet answered_with(std::string_view header_value) {
-  HttpGetAnswer answer{.headers = dex::DexResponseHeaders(), .body = {{"page"}},
-                       .domain_lookup_start = {1499us}, .domain_lookup_end = {2500us}};
+  HttpGetAnswer answer{.headers = dex::DexResponseHeaders(),
+                       .body = {{"page"}},
+                       .domain_lookup_start = {1499us},
+                       .domain_lookup_end = {2500us}};
   answer.headers->headers.append("via", header_value).value();
   return {.response = answer};
 }
@@ -28,8 +30,9 @@ TEST(TestResults, AreUploadedInTheClearAndShownRedacted) {
   const DexTestData data = answered_with("proxy");
   const std::string body = body_of({{.data = data}});
   EXPECT_THAT(body, HasSubstr(R"(0000","type":"http","data":{"request":{)"));
-  EXPECT_THAT(body, HasSubstr(R"("headers":[{"name":"via","value":"proxy"}],"body_bytes":0,"body":"page",)"
-                              R"("domain_lookup_start":1,"domain_lookup_end":3,)"));
+  EXPECT_THAT(
+      body, HasSubstr(R"("headers":[{"name":"via","value":"proxy"}],"body_bytes":0,"body":"page",)"
+                      R"("domain_lookup_start":1,"domain_lookup_end":3,)"));
   EXPECT_THAT(body, EndsWith(R"("tunnel_type":"none"}])"));
   EXPECT_THAT(record::to_json(RedactedDexTestResults::of({}, data, {})),
               HasSubstr(R"("value":"<REDACTED>"}],"body_bytes":0,"body":"REDACTED",)"));
@@ -37,7 +40,9 @@ TEST(TestResults, AreUploadedInTheClearAndShownRedacted) {
 }
 
 TEST(TestResults, AreBatchedUpToFifty) {
-  auto of = [](std::size_t count) { return UploadDexTestResultsRequest{{}, std::vector<DexTest>(count)}; };
+  auto of = [](std::size_t count) {
+    return UploadDexTestResultsRequest{{}, std::vector<DexTest>(count)};
+  };
   EXPECT_EQ(of(30).batch_with(of(20))->tests.size(), 50u);
   EXPECT_FALSE(of(30).batch_with(of(21)));
 }
@@ -50,26 +55,32 @@ TEST(CaptureResults, AreReadInEveryFormOfTheTool) {
       {R"([2, "en9"])", not_found},
       {R"({"code": 11, "interface": "x"})", R"({"code":"AnotherCaptureInProgress"})"},
   };
-  for (const auto& [text, expected] : cases) EXPECT_EQ(record::rewritten<CaptureResult>(text), expected);
+  for (const auto& [text, expected] : cases)
+    EXPECT_EQ(record::rewritten<CaptureResult>(text), expected);
   for (auto text : {R"({"code": 12})", R"({"code": 3, "interface": "x"})", "[11, 1]", "[]"})
     EXPECT_FALSE(record::from_json<CaptureResult>(text)) << text;
 }
 
 TEST(CommandStatus, CarriesItsErrorsValueIfItHasOne) {
   using Code = CaptureError::Code;
-  auto of = [](Code code) { return record::to_json(RemoteDexCommandError::from({code, "en0", "why"})); };
+  auto of = [](Code code) {
+    return record::to_json(RemoteDexCommandError::from({code, "en0", "why"}));
+  };
   EXPECT_EQ(of(Code::InterfaceNotFound), R"({"name":"InterfaceNotFound","value":"en0"})");
   EXPECT_EQ(of(Code::AnotherCaptureInProgress), R"({"name":"AnotherCaptureInProgress"})");
-  EXPECT_EQ(of(Code::FailedToCreateOutputFile),
-            R"({"name":"FailedToRunCommand","value":"Failed to create the output file for 'en0': why"})");
-  EXPECT_EQ(record::to_json(RemoteDexCommandError{RemoteDexCommandErrorName::UploadFailed, json::Value()}),
+  EXPECT_EQ(
+      of(Code::FailedToCreateOutputFile),
+      R"({"name":"FailedToRunCommand","value":"Failed to create the output file for 'en0': why"})");
+  EXPECT_EQ(record::to_json(
+                RemoteDexCommandError{RemoteDexCommandErrorName::UploadFailed, json::Value()}),
             R"({"name":"UploadFailed","value":null})");
 }
 
 TEST(SpeedTest, ShowsTheFirstRunOfEachSide) {
   const SpeedTestData data{12.5, 2, 0.0133, {104'857'600, 30, 900}, {}};
   const SpeedTestResults results{{{"en0", {}}, {"default", {.data = data}}, {"default", {}}}};
-  EXPECT_EQ(results.get_dex_data_results().to_text(), R"(============================================
+  EXPECT_EQ(results.get_dex_data_results().to_text(),
+            R"(============================================
 Speed Test Result
 ============================================
 

@@ -15,7 +15,9 @@ RequestTraits DexHttpTestSecretHeadersRequest::traits() const {
 }
 
 Endpoint DexHttpTestSecretHeadersRequest::to_endpoint(const Attempt&) const {
-  Endpoint endpoint{.path = path_of("dex/v1/accounts/{account}/devices/{uuid}/tests/", gf_session_ctx) + test_id.to_text() + "/headers"};
+  Endpoint endpoint{.path =
+                        path_of("dex/v1/accounts/{account}/devices/{uuid}/tests/", gf_session_ctx) +
+                        test_id.to_text() + "/headers"};
   for (const auto& [header, value] : headers) endpoint.headers.emplace_back(header, value);
   return endpoint;
 }
@@ -72,7 +74,8 @@ DESCRIBE_RECORD(RedactedDexTestResults) {
 }
 
 RedactedDexTestResults RedactedDexTestResults::of(const dex::DexTestDefinition& definition,
-    const std::optional<DexTestData>& result, std::optional<timing::DateTime> last_run) {
+                                                  const std::optional<DexTestData>& result,
+                                                  std::optional<timing::DateTime> last_run) {
   return {definition.redacted(), result.transform(&DexTestData::redacted), last_run};
 }
 

@@ -24,7 +24,8 @@ Endpoint attempt_at(const NewRegistrationRequest& request, Attempt attempt = {})
 
 TEST(NewRegistration, LeavesOutTheIdentifiersThatTheApiDoesNotKnow) {
   const NewRegistrationRequest request{
-      .setup = {.model = "Mac", .os_version_extra = "(a)",
+      .setup = {.model = "Mac",
+                .os_version_extra = "(a)",
                 .device_identifiers = registration::MultiUser{{}, "board"}}};
   Attempt attempt;
   EXPECT_FALSE(request.compute_retry_decision({409, 2500}, attempt));
@@ -41,12 +42,16 @@ TEST(NewRegistration, AConnectorsTokenChoosesThePathButCannotLeaveIt) {
   auto old = attempt_at({.credentials = {.connector = settings::ConnectorTokenV0{text}}});
   EXPECT_EQ(old.to_debug(), "POST /v0/reg?device_mode=vayl_connector");
   EXPECT_THAT(body_of(old), HasSubstr(R"("vayl_connector_token":"the-token")"));
-  EXPECT_EQ(attempt_at({.credentials = {.connector = settings::ConnectorTokenV1{text, {.account_tag = "a/b?"}}}}).to_debug(),
-            "POST v1/accounts/a%2Fb%3F/vayl_connector");
+  EXPECT_EQ(
+      attempt_at(
+          {.credentials = {.connector = settings::ConnectorTokenV1{text, {.account_tag = "a/b?"}}}})
+          .to_debug(),
+      "POST v1/accounts/a%2Fb%3F/vayl_connector");
 }
 
 TEST(NewRegistration, OfAUserNeedsItsOwner) {
-  NewRegistrationRequest request{.setup = {.owner = registration::FallBackToActiveUser(), .multi_user = true}};
+  NewRegistrationRequest request{
+      .setup = {.owner = registration::FallBackToActiveUser(), .multi_user = true}};
   Attempt attempt;
   EXPECT_FALSE(request.prepare_request_attempt(attempt));
   request.setup.config = settings::PreLoginConfig();
@@ -60,13 +65,18 @@ TEST(NewRegistration, OfAUserNeedsItsOwner) {
 TEST(ListTargets, PutsTheFilterIntoQueryAndBody) {
   const std::string id = "8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77";
   const ListTargetsRequest request{
-      .payload = {.attributes = {{"os", " mac ,, linux,"}}, .hostnames = {"b", "a"},
-                  .vnets = {"known", "unknown"}, .order_desc = true},
+      .payload = {.attributes = {{"os", " mac ,, linux,"}},
+                  .hostnames = {"b", "a"},
+                  .vnets = {"known", "unknown"},
+                  .order_desc = true},
       .vnets_mapping = {{"known", identifiers::VirtualNetworkId::from_text(id).value()}}};
-  const auto endpoint = request.to_endpoint(
-      {.page_query = api_request::PageQuery{.per_page = 5, .page_id = api_request::PageId{.page = "c"}}});
-  EXPECT_THAT(endpoint.to_debug(), EndsWith("/targets?per_page=5&cursor=c&asc=false&vnet=" + id + "&hostname=a,b"));
-  EXPECT_EQ(body_of(endpoint), R"({"vnets":[{"known":")" + id + R"("}],"attributes":[{"key":"os","value":["mac","linux"]}]})");
+  const auto endpoint =
+      request.to_endpoint({.page_query = api_request::PageQuery{
+                               .per_page = 5, .page_id = api_request::PageId{.page = "c"}}});
+  EXPECT_THAT(endpoint.to_debug(),
+              EndsWith("/targets?per_page=5&cursor=c&asc=false&vnet=" + id + "&hostname=a,b"));
+  EXPECT_EQ(body_of(endpoint), R"({"vnets":[{"known":")" + id +
+                                   R"("}],"attributes":[{"key":"os","value":["mac","linux"]}]})");
 }
 
 TEST(NetworkDefaults, AreReadFromMasksAndPrefixes) {
@@ -78,7 +88,8 @@ TEST(NetworkDefaults, AreReadFromMasksAndPrefixes) {
         "v4": [{"address": "10.1.2.3", "netmask": "255.0.255.0"}, ["0.0.0.0", "0.0.0.0"]],
         "v6": [{"address": "fe80::", "prefix": 129}, {"address": "fd00::", "prefix": 8}]}}],
     "captive_portal": [{"name": "other", "networks": []},
-                       {"name": "apple_captive", "networks": [{"address": "192.0.2.0/24"}]}]})").value();
+                       {"name": "apple_captive", "networks": [{"address": "192.0.2.0/24"}]}]})")
+                            .value();
   std::string excluded;
   for (const auto& entry : defaults.split_config->ips) excluded += entry.address.to_text() + " ";
   EXPECT_EQ(excluded, "10.1.2.3/24 0.0.0.0/0 fd00::/8 ");

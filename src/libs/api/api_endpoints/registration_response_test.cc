@@ -15,13 +15,18 @@ const std::string other = "11111111-2222-4333-8444-555555555555";
 
 // An organisation's smallest response, with `members` in it.
 std::expected<VaylRegistrationResponse, record::ReadError> read(const std::string& members = "") {
-  return record::from_value<VaylRegistrationResponse>(json::Value::parse(R"({
-    "id": "t.)" + device + R"(", "key": "AAAA",
-    "account": {"account_type": "team", "id": ")" + other + R"(", "managed": "mdm", "organization": "Acme"},
+  return record::from_value<VaylRegistrationResponse>(
+      json::Value::parse(R"({
+    "id": "t.)" + device +
+                         R"(", "key": "AAAA",
+    "account": {"account_type": "team", "id": ")" +
+                         other + R"(", "managed": "mdm", "organization": "Acme"},
     "config": {"interface": {"addresses": {"v4": "172.16.0.2", "v6": "fd00::2"}},
                "peers": [{"public_key": "edge", "endpoint": {"v4": "192.0.2.1:0", "v6": "[::1]:0"}},
                          {"public_key": "b", "endpoint": {"v4": "192.0.2.2:7", "v6": "[::2]:7", "ports": [9]}}]}
-    )" + (members.empty() ? "" : ", " + members) + "}").value());
+    )" + (members.empty() ? "" : ", " + members) +
+                         "}")
+          .value());
 }
 
 registration::RegistrationConfig converted(const std::string& members = "") {
@@ -36,8 +41,10 @@ std::string ports_of(const registration::RegistrationConfig& config) {
 
 TEST(RegistrationResponse, PortsFollowTheTunnelUnlessAPeerHasItsOwn) {
   EXPECT_EQ(ports_of(converted()), "443 4443 8095 8443 9 ");
-  EXPECT_EQ(ports_of(converted(R"("key_type": "curve25519", "tunnel_type": "x")")), "2408 500 1701 4500 9 ");
-  EXPECT_EQ(ports_of(converted(R"("key_type": "rsa", "tunnel_type": "wireguard")")), "443 4443 8095 8443 9 ");
+  EXPECT_EQ(ports_of(converted(R"("key_type": "curve25519", "tunnel_type": "x")")),
+            "2408 500 1701 4500 9 ");
+  EXPECT_EQ(ports_of(converted(R"("key_type": "rsa", "tunnel_type": "wireguard")")),
+            "443 4443 8095 8443 9 ");
   EXPECT_EQ(converted().public_key, "edge");
 }
 
@@ -56,25 +63,32 @@ TEST(RegistrationResponse, IsRefusedWhenItCannotBeUsed) {
 
 TEST(RegistrationResponse, TellsAUsersRegistrationFromTheDevices) {
   auto identifiers = [](const std::string& id) {
-    return converted(R"("hardware_id": "h", "physical_device_id": ")" + id + '"').device_identifiers;
+    return converted(R"("hardware_id": "h", "physical_device_id": ")" + id + '"')
+        .device_identifiers;
   };
   EXPECT_TRUE(std::holds_alternative<registration::SystemUser>(identifiers(device)));
-  EXPECT_EQ(std::get<registration::MultiUser>(identifiers(other)).physical_device_id->to_text(), other);
+  EXPECT_EQ(std::get<registration::MultiUser>(identifiers(other)).physical_device_id->to_text(),
+            other);
   EXPECT_FALSE(std::get<registration::MultiUser>(identifiers("?")).physical_device_id);
 }
 
 TEST(RegistrationResponse, GivesThePolicyTheVersionAndTakesItsVirtualNetworks) {
   const std::string version = R"("version_config": {"target_client_version": "2"})";
-  const auto config = converted(version + R"(, "policy": {"virtual_networks": {"allowed": [], "default": ")" + other + R"("}})");
+  const auto config =
+      converted(version + R"(, "policy": {"virtual_networks": {"allowed": [], "default": ")" +
+                other + R"("}})");
   EXPECT_EQ(config.policy->version_config->target_client_version, "2");
   EXPECT_EQ(config.policy->allow_managed_deployments, true);
   EXPECT_TRUE(config.virtual_networks && !config.policy->virtual_networks);
-  EXPECT_EQ(converted(version + R"(, "policy": {"allow_managed_deployments": false})").policy->allow_managed_deployments, false);
+  EXPECT_EQ(converted(version + R"(, "policy": {"allow_managed_deployments": false})")
+                .policy->allow_managed_deployments,
+            false);
   EXPECT_FALSE(converted(version).policy);
 }
 
 TEST(RegistrationResponse, OnlyAConnectorHasItsSettings) {
-  const std::string connector = R"("connector": {"routes": {"ipv4": ["10.0.0.0/8"], "ipv6": ["fd00::/8"]}})";
+  const std::string connector =
+      R"("connector": {"routes": {"ipv4": ["10.0.0.0/8"], "ipv6": ["fd00::/8"]}})";
   EXPECT_FALSE(converted(connector).connector_config);
   EXPECT_EQ(converted(connector + R"(, "is_connector": true)").connector_config->routes.size(), 2u);
 }
@@ -89,8 +103,10 @@ TEST(RegistrationResponse, ARotationWithoutATokenKeepsTheOldOne) {
   const auto after = build_registration(converted(), rotation.secrets, pieces(""));
   EXPECT_EQ(after.secrets.api_token.value.to_text(), other);
   EXPECT_NE(after.secrets.public_key, before.secrets.public_key);
-  EXPECT_EQ(build_registration(converted(), rotation.secrets, pieces(R"("token": ")" + device + '"'))
-                .secrets.api_token.value.to_text(), device);
+  EXPECT_EQ(
+      build_registration(converted(), rotation.secrets, pieces(R"("token": ")" + device + '"'))
+          .secrets.api_token.value.to_text(),
+      device);
 }
 
 }  // namespace

@@ -53,7 +53,8 @@ ASYNC_TEST(EndpointManager, LooksUpOnlyWhatHasBecomeNecessary) {
 
 ASYNC_TEST(EndpointManager, KeepsTheHostsOwnAddressesReachableWhileTheApiDecides) {
   Hosts hosts;
-  hosts.settings.global_acceleration = settings::GlobalAcceleration{.api_endpoints = {{chosen, 443}}, .autoswitch = true, .decision_in_region = true};
+  hosts.settings.global_acceleration = settings::GlobalAcceleration{
+      .api_endpoints = {{chosen, 443}}, .autoswitch = true, .decision_in_region = true};
   const auto endpoints = co_await hosts.updated();
   EXPECT_EQ(endpoints.gf.ips, Addresses{chosen});
   EXPECT_EQ(endpoints.routable_ips().size(), 3u);

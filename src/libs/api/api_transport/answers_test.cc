@@ -35,7 +35,10 @@ TEST(Envelope, NamesTheNextPageInBothStyles) {
 
 TEST(Envelope, OfASuccessIsOneWhateverItSays) {
   EXPECT_TRUE(read_envelope("{}")->result.is_null());
-  EXPECT_EQ(read_envelope(R"({"success": false, "errors": [{"code": 1, "message": ""}], "result": 7})")->result, 7);
+  EXPECT_EQ(
+      read_envelope(R"({"success": false, "errors": [{"code": 1, "message": ""}], "result": 7})")
+          ->result,
+      7);
   EXPECT_FALSE(read_envelope("{} {}"));
   EXPECT_FALSE(read_first_error(R"({"errors": [{"code": 70000, "message": ""}]})"));
 }
@@ -43,7 +46,12 @@ TEST(Envelope, OfASuccessIsOneWhateverItSays) {
 TEST(RetryAfter, IsSecondsOrADateThatIsToCome) {
   const auto now = timing::DateTime::from_text("2026-03-05T12:00:00Z")->time();
   const std::pair<const char*, std::optional<std::chrono::nanoseconds>> cases[] = {
-      {"120", 120s}, {"+60", 60s}, {"-60", {}}, {"+", {}}, {"", {}}, {"60s", {}},
+      {"120", 120s},
+      {"+60", 60s},
+      {"-60", {}},
+      {"+", {}},
+      {"", {}},
+      {"60s", {}},
       {"18446744073709551615", std::chrono::nanoseconds::max()},
       {"Thu, 05 Mar 2026 12:01:30 GMT", 90s},
       {"5 Mar 2026 13:31:00 +0130", 60s},
@@ -55,29 +63,37 @@ TEST(RetryAfter, IsSecondsOrADateThatIsToCome) {
 
 TEST(Evaluation, StretchesTheServersPauseAndLimitsIt) {
   auto pause = [](std::uint16_t status, std::chrono::nanoseconds asked) {
-    return std::get<Transient>(evaluate(ApiFailure{http::StatusCode(status), {}, asked})).retry_after.value();
+    return std::get<Transient>(evaluate(ApiFailure{http::StatusCode(status), {}, asked}))
+        .retry_after.value();
   };
   EXPECT_THAT(pause(429, 120s), testing::AllOf(testing::Ge(120s), testing::Le(180s)));
-  EXPECT_THAT(pause(503, std::chrono::nanoseconds::max()), testing::AllOf(testing::Ge(24h), testing::Le(36h)));
-  EXPECT_FALSE(std::holds_alternative<Transient>(evaluate(ApiFailure{http::StatusCode(404), {}, 1s})));
+  EXPECT_THAT(pause(503, std::chrono::nanoseconds::max()),
+              testing::AllOf(testing::Ge(24h), testing::Le(36h)));
+  EXPECT_FALSE(
+      std::holds_alternative<Transient>(evaluate(ApiFailure{http::StatusCode(404), {}, 1s})));
 }
 
 TEST(Evaluation, ARequestMayForceARetryButNotOfAnInvalidRegistration) {
   const ApiRequest insistent = api_endpoints::GetAccessTokenRequest();
-  EXPECT_EQ(evaluate(ApiFailure{http::StatusCode(400)}, insistent), BackoffError(Transient{api_request::ForceRetry(), {}}));
-  EXPECT_THAT(to_debug(evaluate(ApiFailure{http::StatusCode(404), {{1006, ""}}}, insistent)), testing::HasSubstr("ApiMismatch"));
+  EXPECT_EQ(evaluate(ApiFailure{http::StatusCode(400)}, insistent),
+            BackoffError(Transient{api_request::ForceRetry(), {}}));
+  EXPECT_THAT(to_debug(evaluate(ApiFailure{http::StatusCode(404), {{1006, ""}}}, insistent)),
+              testing::HasSubstr("ApiMismatch"));
 }
 
 TEST(Evaluation, OnlyAConnectionThatBrokeIsWorthAnotherAttempt) {
   auto is_transient = [](error::IoKind cause) {
-    return std::holds_alternative<Transient>(evaluate(http_client::Error(http_client::Error::Kind::request, {}, error::IoError(cause))));
+    return std::holds_alternative<Transient>(
+        evaluate(http_client::Error(http_client::Error::Kind::request, {}, error::IoError(cause))));
   };
   EXPECT_TRUE(is_transient(error::IoKind::broken_pipe));
   EXPECT_FALSE(is_transient(error::IoKind::invalid_data));
 }
 
 TEST(Evaluation, OnlyAKeyThatIsGoneEndsItsRegistration) {
-  auto of = [](tpm::TpmError::Kind kind) { return ClientCreationError{"text", {{kind}}}.to_request_error().to_text(); };
+  auto of = [](tpm::TpmError::Kind kind) {
+    return ClientCreationError{"text", {{kind}}}.to_request_error().to_text();
+  };
   EXPECT_THAT(of(tpm::TpmError::Kind::NotFound), testing::HasSubstr("PersistenceMismatch"));
   EXPECT_EQ(of(tpm::TpmError::Kind::Busy), "API client error: text");
 }

@@ -12,7 +12,8 @@ std::optional<std::string> prefix_to_text(const std::optional<std::uint8_t>& len
   return length.transform([](unsigned number) { return std::to_string(number); });
 }
 
-std::expected<std::optional<std::uint8_t>, std::string> prefix_from_text(std::optional<std::string> text) {
+std::expected<std::optional<std::uint8_t>, std::string> prefix_from_text(
+    std::optional<std::string> text) {
   if (!text) return std::nullopt;
   std::uint8_t length = 0;
   const char* end = text->data() + text->size();
@@ -31,7 +32,7 @@ DESCRIBE_RECORD(BatteryInfo) {
 
 DESCRIBE_RECORD(IpInfo) {
   record.field("address", address);
-  record.field("netmask", netmask).as(prefix_to_text,prefix_from_text).omit_unset();
+  record.field("netmask", netmask).as(prefix_to_text, prefix_from_text).omit_unset();
 }
 
 DESCRIBE_RECORD(WiFi) {

@@ -78,14 +78,22 @@ DESCRIBE_RECORD(CombinedDeviceState) {
 std::string_view wire_name(settings::OperationMode mode) {
   using enum settings::OperationMode::Kind;
   switch (mode.kind()) {
-    case DnsOverHttps: return "doh";
-    case DnsOverTls: return "dot";
-    case Vayl: return "vayl";
-    case VaylWithDnsOverHttps: return "vayl+doh";
-    case VaylWithDnsOverTls: return "vayl+dot";
-    case VaylProxy: return "proxy";
-    case PostureOnly: return "posture_only";
-    case TunnelOnly: return "tunnel_only";
+    case DnsOverHttps:
+      return "doh";
+    case DnsOverTls:
+      return "dot";
+    case Vayl:
+      return "vayl";
+    case VaylWithDnsOverHttps:
+      return "vayl+doh";
+    case VaylWithDnsOverTls:
+      return "vayl+dot";
+    case VaylProxy:
+      return "proxy";
+    case PostureOnly:
+      return "posture_only";
+    case TunnelOnly:
+      return "tunnel_only";
   }
   std::unreachable();
 }
@@ -119,8 +127,10 @@ CombinedDeviceState build(const DeviceStateBuilder& state) {
       .switch_locked = configuration.switch_locked,
       .vayl_metal = state.vayl_metal,
       .vayl_colo = state.vayl_colo,
-      .handshake_latency_ms = state.stats.transform([](const auto& stats) { return stats.estimated_latency_ms; }),
-      .estimated_loss = state.stats.transform([](const auto& stats) { return stats.estimated_loss; }),
+      .handshake_latency_ms =
+          state.stats.transform([](const auto& stats) { return stats.estimated_latency_ms; }),
+      .estimated_loss =
+          state.stats.transform([](const auto& stats) { return stats.estimated_loss; }),
       .tunnel_type = state.tunnel_type,
       .battery_info = state.battery,
       .interfaces = state.interfaces.empty() ? std::nullopt : std::optional(state.interfaces),
@@ -135,7 +145,8 @@ CombinedDeviceState build(const DeviceStateBuilder& state) {
 
 RequestTraits DeviceStateBuilder::traits() const {
   return {.session_ctx = gf_session_ctx,
-          .config = {.retry_policy = Standard(), .persistence = PersistencePolicy(), .log_request = true}};
+          .config = {
+              .retry_policy = Standard(), .persistence = PersistencePolicy(), .log_request = true}};
 }
 
 Endpoint DeviceStateBuilder::to_endpoint(const Attempt&) const {

@@ -15,27 +15,37 @@ using testing::HasSubstr;
 
 template <class R>
 std::string body_of(const R& request) {
-  return std::string(std::get<api_endpoints::JsonBody>(request.to_endpoint({}).body).text->reveal());
+  return std::string(
+      std::get<api_endpoints::JsonBody>(request.to_endpoint({}).body).text->reveal());
 }
 
 TEST(DeviceState, LeavesOutWhatIsNotKnown) {
   auto settings = std::make_shared<settings::GlobalConfiguration>();
   DeviceStateBuilder state{.settings = settings};
-  EXPECT_THAT(body_of(state), HasSubstr(R"("handshake_latency_ms":null,"estimated_loss":null,"tunnel_type":"none","firewalls":{},"cpu_pct":0.0,)"));
+  EXPECT_THAT(
+      body_of(state),
+      HasSubstr(
+          R"("handshake_latency_ms":null,"estimated_loss":null,"tunnel_type":"none","firewalls":{},"cpu_pct":0.0,)"));
   EXPECT_THAT(body_of(state), EndsWith(R"("disk_write_bps":0})"));
 
   state.battery = BatteryInfo{.battery_pct = 0.1f};
-  state.interfaces = {{.name = "en0", .type = WiFi{.network_ssid = "cafe"}, .device_ipv4 = IpInfo{ip::Address(10, 0, 0, 2), 24}}, {.name = "en1"}};
+  state.interfaces = {{.name = "en0",
+                       .type = WiFi{.network_ssid = "cafe"},
+                       .device_ipv4 = IpInfo{ip::Address(10, 0, 0, 2), 24}},
+                      {.name = "en1"}};
   state.tunnel_stats.emplace();
   settings->override_api_endpoint = ip::Address(192, 0, 2, 1);
   const std::string body = body_of(state);
-  EXPECT_THAT(body, HasSubstr(
-      R"("battery_pct":0.1,"battery_charging":false,"interfaces":[{"name":"en0",)"
-      R"("connection_type":"wifi","network_ssid":"cafe","network_sent_bps":0,"network_rcvd_bps":0,)"
-      R"("device_ipv4":{"address":"10.0.0.2","netmask":"24"}},{"name":"en1","network_sent_bps":0,)"));
+  EXPECT_THAT(
+      body,
+      HasSubstr(
+          R"("battery_pct":0.1,"battery_charging":false,"interfaces":[{"name":"en0",)"
+          R"("connection_type":"wifi","network_ssid":"cafe","network_sent_bps":0,"network_rcvd_bps":0,)"
+          R"("device_ipv4":{"address":"10.0.0.2","netmask":"24"}},{"name":"en1","network_sent_bps":0,)"));
   EXPECT_THAT(body, HasSubstr(R"("tunnel_stats_window_ms":0,"tunnelStatsUpstream":{"rtt_us":0,)"));
-  EXPECT_THAT(body, EndsWith(R"("global_acceleration":{"tunnel_endpoint_in_use":"anycast",)"
-                             R"("api_endpoint_in_use":"global_acceleration","user_override":"auto"}})"));
+  EXPECT_THAT(body,
+              EndsWith(R"("global_acceleration":{"tunnel_endpoint_in_use":"anycast",)"
+                       R"("api_endpoint_in_use":"global_acceleration","user_override":"auto"}})"));
 }
 
 TEST(Statistics, AreNamedAfterTheirComponent) {
