@@ -20,4 +20,12 @@ struct MasqueTunnelStatsUpdated {
   MasqueTunnelStatsMessage message;
 };
 
+// Has the value that a gauge has now recorded in a histogram of the same component.
+struct RecordIntoHistogramInfo {
+  static constexpr auto kind = bus::ActorCommand::Statistics;
+  std::string gauge_key;
+  std::string histogram_key;
+  std::string component;
+};
+
 }  // namespace vayl_stats

@@ -118,7 +118,7 @@ Result<std::optional<X509CertificateBuffer>> get_cert(const std::string& common_
   return std::move(found.front());
 }
 
-Result<> delete_certs_from_store(std::string_view issuer_unit) {
+Result<> delete_certs_from_store(std::string_view issuer_unit, const std::optional<X509CertificateBuffer>& except) {
   auto items = keychain::find_items(keychain::ItemClass::identities);
   if (!items) {
     LOG_ERROR_TO(target, "Certificate lookup failed").with("error", items.error());
@@ -127,6 +127,7 @@ Result<> delete_certs_from_store(std::string_view issuer_unit) {
   Result<> outcome;
   for (const auto& item : *items) {
     if (!has_issuer_unit(item, issuer_unit)) continue;
+    if (except && item.certificate == except->der) continue;
     if (auto deleted = keychain::delete_item(item.fingerprint); !deleted) {
       LOG_ERROR_TO(target, "Failed to delete keychain item")
           .with("error", deleted.error())

@@ -110,7 +110,7 @@ class VaylConnection {
  private:
   async::Task<StartupResult<>> start_inner(ConnectionStartParameters parameters);
   async::Task<StartupResult<>> start_components(ConnectionStartParameters parameters);
-  async::Task<StartupResult<>> validate_connection_component_startup(std::string_view component);
+  async::Task<StartupResult<>> validate_connection_component_startup(std::string component);
   async::Task<StartupResult<>> validate(bool report_stages);
   async::Task<StartupResult<>> run_checks(bool report_stages);
 

@@ -1,0 +1,115 @@
+#include "proxying_dns/access_jwt_cache.h"
+
+#include <algorithm>
+
+#include "api_client/api_client.h"
+#include "api_endpoints/credentials.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "json/value.h"
+#include "text/base64.h"
+
+namespace proxying_dns {
+namespace {
+
+using namespace std::chrono_literals;
+using registration::CachedJwt;
+using timing::DateTime;
+using Moment = std::chrono::sys_seconds;
+
+constexpr auto request_timeout = 5s;
+constexpr auto assumed_lifetime = 24h;
+constexpr auto refresh_ahead = 12h;
+constexpr auto shortest_use = 1h;
+constexpr Moment earliest_expiry(-377'705'116'800s), latest_expiry(253'402'300'799s);
+
+Moment now() { return std::chrono::floor<std::chrono::seconds>(async::wall_now()); }
+
+error::Result<json::Value> decode_part(std::string_view part) {
+  auto bytes = TRY(text::from_base64(part, text::Base64::url));
+  return TRY(json::Value::parse(std::string(bytes.begin(), bytes.end())));
+}
+
+// Nothing is verified: that is for the resolver to do.
+error::Result<Moment> expiry_claim(std::string_view token) {
+  if (std::ranges::count(token, '.') != 2) return std::unexpected("not a JSON web token");
+  std::size_t payload = token.find('.') + 1;
+  TRY(decode_part(token.substr(0, payload - 1)), "invalid header");
+  auto claims = TRY(decode_part(token.substr(payload, token.rfind('.') - payload)), "invalid claims");
+  const json::Value* exp = claims.find("exp");
+  if (!exp || !exp->as_i64()) return std::unexpected("no integer `exp`");
+  return Moment(std::chrono::seconds(*exp->as_i64()));
+}
+
+bool is_plausible(Moment expiry) { return earliest_expiry <= expiry && expiry <= latest_expiry; }
+
+bool has_expired(std::string_view token) {
+  auto expiry = expiry_claim(token);
+  return expiry && is_plausible(*expiry) && *expiry <= now();
+}
+
+std::optional<Moment> get_exp_from_token(std::string_view token) {
+  auto expiry = expiry_claim(token);
+  if (!expiry) {
+    LOG_WARN("Failed to parse expiration timestamp from JWT").with("error", expiry.error());
+    return std::nullopt;
+  }
+  if (is_plausible(*expiry)) return *expiry;
+  LOG_ERROR("JWT contains exp timestamp which is invalid.")
+      .with("exp", expiry->time_since_epoch().count());
+  return std::nullopt;
+}
+
+DateTime refresh_time_of(std::string_view token) {
+  std::optional<Moment> claimed = get_exp_from_token(token);
+  bool used_default_exp = !claimed || *claimed - refresh_ahead <= now() + shortest_use;
+  Moment expiry = used_default_exp ? now() + assumed_lifetime : *claimed;
+  DateTime refresh_time(std::min<Moment>(expiry - refresh_ahead, claimed.value_or(Moment::max())));
+  LOG_DEBUG("DoH token expiration time")
+      .with("time", DateTime(expiry))
+      .with("refresh_time", refresh_time)
+      .with("used_default_exp", used_default_exp);
+  return refresh_time;
+}
+
+async::Task<std::optional<std::string>> get_cached_jwt(
+    std::shared_ptr<registration::JwtCache> slot,
+    std::optional<api_session::GuildSessionContext> session) {
+  if (!session) co_return std::nullopt;
+  std::optional<CachedJwt> kept = slot->get();
+  if (kept && kept->refresh_time > DateTime(async::wall_now()))
+    co_return std::string(kept->token.reveal());
+
+  // The next query asks again, so this request need not be repeated.
+  auto response = co_await api_client::spawn_and_wait(
+      api_endpoints::GetAccessTokenRequest{api_request::NoRetry(), *session}, request_timeout);
+  if (response.result) {
+    const secret::Text& token = response.result->token;
+    slot->set(CachedJwt{token, refresh_time_of(token.reveal())});
+    co_return std::string(token.reveal());
+  }
+
+  const api_request::ApiRequestError& error = response.result.error();
+  if (std::holds_alternative<api_request::Skipped>(error)) {
+    LOG_INFO("Deferring Access JWT fetch for DoH connection").with("error", error);
+  } else {
+    LOG_ERROR("Error getting Access JWT for DoH connection").with("error", error);
+  }
+  if (!kept || has_expired(kept->token.reveal())) co_return std::nullopt;
+  co_return std::string(kept->token.reveal());
+}
+
+}  // namespace
+
+AccessJwtCache::AccessJwtCache(const registration::Registration& registration)
+    : slot_(registration.jwt_cache) {
+  if (auto session = api_session::GuildSessionContext::try_from(
+          api_session::MaybeSessionContext::from(registration)))
+    session_ = std::move(*session);
+}
+
+async::Task<std::optional<std::string>> AccessJwtCache::get_jwt() {
+  return get_cached_jwt(slot_, session_);
+}
+
+}  // namespace proxying_dns

@@ -1,0 +1,27 @@
+// Where the DNS proxy listens: port 53 of two addresses on the loopback interface.
+
+#pragma once
+
+#include "async/semaphore.h"
+#include "connection_errors/errors.h"
+#include "dns_proxy/serve.h"
+
+namespace proxying_dns {
+
+// The interface has the addresses while this lives. What fails is only logged: binding tells.
+class LocalhostAliases {
+ public:
+  LocalhostAliases();
+  LocalhostAliases(const LocalhostAliases&) = delete;
+  ~LocalhostAliases();
+};
+
+struct BoundSockets {
+  async::Semaphore::Permit permit;  // the process has one; it must outlast the sockets
+  dns_proxy::DnsSockets sockets;
+};
+
+// Waits five seconds for the proxy of an earlier connection to let go. Binds all or none.
+async::Task<connection_errors::StartupResult<BoundSockets>> bind_sockets();
+
+}  // namespace proxying_dns

@@ -1,0 +1,249 @@
+#include "proxying_dns/proxying_dns.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "connectivity_check/dns_checks.h"
+#include "dns_proxy/reverse_zones.h"
+#include "dynamic_timeouts/dynamic_timeouts.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "platform/paths.h"
+#include "product/service_addresses.h"
+#include "proxying_dns/access_jwt_cache.h"
+#include "proxying_dns/split_answers.h"
+#include "settings/global_configuration.h"
+#include "settings/queries.h"
+#include "stats/recorder.h"
+#include "system_dns/dns_settings.h"
+
+namespace proxying_dns {
+namespace {
+
+using async::Task;
+using connect_attempt::AttemptFailure;
+using connection_errors::StartupResult;
+using connection_errors::VaylRuntimeError;
+using connection_errors::VaylStartupError;
+
+// Resolves one name at the upstream.
+class DnsConnectAttempt final : public connect_attempt::ConnectAttempt {
+ public:
+  explicit DnsConnectAttempt(dns_resolver::Resolver resolver) : resolver_(std::move(resolver)) {}
+
+  Task<std::expected<void, AttemptFailure>> run(connect_attempt::ConnectAttemptStage) override {
+    const std::string host(product::connectivity_check_host);
+    auto found = co_await async::timeout(
+        dynamic_timeouts::get(dynamic_timeouts::TimeoutKind::dns_lookup), resolver_.lookup_ip(host));
+    if (found && *found) {
+      LOG_DEBUG("Connectivity Check resolved query for {}", host).with("resolved_ips", **found);
+      co_return {};
+    }
+    using dns_resolver::NetError;
+    NetError error = found ? found->error() : NetError(NetError::Kind::timeout);
+    LOG_WARN("Failed to lookup {}", host).with("error", error);
+    co_return std::unexpected(AttemptFailure{.is_timeout = error.kind() == NetError::Kind::timeout,
+                                             .text = "Failed to lookup " + host});
+  }
+
+ private:
+  dns_resolver::Resolver resolver_;
+};
+
+// An empty one when there is none to be read.
+Task<dns_resolver::SystemConfig> get_initial_dns_config() {
+  if (std::error_code error; !std::filesystem::exists(platform::resolve("/etc/resolv.conf"), error)) {
+    LOG_WARN("\"/etc/resolv.conf\" does not exist. Creating default DNS configuration");
+    co_return {};
+  }
+  auto system = co_await dns_resolver::read_system_config();
+  if (system) {
+    LOG_DEBUG("Read system DNS configuration").with("config", system->config);
+    co_return std::move(*system);
+  }
+  LOG_WARN("Failed to read system DNS configuration; disabling default DNS fallbacks")
+      .with("error", system.error());
+  stats::StatisticsRecorder::counter("initial_dns_config_failure", "connection_status").increment();
+  co_return {};
+}
+
+Task<error::Result<>> probe_health() {
+  auto verified = co_await connectivity_check::verify_dns_proxy();
+  if (!verified) co_return std::unexpected(verified.error().to_debug());
+  co_return {};
+}
+
+Task<VaylRuntimeError> run_proxy(Task<dns_proxy::DnsServeError> serving) {
+  co_return VaylRuntimeError{VaylRuntimeError::DnsServeError, error::Error(co_await std::move(serving))};
+}
+
+Task<VaylRuntimeError> for_ever(Task<> task) {
+  co_await std::move(task);
+  throw std::logic_error("a task has ended that never does");
+}
+
+std::vector<ip::Address> upstream_addresses(const DnsStart& start) {
+  std::vector<ip::Address> addresses = start.resolvers.ips();
+  addresses.erase(std::ranges::unique(addresses).begin(), addresses.end());
+  return addresses;
+}
+
+}  // namespace
+
+std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
+    const settings::GlobalConfiguration& settings, const split_tunnel::ActiveSplitConfig& split) {
+  std::vector<dns_proxy::FallbackDomain> domains;
+  for (const settings::FallbackDomain& domain : settings.fallback_domains) {
+    if (auto name = dns::Name::from_text(domain.suffix)) domains.push_back({*name, domain.dns_server});
+  }
+  for (const ip::Network& network : split.all_excluded_ips()) {
+    std::vector<dns::Name> zones = dns_proxy::get_arpa_reverses(network);
+    LOG_TRACE("mapping PTR").with("net", network).with("out", zones);
+    for (dns::Name& zone : zones) domains.push_back({std::move(zone)});
+  }
+  return domains;
+}
+
+ProxyingDns::ProxyingDns(connection_config::SharedConnectionConfig config,
+                         const registration::Registration& registration)
+    : config_(std::move(config)),
+      upstream_name_(settings::doh_resolvers(*config_->settings).hostname),
+      fallback_domains_(fallback_domains_of(*config_->settings, config_->split_config)),
+      jwt_cache_(std::make_shared<AccessJwtCache>(registration)),
+      fallback_servers_(std::make_shared<async::WatchSender<system_dns::FallbackServers>>(
+          system_dns::FallbackServers())) {
+  std::vector<dns::Name> names;
+  for (const auto& fallback : fallback_domains_) names.push_back(fallback.domain);
+  LOG_TRACE("Using fallback domains: {}", names);
+  LOG_DEBUG("Using auto fallback: {}", !config_->settings->disable_auto_fallback);
+
+  network_info::NetworkInfo network = config_->network_info.value();
+  auto configured = system_dns::setup_dns_servers(network);
+  system_dns::update_fallback_servers(*fallback_servers_, network.dns_servers, configured);
+  settings_manager_.emplace(*config_->settings, std::move(configured), fallback_servers_);
+}
+
+ProxyingDns::~ProxyingDns() {
+  if (!tasks_.empty()) LOG_WARN("DNS Proxy dropped while task set contains tasks");
+}
+
+Task<StartupResult<>> ProxyingDns::connect(DnsStart start) {
+  start.retry.context.set(&connect_attempt::AttemptFacts::last_attempted_component,
+                          connect_attempt::AttemptedComponent::DnsProxy);
+  LOG_INFO("Initiate DNS connection");
+  const bool has_tunnel = start.route_manager != nullptr;
+
+  config_->status.advance_stage(daemon_status::CheckingForRouteToDnsEndpoint{});
+  if (!has_tunnel || !start.resolvers.inside_tunnel)
+    CO_TRY(co_await reach_upstream(upstream_addresses(start), std::move(start.retry)));
+
+  config_->status.advance_stage(daemon_status::ConfiguringLocalSockets{});
+  aliases_.emplace();
+  BoundSockets bound = CO_TRY(co_await bind_sockets());
+  LOG_DEBUG("Successfully bound DNS listen sockets")
+      .with("udp_sockets", bound.sockets.udp.size())
+      .with("tcp_sockets", bound.sockets.tcp.size());
+
+  dns_proxy::SharedDnsProxyConfig shared = co_await proxy_config(&start);
+  shared.bind_permit = std::move(bound.permit);
+  start_statistics(start.log_sender);
+  config_->status.advance_stage(daemon_status::ConfiguringLocalDnsProxy{});
+  tasks_.spawn(has_tunnel ? "Run VAYL+DNS" : "Run DNS",
+               run_proxy(dns_proxy::serve_dns({.mode = start.kind,
+                                               .upstream_addresses = upstream_addresses(start),
+                                               .upstream_name = upstream_name_,
+                                               .tunnel_doh = start.resolvers.inside_tunnel,
+                                               .log_sender = start.log_sender},
+                                              std::move(shared), std::move(bound.sockets))));
+
+  config_->status.advance_stage(daemon_status::ApplyingDnsSettings{});
+  co_return co_await apply_settings(std::move(start.writer));
+}
+
+Task<StartupResult<>> ProxyingDns::reach_upstream(std::vector<ip::Address> addresses,
+                                                  captive_retry::RetryParameters retry) {
+  DnsConnectAttempt attempt(
+      dns_proxy::new_doh_resolver({upstream_name_, std::move(addresses), jwt_cache_,
+                                   dns_proxy::DohHealthTracker(tls_interception_seen_)}));
+  auto reached =
+      co_await captive_retry::retry_with_captive_portal_until(config_, &attempt, std::move(retry));
+  if (reached) co_return {};
+  if (reached.error() == captive_retry::CaptivePortalRetryError::RetriesTimedOut)
+    co_return std::unexpected(VaylStartupError{VaylStartupError::CaptivePortalConnectionAttemptTimeout});
+  co_return std::unexpected(
+      VaylStartupError{VaylStartupError::FailedConnectivityCheck,
+                       daemon_status::ConnectivityCheckFailureReason::DNSLookupFailed});
+}
+
+Task<dns_proxy::SharedDnsProxyConfig> ProxyingDns::proxy_config(DnsStart* start) {
+  dns_proxy::SharedDnsProxyConfig shared{.fallback_domains = fallback_domains_,
+                                         .jwt_cache = jwt_cache_,
+                                         .tls_error_flag = tls_interception_seen_,
+                                         .health_probe = probe_health};
+  if (!config_->settings->disable_auto_fallback) {
+    shared.system = co_await get_initial_dns_config();
+    shared.fallback_updates = fallback_servers_->subscribe();
+  }
+  if (start->route_manager) {
+    const auto& [v4, v6] = config_->interface;
+    bool upstream_is_v4 = start->resolvers.endpoints.at(0).address.is_v4();
+    shared.tun_address = ip::SocketAddress{upstream_is_v4 ? v4 : v6, 0};
+    shared.tunnel_addresses = {v4, v6};
+    split_updates_ = std::make_shared<split_tunnel::SplitUpdateCoordinator>(config_->firewall);
+    shared.answer_hook = split_tunnel_hook(
+        std::make_shared<split_tunnel::DnsSplitTracker>(
+            config_->split_config.config, config_->split_cache, start->excluded_addresses,
+            std::move(start->route_manager)),
+        split_updates_);
+  }
+  co_return shared;
+}
+
+void ProxyingDns::start_statistics(const async::BroadcastSender<dns_log::DnsLogEntry>& log_sender) {
+  auto [sender, requests] = async::unbounded_channel<DnsStatsRequest>();
+  stats_requests_ = std::move(sender);
+  tasks_.spawn("DNS stats", for_ever(run_dns_stats(log_sender.subscribe(), std::move(requests))));
+}
+
+Task<StartupResult<>> ProxyingDns::apply_settings(
+    std::unique_ptr<system_dns::SystemDnsWriter> writer) {
+  bool by_extension = writer != nullptr;
+  auto applied = co_await settings_manager_.value().start(config_->network_info, std::move(writer));
+  if (applied) co_return {};
+  co_return std::unexpected(
+      by_extension ? VaylStartupError{VaylStartupError::NetworkExtensionDnsUnconfirmed}
+                   : VaylStartupError{VaylStartupError::FailedToSetDns, applied.error()});
+}
+
+Task<> ProxyingDns::withdraw() {
+  if (settings_manager_) co_await settings_manager_->teardown();
+  settings_manager_.reset();
+}
+
+Task<> ProxyingDns::stop() {
+  co_await withdraw();
+  co_await tasks_.logging_shutdown("Proxing DNS");
+  aliases_.reset();
+  if (split_updates_) {
+    split_updates_->close();
+    co_await split_updates_->drained();
+  }
+}
+
+void ProxyingDns::reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) {
+  if (settings_manager_) settings_manager_->reapply(changes);
+}
+
+std::optional<system_dns::FallbackServers> ProxyingDns::default_fallbacks() const {
+  if (config_->settings->disable_auto_fallback) return std::nullopt;
+  return fallback_servers_->value();
+}
+
+Task<vayl_ipc::DnsStats> ProxyingDns::dns_stats() {
+  if (!stats_requests_) co_return {};
+  auto [reply, answer] = async::oneshot<vayl_ipc::DnsStats>();
+  stats_requests_->send(std::move(reply));
+  co_return (co_await answer.receive()).value_or(vayl_ipc::DnsStats());
+}
+
+}  // namespace proxying_dns

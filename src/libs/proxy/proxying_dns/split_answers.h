@@ -1,0 +1,22 @@
+// The split tunnel by host name: an answer leaves the proxy only when its addresses are routed.
+
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "dns_proxy/proxy.h"
+#include "split_tunnel/dns_tracker.h"
+#include "split_tunnel/update_coordinator.h"
+
+namespace proxying_dns {
+
+// The addresses and aliases among the answers, and among the additional records of the names that
+// the question or an answer leads to.
+std::vector<split_tunnel::AnswerRecord> records_to_check(const dns_resolver::Lookup& lookup);
+
+dns_proxy::AnswerHook split_tunnel_hook(
+    std::shared_ptr<split_tunnel::DnsSplitTracker> tracker,
+    std::shared_ptr<const split_tunnel::SplitUpdateCoordinator> coordinator);
+
+}  // namespace proxying_dns

@@ -1,0 +1,60 @@
+#include "vayl_connection/components.h"
+
+#include "async/select.h"
+#include "connectivity_check/check_trace.h"
+#include "events/log.h"
+#include "vayl_tunnel/vayl_tunnel.h"
+
+namespace vayl_connection {
+namespace {
+
+using connection_config::ComponentTasks;
+using connection_errors::VaylRuntimeError;
+
+// Programs still hold the addresses that earlier connections have resolved for them.
+split_tunnel::TunnelRouting starting_routing(const connection_config::ConnectionConfig& config) {
+  auto routing = config.split_cache.widen_subnets(config.split_config.configured_tunnel_routing());
+  LOG_INFO("Applying cached dynamic split-tunnel addresses to new connection")
+      .with("mode", routing)
+      .with("retained_address_count", config.split_cache.snapshot().size());
+  return routing;
+}
+
+std::optional<async::Task<VaylRuntimeError>> next_error_of(ComponentTasks* tasks) {
+  if (!tasks || tasks->empty()) return std::nullopt;
+  return tasks->get_next_error();
+}
+
+}  // namespace
+
+Components Components::for_mode(const connection_config::SharedConnectionConfig& config,
+                                const registration::Registration& registration) {
+  Components parts;
+  if (connection_config::has_tunnel(config->operation_mode)) {
+    parts.routing = starting_routing(*config);
+    parts.tunnel = std::make_unique<vayl_tunnel::VaylTunnel>(config, registration);
+  }
+  if (connectivity_check::proxies_dns(config->operation_mode))
+    parts.dns = std::make_unique<proxying_dns::ProxyingDns>(config, registration);
+  if (config->operation_mode == settings::OperationMode::PostureOnly)
+    parts.mtls = std::make_unique<posture_identity::MtlsIdentityProvider>(config->status);
+  return parts;
+}
+
+async::Task<VaylRuntimeError> Components::next_error() {
+  auto of_tunnel = next_error_of(tunnel ? &tunnel->component_task_map() : nullptr);
+  auto of_dns = next_error_of(dns ? &dns->tasks() : nullptr);
+  auto of_mtls = next_error_of(mtls ? &mtls->tasks() : nullptr);
+  if (!of_tunnel && !of_dns && !of_mtls) co_return VaylRuntimeError{VaylRuntimeError::EmptyTaskMap};
+
+  auto ended = [](VaylRuntimeError error) { return error; };
+  co_return co_await async::select_fair(async::on(std::move(of_tunnel), ended),
+                                        async::on(std::move(of_dns), ended),
+                                        async::on(std::move(of_mtls), ended));
+}
+
+std::string Components::tunnel_mode() const {
+  return tunnel ? std::string(routing.to_text()) + " Tunnel" : "No Tunnel";
+}
+
+}  // namespace vayl_connection

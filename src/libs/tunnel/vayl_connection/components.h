@@ -1,0 +1,33 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "connection_config/connection_config.h"
+#include "posture_identity/identity_provider.h"
+#include "proxying_dns/proxying_dns.h"
+#include "tunnel_data_plane/data_plane.h"
+
+namespace vayl_connection {
+
+// What a connection is made of. Each is null in the modes that lack it.
+struct Components {
+  std::unique_ptr<tunnel_data_plane::TunnelDataPlane> tunnel = nullptr;
+  split_tunnel::TunnelRouting routing = {};  // of the tunnel
+  // What the running tunnel has for the DNS proxy, until that takes it.
+  tunnel_data_plane::TunnelConnectionInfo tunnel_info = {};
+  std::unique_ptr<proxying_dns::ProxyingDns> dns = nullptr;
+  std::unique_ptr<posture_identity::MtlsIdentityProvider> mtls = nullptr;
+
+  static Components for_mode(const connection_config::SharedConnectionConfig& config,
+                             const registration::Registration& registration);
+
+  // Of the first task that ends in any of them; EmptyTaskMap at once when none has a task.
+  async::Task<connection_errors::VaylRuntimeError> next_error();
+
+  // For logs.
+  std::string_view dns_mode() const { return dns ? "DNS Proxy" : "No DNS"; }
+  std::string tunnel_mode() const;
+};
+
+}  // namespace vayl_connection

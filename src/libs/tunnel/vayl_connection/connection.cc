@@ -1,0 +1,238 @@
+#include "vayl_connection/connection.h"
+
+#include "async/join.h"
+#include "async/select.h"
+#include "connectivity_check/dns_checks.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "settings/global_configuration.h"
+#include "settings/queries.h"
+#include "vayl_connection/components.h"
+#include "vayl_connection/start_stats.h"
+
+namespace vayl_connection {
+namespace {
+
+using async::Task;
+using connection_config::DnsResolverSplitConfig;
+using connection_errors::StartupResult;
+using connection_errors::VaylStartupError;
+using daemon_status::ConnectivityCheckFailureReason;
+
+constexpr std::uint64_t default_tunnel_mtu = 1280;
+
+template <class Component>
+std::string_view enabled(const std::unique_ptr<Component>& component) {
+  return component ? "enabled" : "disabled";
+}
+
+template <class Kind>
+bool has_primary_interface(const network_info::NetworkInfo& network) {
+  auto is_first_of = [](const std::vector<network_info::Interface>& family) {
+    return !family.empty() && std::holds_alternative<Kind>(family.front().kind);
+  };
+  return is_first_of(network.v4_ifaces) || is_first_of(network.v6_ifaces);
+}
+
+bool is_failed_lookup(const VaylStartupError& error) {
+  const auto* reason = error.as<ConnectivityCheckFailureReason>();
+  return reason && *reason == ConnectivityCheckFailureReason::DNSLookupFailed;
+}
+
+}  // namespace
+
+StartupResult<> check_network(const network_info::NetworkInfo& network,
+                              const settings::GlobalConfiguration& settings) {
+  auto refuse = [](VaylStartupError::Kind why) { return std::unexpected(VaylStartupError{why}); };
+  LOG_DEBUG("Current Network: {}", network.to_line());
+  if (network.v4_ifaces.empty() && network.v6_ifaces.empty() && !network.captive_network)
+    return refuse(VaylStartupError::NoNetwork);
+  if (settings.operation_mode == settings::OperationMode::VaylProxy) return {};
+  if (settings.disable_for_wifi && has_primary_interface<machine::WiFi>(network))
+    return refuse(VaylStartupError::DisabledForWiFi);
+  if (settings.disable_for_ethernet && has_primary_interface<machine::Ethernet>(network))
+    return refuse(VaylStartupError::DisabledForEthernet);
+  if (network.is_trusted(settings.disable_for_networks))
+    return refuse(VaylStartupError::DisabledForNetwork);
+  return {};
+}
+
+VaylConnection::VaylConnection(connection_config::ConnectionInputs inputs,
+                               const registration::Registration& registration)
+    : config_(std::make_shared<connection_config::ConnectionConfig>(std::move(inputs), registration)),
+      parts_(std::make_unique<Components>(Components::for_mode(config_, registration))) {}
+
+VaylConnection::VaylConnection(connection_config::SharedConnectionConfig config, Components components)
+    : config_(std::move(config)), parts_(std::make_unique<Components>(std::move(components))) {}
+
+VaylConnection::~VaylConnection() = default;
+
+// ---- Starting ----
+
+Task<VaylConnectionStart> VaylConnection::start(ConnectionStartParameters parameters,
+                                                async::CancellationToken token) {
+  config_->status.advance_stage(daemon_status::InitializingSettings{});
+  const auto context = parameters.attempt_context;
+  using Outcome = std::optional<StartupResult<>>;
+  Outcome outcome = co_await async::select(
+      async::on(token.cancelled(), [] { return Outcome(); }),
+      async::on(start_inner(std::move(parameters)), [](StartupResult<> ended) { return Outcome(ended); }));
+
+  if (!outcome) {
+    LOG_DEBUG("VAYL connection startup cancelled");
+    co_await stop();
+    co_return Cancelled{};
+  }
+  record_stats(context.facts(), config_->operation_mode, !*outcome);
+  if (!*outcome) {
+    LOG_DEBUG("VAYL connection startup failed").with("error", outcome->error());
+    co_await stop();
+    co_return std::move(outcome->error());
+  }
+  record_data_plane_connect(config_->use_network_extension);
+  co_return Started{};
+}
+
+Task<StartupResult<>> VaylConnection::start_inner(ConnectionStartParameters parameters) {
+  config_->status.advance_stage(daemon_status::CheckingNetwork{});
+  CO_TRY(check_network(config_->network_info.value(), *config_->settings));
+  reset_edge_attempts();
+  LOG_INFO("Starting Vayl Connection")
+      .with("operation_mode", config_->operation_mode)
+      .with("dns_mode", parts_->dns_mode())
+      .with("tunnel_mode", parts_->tunnel_mode())
+      .with("posture_only", enabled(parts_->mtls));
+
+  CO_TRY(co_await start_components(std::move(parameters)));
+  if (!config_->settings->disable_connectivity_checks.value_or(false)) CO_TRY(co_await validate(true));
+  LOG_DEBUG("Connect finished");
+  co_await record_edge_attempts();
+  co_return {};
+}
+
+Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters parameters) {
+  const settings::GlobalConfiguration& settings = *config_->settings;
+  auto upstream = connection_config::dns_upstream_kind(settings);
+  std::optional<DnsResolverSplitConfig> dns_split;
+  if (upstream) {
+    dns_split = DnsResolverSplitConfig::from_mode(
+        *upstream, has_tunnel(), settings::doh_resolvers(settings).ips,
+        settings.override_doh_endpoint, settings.doh_outside_tunnel.value_or(false));
+  }
+
+  CO_TRY(co_await validate_connection_component_startup("Tunnel"));
+  if (parts_->tunnel) {
+    parts_->tunnel_info = CO_TRY(co_await parts_->tunnel->connect({
+        .registration = parameters.registration,
+        .routing = parts_->routing,
+        .dns_split = dns_split,
+        .mtu = settings.override_tunnel_mtu.value_or(default_tunnel_mtu),
+        .retry_until = parameters.captive_portal_fw_until,
+        .captive_lock = std::exchange(parameters.captive_lock, std::nullopt),
+        .attempt_context = parameters.attempt_context,
+    }));
+  }
+
+  CO_TRY(co_await validate_connection_component_startup("DNS"));
+  if (parts_->dns) {
+    CO_TRY(co_await parts_->dns->connect({
+        .kind = upstream.value(),
+        .resolvers = dns_split.value(),
+        .retry = {parameters.captive_portal_fw_until, std::move(parameters.captive_lock),
+                  parameters.attempt_context},
+        .log_sender = parameters.dns_log_sender,
+        .route_manager = std::move(parts_->tunnel_info.route_manager),
+        .excluded_addresses = parts_->tunnel_info.excluded_addresses,
+        .writer = std::move(parts_->tunnel_info.dns_writer),
+    }));
+  }
+
+  CO_TRY(co_await validate_connection_component_startup("mTLS"));
+  if (parts_->mtls) {
+    LOG_INFO("Device posture only");
+    CO_TRY(co_await parts_->mtls->ensure_mtls_identity(parameters.registration));
+  }
+
+  CO_TRY(co_await validate_connection_component_startup("Proxy"));
+  if (config_->operation_mode == settings::OperationMode::VaylProxy)
+    co_return std::unexpected(VaylStartupError{VaylStartupError::InvalidKey, std::string("There is no local proxy")});
+  co_return {};
+}
+
+Task<StartupResult<>> VaylConnection::validate_connection_component_startup(std::string component) {
+  auto ended = co_await async::poll_once(get_next_task_map_error());
+  auto error = ended ? ended->into_startup_error() : std::nullopt;
+  if (!error) co_return {};
+  LOG_WARN("Failed to start up connection component due to previous failure")
+      .with("err", *error)
+      .with("component", component);
+  co_return std::unexpected(std::move(*error));
+}
+
+// ---- Checking ----
+
+Task<StartupResult<>> VaylConnection::validate_connectivity() { return validate(false); }
+
+// Names that do not resolve have a better explanation when the upstream's handshakes have failed.
+Task<StartupResult<>> VaylConnection::validate(bool report_stages) {
+  StartupResult<> checked = co_await run_checks(report_stages);
+  if (checked || !is_failed_lookup(checked.error())) co_return checked;
+  if (!parts_->dns || !parts_->dns->tls_interception_seen()) co_return checked;
+  VaylStartupError intercepted{VaylStartupError::DohTlsInterception};
+  if (const auto& gateway = config_->settings->gateway_id) intercepted.cause = *gateway;
+  co_return std::unexpected(std::move(intercepted));
+}
+
+Task<StartupResult<>> VaylConnection::run_checks(bool report_stages) {
+  auto advance = [&](daemon_status::ConnectionStage stage) {
+    if (report_stages) config_->status.advance_stage(std::move(stage));
+  };
+
+  CO_TRY(co_await validate_connection_component_startup("Connectivity Checks"));
+  if (parts_->tunnel) {
+    advance(daemon_status::PerformingConnectivityChecks{});
+    if (auto checked = co_await parts_->tunnel->run_connectivity_postcheck(); !checked) {
+      LOG_WARN("Inside tunnel connectivity check failed. Disabling session affinity")
+          .with("err", checked.error());
+      config_->connection_id_cache.clear();
+      co_return checked;
+    }
+  }
+
+  CO_TRY(co_await validate_connection_component_startup("DNS Connectivity Checks"));
+  if (parts_->dns) {
+    advance(daemon_status::ValidatingDnsConfiguration{});
+    if (!co_await connectivity_check::check_dns_trace()) {
+      co_return std::unexpected(VaylStartupError{VaylStartupError::FailedConnectivityCheck,
+                                                 ConnectivityCheckFailureReason::DNSLookupFailed});
+    }
+  }
+
+  CO_TRY(co_await validate_connection_component_startup("Forward Proxy Connectivity Checks"));
+  co_return {};
+}
+
+// ---- Running and stopping ----
+
+Task<connection_errors::VaylRuntimeError> VaylConnection::get_next_task_map_error() {
+  return parts_->next_error();
+}
+
+void VaylConnection::reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) {
+  if (parts_->dns) parts_->dns->reapply_dns_and_fallbacks(changes);
+}
+
+Task<> VaylConnection::stop() {
+  Components parts = std::exchange(*parts_, {});
+  LOG_INFO("Stopping Vayl Connection")
+      .with("dns_mode", parts.dns_mode())
+      .with("tunnel_mode", parts.tunnel_mode())
+      .with("posture_only", enabled(parts.mtls));
+  if (parts.dns) co_await parts.dns->withdraw();
+  if (parts.tunnel) co_await parts.tunnel->stop();
+  parts.tunnel.reset();
+  if (parts.dns) co_await parts.dns->stop();
+  if (parts.mtls) co_await parts.mtls->stop();
+}
+
+}  // namespace vayl_connection
