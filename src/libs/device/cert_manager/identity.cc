@@ -118,7 +118,8 @@ Result<std::optional<X509CertificateBuffer>> get_cert(const std::string& common_
   return std::move(found.front());
 }
 
-Result<> delete_certs_from_store(std::string_view issuer_unit, const std::optional<X509CertificateBuffer>& except) {
+Result<> delete_certs_from_store(std::string_view issuer_unit,
+                                 const std::optional<X509CertificateBuffer>& except) {
   auto items = keychain::find_items(keychain::ItemClass::identities);
   if (!items) {
     LOG_ERROR_TO(target, "Certificate lookup failed").with("error", items.error());

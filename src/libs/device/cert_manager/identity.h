@@ -29,6 +29,6 @@ Result<timing::DateTime> store_identity(const secret::Bytes& private_key,
 Result<std::optional<X509CertificateBuffer>> get_cert(const std::string& common_name);
 // Deletes the identities whose issuer has this organisational unit, as many as it can.
 Result<> delete_certs_from_store(std::string_view issuer_unit,
- const std::optional<X509CertificateBuffer>& except = std::nullopt);
+                                 const std::optional<X509CertificateBuffer>& except = std::nullopt);
 
 }  // namespace cert_manager

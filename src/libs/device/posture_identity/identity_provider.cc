@@ -62,7 +62,8 @@ Task<Expiry> rotate_identity(std::shared_ptr<const Registration> registration) {
       [key = fresh.private_key, certificate] { return replace_identities(key, certificate); });
 }
 
-cert_manager::Result<timing::DateTime> expiry_of(const cert_manager::X509CertificateBuffer& stored) {
+cert_manager::Result<timing::DateTime> expiry_of(
+    const cert_manager::X509CertificateBuffer& stored) {
   return cert_manager::not_after(*TRY(stored.try_decode()));
 }
 
@@ -126,8 +127,9 @@ Task<connection_errors::StartupResult<>> MtlsIdentityProvider::ensure_mtls_ident
       co_return {};
     }
     if (!awaits_logon(expiry.error())) {
-      co_return std::unexpected(VaylStartupError{VaylStartupError::UnableToEnsureMtlsIdentity,
-                                                 error::IoError(error::IoKind::other, expiry.error())});
+      co_return std::unexpected(
+          VaylStartupError{VaylStartupError::UnableToEnsureMtlsIdentity,
+                           error::IoError(error::IoKind::other, expiry.error())});
     }
     LOG_WARN("Failed to ensure mTLS identity, retrying in {}s", retry_period.count());
   }

@@ -35,7 +35,8 @@ error::Result<Moment> expiry_claim(std::string_view token) {
   if (std::ranges::count(token, '.') != 2) return std::unexpected("not a JSON web token");
   std::size_t payload = token.find('.') + 1;
   TRY(decode_part(token.substr(0, payload - 1)), "invalid header");
-  auto claims = TRY(decode_part(token.substr(payload, token.rfind('.') - payload)), "invalid claims");
+  auto claims =
+      TRY(decode_part(token.substr(payload, token.rfind('.') - payload)), "invalid claims");
   const json::Value* exp = claims.find("exp");
   if (!exp || !exp->as_i64()) return std::unexpected("no integer `exp`");
   return Moment(std::chrono::seconds(*exp->as_i64()));

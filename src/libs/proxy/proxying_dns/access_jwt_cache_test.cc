@@ -12,7 +12,10 @@ using namespace std::chrono_literals;
 std::string token_for(std::chrono::seconds lifetime) {
   auto expiry = async::wall_now().time_since_epoch() / 1s + lifetime.count();
   std::string claims = "{\"exp\":" + std::to_string(expiry) + "}";
-  return "e30." + text::to_base64(std::vector<std::uint8_t>(claims.begin(), claims.end()), text::Base64::url) + ".c2ln";
+  return "e30." +
+         text::to_base64(std::vector<std::uint8_t>(claims.begin(), claims.end()),
+                         text::Base64::url) +
+         ".c2ln";
 }
 
 registration::Registration of_an_organization() {

@@ -60,7 +60,8 @@ std::string DnsStatsAggregator::to_text() const {
   if (!per_origin_.empty()) text += "\nPer origin:";
   std::vector<std::pair<dns_log::DnsResolverOrigin, DnsStats>> origins(per_origin_.begin(),
                                                                        per_origin_.end());
-  std::ranges::sort(origins, std::greater(), [](const auto& origin) { return origin.second.total; });
+  std::ranges::sort(origins, std::greater(),
+                    [](const auto& origin) { return origin.second.total; });
   for (const auto& [origin, stats] : origins) {
     text += fmt::format("\n  {:<12} {}", "[" + origin.to_text() + "]", line_of(stats));
     if (auto servers = origin.fallback_servers())

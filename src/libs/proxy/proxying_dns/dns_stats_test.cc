@@ -24,13 +24,15 @@ TEST(DnsStats, AreWrittenInAllAndForEachOrigin) {
   EXPECT_EQ(stats.to_text(),
             "Queries: 0, Success: 0.0%, TimedOut: 0.0%, NoRecordsFound: 0.0%, Other Error: 0.0%, "
             "Avg Duration: 0.00ms");
-  stats.add_entry(entry(NxDomain, 999'999ns,
+  stats.add_entry(entry(
+      NxDomain, 999'999ns,
       {DnsResolverOrigin::Kind::Default, {ip::Address(10, 0, 0, 2), ip::Address(10, 0, 0, 1)}}));
   stats.add_entry(entry(NoError, 10ms));
   stats.add_entry(entry(ServFail, 20ms));
   stats.add_entry(entry(Timeout, 30ms));
-  EXPECT_EQ(stats.to_text(),
-            R"(Queries: 4, Success: 25.0%, TimedOut: 25.0%, NoRecordsFound: 25.0%, Other Error: 25.0%, Avg Duration: 15.00ms
+  EXPECT_EQ(
+      stats.to_text(),
+      R"(Queries: 4, Success: 25.0%, TimedOut: 25.0%, NoRecordsFound: 25.0%, Other Error: 25.0%, Avg Duration: 15.00ms
 Per origin:
   [primary]    Queries: 3, Success: 33.3%, TimedOut: 33.3%, NoRecordsFound: 0.0%, Other Error: 33.3%, Avg Duration: 20.00ms
   [default]    Queries: 1, Success: 0.0%, TimedOut: 0.0%, NoRecordsFound: 100.0%, Other Error: 0.0%, Avg Duration: 0.00ms

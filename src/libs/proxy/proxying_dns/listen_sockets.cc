@@ -36,19 +36,25 @@ std::expected<BoundSockets, SocketBindError> bind_sockets_inner(async::Semaphore
     if (auto udp = bind_udp_socket(local)) {
       bound.sockets.udp.push_back(std::move(*udp));
     } else {
-      LOG_WARN("Unable to bind local UDP socket").with("error", udp.error()).with("sockaddr", local);
+      LOG_WARN("Unable to bind local UDP socket")
+          .with("error", udp.error())
+          .with("sockaddr", local);
       failed.addresses.insert(local);
     }
 
-    auto tcp = vayl_net::TcpSocketBuilder{.bind_address = local, .no_delay = true, .reuse_address = true}
-                   .create_and_bind();
+    auto tcp =
+        vayl_net::TcpSocketBuilder{.bind_address = local, .no_delay = true, .reuse_address = true}
+            .create_and_bind();
     if (!tcp) {
-      LOG_WARN("Unable to bind local TCP socket").with("error", tcp.error()).with("sockaddr", local);
+      LOG_WARN("Unable to bind local TCP socket")
+          .with("error", tcp.error())
+          .with("sockaddr", local);
       failed.addresses.insert(local);
       continue;
     }
     auto listener = std::move(*tcp).listen(1024);
-    if (!listener) return std::unexpected(SocketBindError{SocketBindError::Io, {}, listener.error()});
+    if (!listener)
+      return std::unexpected(SocketBindError{SocketBindError::Io, {}, listener.error()});
     bound.sockets.tcp.push_back(std::move(*listener));
   }
   if (!failed.addresses.empty()) return std::unexpected(std::move(failed));

@@ -33,8 +33,9 @@ class DnsConnectAttempt final : public connect_attempt::ConnectAttempt {
 
   Task<std::expected<void, AttemptFailure>> run(connect_attempt::ConnectAttemptStage) override {
     const std::string host(product::connectivity_check_host);
-    auto found = co_await async::timeout(
-        dynamic_timeouts::get(dynamic_timeouts::TimeoutKind::dns_lookup), resolver_.lookup_ip(host));
+    auto found =
+        co_await async::timeout(dynamic_timeouts::get(dynamic_timeouts::TimeoutKind::dns_lookup),
+                                resolver_.lookup_ip(host));
     if (found && *found) {
       LOG_DEBUG("Connectivity Check resolved query for {}", host).with("resolved_ips", **found);
       co_return {};
@@ -52,7 +53,8 @@ class DnsConnectAttempt final : public connect_attempt::ConnectAttempt {
 
 // An empty one when there is none to be read.
 Task<dns_resolver::SystemConfig> get_initial_dns_config() {
-  if (std::error_code error; !std::filesystem::exists(platform::resolve("/etc/resolv.conf"), error)) {
+  if (std::error_code error;
+      !std::filesystem::exists(platform::resolve("/etc/resolv.conf"), error)) {
     LOG_WARN("\"/etc/resolv.conf\" does not exist. Creating default DNS configuration");
     co_return {};
   }
@@ -74,7 +76,8 @@ Task<error::Result<>> probe_health() {
 }
 
 Task<VaylRuntimeError> run_proxy(Task<dns_proxy::DnsServeError> serving) {
-  co_return VaylRuntimeError{VaylRuntimeError::DnsServeError, error::Error(co_await std::move(serving))};
+  co_return VaylRuntimeError{VaylRuntimeError::DnsServeError,
+                             error::Error(co_await std::move(serving))};
 }
 
 Task<VaylRuntimeError> for_ever(Task<> task) {
@@ -94,7 +97,8 @@ std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
     const settings::GlobalConfiguration& settings, const split_tunnel::ActiveSplitConfig& split) {
   std::vector<dns_proxy::FallbackDomain> domains;
   for (const settings::FallbackDomain& domain : settings.fallback_domains) {
-    if (auto name = dns::Name::from_text(domain.suffix)) domains.push_back({*name, domain.dns_server});
+    if (auto name = dns::Name::from_text(domain.suffix))
+      domains.push_back({*name, domain.dns_server});
   }
   for (const ip::Network& network : split.all_excluded_ips()) {
     std::vector<dns::Name> zones = dns_proxy::get_arpa_reverses(network);
@@ -169,7 +173,8 @@ Task<StartupResult<>> ProxyingDns::reach_upstream(std::vector<ip::Address> addre
       co_await captive_retry::retry_with_captive_portal_until(config_, &attempt, std::move(retry));
   if (reached) co_return {};
   if (reached.error() == captive_retry::CaptivePortalRetryError::RetriesTimedOut)
-    co_return std::unexpected(VaylStartupError{VaylStartupError::CaptivePortalConnectionAttemptTimeout});
+    co_return std::unexpected(
+        VaylStartupError{VaylStartupError::CaptivePortalConnectionAttemptTimeout});
   co_return std::unexpected(
       VaylStartupError{VaylStartupError::FailedConnectivityCheck,
                        daemon_status::ConnectivityCheckFailureReason::DNSLookupFailed});
@@ -190,11 +195,11 @@ Task<dns_proxy::SharedDnsProxyConfig> ProxyingDns::proxy_config(DnsStart* start)
     shared.tun_address = ip::SocketAddress{upstream_is_v4 ? v4 : v6, 0};
     shared.tunnel_addresses = {v4, v6};
     split_updates_ = std::make_shared<split_tunnel::SplitUpdateCoordinator>(config_->firewall);
-    shared.answer_hook = split_tunnel_hook(
-        std::make_shared<split_tunnel::DnsSplitTracker>(
-            config_->split_config.config, config_->split_cache, start->excluded_addresses,
-            std::move(start->route_manager)),
-        split_updates_);
+    shared.answer_hook =
+        split_tunnel_hook(std::make_shared<split_tunnel::DnsSplitTracker>(
+                              config_->split_config.config, config_->split_cache,
+                              start->excluded_addresses, std::move(start->route_manager)),
+                          split_updates_);
   }
   co_return shared;
 }

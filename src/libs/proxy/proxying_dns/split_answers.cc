@@ -42,7 +42,8 @@ std::vector<split_tunnel::AnswerRecord> records_to_check(const dns_resolver::Loo
 dns_proxy::AnswerHook split_tunnel_hook(
     std::shared_ptr<split_tunnel::DnsSplitTracker> tracker,
     std::shared_ptr<const split_tunnel::SplitUpdateCoordinator> coordinator) {
-  return [=](const dns_resolver::Result<dns_resolver::Lookup>& lookup) -> std::optional<async::Task<>> {
+  return [=](const dns_resolver::Result<dns_resolver::Lookup>& lookup)
+             -> std::optional<async::Task<>> {
     if (!lookup) return std::nullopt;
     auto update = tracker->check_split_tunnel(records_to_check(*lookup));
     if (!update) LOG_WARN("Failure in split tunnel").with("error", update.error());

@@ -13,8 +13,10 @@ TEST(SplitAnswers, LeaveOutAdditionalRecordsThatNoAnswerLeadsTo) {
   const ip::Address address(192, 0, 2, 1);
   dns_resolver::Lookup lookup{
       .question = {name("www.example."), dns::RecordType::NS},
-      .answers = {Record::of_target(name("www.example."), dns::RecordType::CNAME, 60, name("zone.example.")),
-                  Record::of_target(name("zone.example."), dns::RecordType::NS, 60, name("ns.example."))},
+      .answers = {Record::of_target(name("www.example."), dns::RecordType::CNAME, 60,
+                                    name("zone.example.")),
+                  Record::of_target(name("zone.example."), dns::RecordType::NS, 60,
+                                    name("ns.example."))},
       .additionals = {Record::of_address(name("NS.example."), 60, address),
                       Record::of_address(name("bank.example."), 60, address)}};
   using Data = decltype(split_tunnel::AnswerRecord::data);

@@ -41,20 +41,23 @@ class Network final : public connect_attempt::ConnectAttempt {
   explicit Network(std::vector<Pass> passes) : passes_(std::move(passes)) {
     bus_.fake([this](vayl_ipc::BroadcastTransientUpdate sent) {
       auto* reminder = std::get_if<vayl_ipc::update::CaptivePortalDetected>(&sent.update);
-      told.push_back(std::to_string((async::now() - start_) / 1s) + " " + (reminder ? reminder->url : "timeout"));
+      told.push_back(std::to_string((async::now() - start_) / 1s) + " " +
+                     (reminder ? reminder->url : "timeout"));
     });
     bus_.fake([this](daemon_status::CaptivePortalDetected) { ++portals_reported; });
     bus_.start();
   }
 
   // None after a success.
-  Task<std::optional<CaptivePortalRetryError>> retry(settings::EndTime until = settings::EndTime::indefinitely()) {
+  Task<std::optional<CaptivePortalRetryError>> retry(
+      settings::EndTime until = settings::EndTime::indefinitely()) {
     std::ignore = co_await firewall::FirewallTransactionBuilder()
                       .start({}, firewall::CatchAllPolicy::Deny)
                       .commit(around_.firewall.commander());
     closed_rules_ = around_.firewall.filter().rules();
-    auto ended = co_await retry_with_captive_portal_until(
-        around_.config(), this, {.until = until, .context = context}, [this](auto) { return detect(); });
+    auto ended = co_await retry_with_captive_portal_until(around_.config(), this,
+                                                          {.until = until, .context = context},
+                                                          [this](auto) { return detect(); });
     took = async::now() - start_;
     co_await async::sleep(1h);  // for reminders that should not come
     EXPECT_EQ(firewall_state(), "closed");
@@ -131,8 +134,11 @@ ASYNC_TEST(Retry, GivesUpWhenTryingAgainCannotHelp) {
 }
 
 ASYNC_TEST(Retry, OpensTheFirewallUntilThePortalIsPassed) {
-  Network network({{is_refused, portal}, {times_out, portal}, {times_out, no_portal},
-                   {times_out, no_portal, 200s}, {connects, portal}});
+  Network network({{is_refused, portal},
+                   {times_out, portal},
+                   {times_out, no_portal},
+                   {times_out, no_portal, 200s},
+                   {connects, portal}});
   EXPECT_EQ(co_await network.retry(), std::nullopt);
   EXPECT_THAT(network.firewall, ElementsAre("login", "login", "closed", "closed", "login"));
   EXPECT_THAT(network.stages, ElementsAre(Stage(), Stage{Stage::DetectedCaptivePortal, 1},
@@ -147,7 +153,8 @@ ASYNC_TEST(Retry, OpensTheFirewallUntilThePortalIsPassed) {
 ASYNC_TEST(Retry, RemindsOfTheLatestPortalUntilTheTimeIsUp) {
   Network network({{is_refused, portal}, {is_refused, captive_portal::Detection{"http://other/"}}});
   EXPECT_EQ(co_await network.retry(settings::EndTime::until(async::after(250s))), RetriesTimedOut);
-  EXPECT_THAT(network.told, ElementsAre("1 http://portal/", "121 http://other/", "241 http://other/", "250 timeout"));
+  EXPECT_THAT(network.told, ElementsAre("1 http://portal/", "121 http://other/",
+                                        "241 http://other/", "250 timeout"));
 }
 
 }  // namespace

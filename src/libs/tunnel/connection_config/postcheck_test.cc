@@ -20,7 +20,8 @@ async::Task<Checked> at_once(Checked outcome) { co_return outcome; }
 
 Check failing(TraceFailed::Kind kind, int times = 1000) {
   return [=](auto) mutable {
-    return at_once(times-- > 0 ? Checked(std::unexpect, kind) : edge::TraceResult{"1f1", "SJC", {}});
+    return at_once(times-- > 0 ? Checked(std::unexpect, kind)
+                               : edge::TraceResult{"1f1", "SJC", {}});
   };
 }
 
@@ -50,7 +51,8 @@ ASYNC_TEST(Postcheck, GivesUpWithinTenSecondsAndFailsOnlyWithAReason) {
   EXPECT_EQ(checked.error().kind, VaylStartupError::FailedConnectivityCheck);
   EXPECT_THAT(async::now() - start, testing::AllOf(testing::Gt(3s), testing::Le(10s)));
 
-  checked = co_await run_connectivity_postcheck({}, &tasks, failing(TraceFailed::NetworkTraceOutsideTunnel));
+  checked = co_await run_connectivity_postcheck({}, &tasks,
+                                                failing(TraceFailed::NetworkTraceOutsideTunnel));
   EXPECT_TRUE(checked && !*checked);
 }
 

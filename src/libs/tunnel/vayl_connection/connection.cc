@@ -59,10 +59,12 @@ StartupResult<> check_network(const network_info::NetworkInfo& network,
 
 VaylConnection::VaylConnection(connection_config::ConnectionInputs inputs,
                                const registration::Registration& registration)
-    : config_(std::make_shared<connection_config::ConnectionConfig>(std::move(inputs), registration)),
+    : config_(
+          std::make_shared<connection_config::ConnectionConfig>(std::move(inputs), registration)),
       parts_(std::make_unique<Components>(Components::for_mode(config_, registration))) {}
 
-VaylConnection::VaylConnection(connection_config::SharedConnectionConfig config, Components components)
+VaylConnection::VaylConnection(connection_config::SharedConnectionConfig config,
+                               Components components)
     : config_(std::move(config)), parts_(std::make_unique<Components>(std::move(components))) {}
 
 VaylConnection::~VaylConnection() = default;
@@ -74,9 +76,10 @@ Task<VaylConnectionStart> VaylConnection::start(ConnectionStartParameters parame
   config_->status.advance_stage(daemon_status::InitializingSettings{});
   const auto context = parameters.attempt_context;
   using Outcome = std::optional<StartupResult<>>;
-  Outcome outcome = co_await async::select(
-      async::on(token.cancelled(), [] { return Outcome(); }),
-      async::on(start_inner(std::move(parameters)), [](StartupResult<> ended) { return Outcome(ended); }));
+  Outcome outcome =
+      co_await async::select(async::on(token.cancelled(), [] { return Outcome(); }),
+                             async::on(start_inner(std::move(parameters)),
+                                       [](StartupResult<> ended) { return Outcome(ended); }));
 
   if (!outcome) {
     LOG_DEBUG("VAYL connection startup cancelled");
@@ -104,7 +107,8 @@ Task<StartupResult<>> VaylConnection::start_inner(ConnectionStartParameters para
       .with("posture_only", enabled(parts_->mtls));
 
   CO_TRY(co_await start_components(std::move(parameters)));
-  if (!config_->settings->disable_connectivity_checks.value_or(false)) CO_TRY(co_await validate(true));
+  if (!config_->settings->disable_connectivity_checks.value_or(false))
+    CO_TRY(co_await validate(true));
   LOG_DEBUG("Connect finished");
   co_await record_edge_attempts();
   co_return {};
@@ -155,7 +159,8 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
 
   CO_TRY(co_await validate_connection_component_startup("Proxy"));
   if (config_->operation_mode == settings::OperationMode::VaylProxy)
-    co_return std::unexpected(VaylStartupError{VaylStartupError::InvalidKey, std::string("There is no local proxy")});
+    co_return std::unexpected(
+        VaylStartupError{VaylStartupError::InvalidKey, std::string("There is no local proxy")});
   co_return {};
 }
 

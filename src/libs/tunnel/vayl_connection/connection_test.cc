@@ -44,8 +44,9 @@ class ScriptedTunnel final : public tunnel_data_plane::TunnelDataPlane {
   Task<StartupResult<>> run_connectivity_postcheck() override {
     script_.calls.push_back("check");
     if (script_.passes_check) co_return {};
-    co_return std::unexpected(VaylStartupError{VaylStartupError::FailedConnectivityCheck,
-        daemon_status::ConnectivityCheckFailureReason::HostUnreachable});
+    co_return std::unexpected(
+        VaylStartupError{VaylStartupError::FailedConnectivityCheck,
+                         daemon_status::ConnectivityCheckFailureReason::HostUnreachable});
   }
   connection_config::ComponentTasks& component_task_map() override { return tasks_; }
   Task<> stop() override {
@@ -59,7 +60,9 @@ class ScriptedTunnel final : public tunnel_data_plane::TunnelDataPlane {
   std::optional<ip::Address> current_local_endpoint() const override { return {}; }
   std::optional<std::string> tunnel_name() const override { return {}; }
   std::vector<ip::Network> exclude_addrs() const override { return {}; }
-  Task<std::optional<ConnectionLogState>> set_connection_log(ConnectionLogState) override { co_return {}; }
+  Task<std::optional<ConnectionLogState>> set_connection_log(ConnectionLogState) override {
+    co_return {};
+  }
   Task<std::optional<bool>> flush_connection_log() override { co_return {}; }
   Task<bool> set_frequent_connection_stats(bool) override { co_return false; }
 
@@ -89,10 +92,12 @@ ASYNC_TEST(Connection, RunsUntilATaskOfAComponentEnds) {
   mac.breaks_after = 1min;
   EXPECT_TRUE(std::holds_alternative<Started>(co_await mac.start()));
   EXPECT_FALSE(co_await async::timeout(1s, mac.connection->get_next_task_map_error()));
-  EXPECT_EQ((co_await mac.connection->get_next_task_map_error()).kind, VaylRuntimeError::GlissadeTimer);
+  EXPECT_EQ((co_await mac.connection->get_next_task_map_error()).kind,
+            VaylRuntimeError::GlissadeTimer);
   co_await mac.connection->stop();
   EXPECT_THAT(mac.calls, ElementsAre("connect 1280", "check", "stop"));
-  EXPECT_EQ((co_await mac.connection->get_next_task_map_error()).kind, VaylRuntimeError::EmptyTaskMap);
+  EXPECT_EQ((co_await mac.connection->get_next_task_map_error()).kind,
+            VaylRuntimeError::EmptyTaskMap);
 }
 
 ASYNC_TEST(Connection, DoesNotStartWithAComponentThatHasEndedMeanwhile) {
@@ -119,9 +124,11 @@ ASYNC_TEST(Connection, CountsAFailedCheckBehindAPortal) {
   stats::Recording recording;
   TunnelOnly mac;
   mac.passes_check = false;
-  mac.context.set(&AttemptFacts::last_attempted_component, connect_attempt::AttemptedComponent::Tunnel);
+  mac.context.set(&AttemptFacts::last_attempted_component,
+                  connect_attempt::AttemptedComponent::Tunnel);
   mac.context.set(&AttemptFacts::last_stage, Stage{Stage::NoCaptivePortalDetected});
-  EXPECT_EQ(std::get<VaylStartupError>(co_await mac.start()).kind, VaylStartupError::FailedConnectivityCheck);
+  EXPECT_EQ(std::get<VaylStartupError>(co_await mac.start()).kind,
+            VaylStartupError::FailedConnectivityCheck);
   EXPECT_THAT(recording.text(), testing::Not(HasSubstr("conn_failure")));
 
   mac.context.set(&AttemptFacts::last_stage, Stage{Stage::DetectedCaptivePortal, 1});

@@ -11,9 +11,7 @@ using tunnel_protocol::ConnectionLogState;
 bool VaylConnection::has_tunnel() const { return parts_->tunnel != nullptr; }
 bool VaylConnection::has_dns() const { return parts_->dns != nullptr; }
 
-std::optional<edge::MetalInfo> VaylConnection::metal_info() const {
-  return tunnel_metal_info();
-}
+std::optional<edge::MetalInfo> VaylConnection::metal_info() const { return tunnel_metal_info(); }
 
 std::optional<ip::SocketAddress> VaylConnection::peer_addr() const {
   return parts_->tunnel ? parts_->tunnel->connected_peer() : std::nullopt;
@@ -49,7 +47,8 @@ std::optional<std::set<ip::SocketAddress>> VaylConnection::default_fallbacks() c
   return parts_->dns ? parts_->dns->default_fallbacks() : std::nullopt;
 }
 
-Task<std::optional<ConnectionLogState>> VaylConnection::set_connection_log(ConnectionLogState state) {
+Task<std::optional<ConnectionLogState>> VaylConnection::set_connection_log(
+    ConnectionLogState state) {
   if (parts_->tunnel) co_return co_await parts_->tunnel->set_connection_log(state);
   co_return std::nullopt;
 }

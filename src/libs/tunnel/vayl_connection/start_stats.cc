@@ -42,7 +42,8 @@ void record_stats(const connect_attempt::AttemptFacts& facts, settings::Operatio
     bool is_tunnel = last == connect_attempt::AttemptedComponent::Tunnel;
     labels.push_back({"failed-component", is_tunnel ? "tunnel" : "dns_proxy"});
   }
-  StatisticsRecorder::counter_with_labels(failed ? "conn_failure" : "conn_success", component, labels)
+  StatisticsRecorder::counter_with_labels(failed ? "conn_failure" : "conn_success", component,
+                                          labels)
       .increment();
 }
 
