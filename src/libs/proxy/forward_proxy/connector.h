@@ -1,0 +1,42 @@
+// How the proxy reaches what its clients ask for.
+
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "async/byte_stream.h"
+#include "error/io_error.h"
+#include "forward_proxy/authority.h"
+
+namespace forward_proxy {
+
+struct ConnectTcpError {
+  ConnectTcpError(error::IoError cause, bool is_fatal = false)
+      : cause(std::move(cause)), is_fatal(is_fatal) {}
+  ConnectTcpError(std::error_code code) : cause(code) {}
+  // No other client could be connected either.
+  static ConnectTcpError fatal(error::Error why);
+
+  error::IoError cause;
+  bool is_fatal = false;
+
+  std::string to_text() const;
+};
+
+using Upstream = std::unique_ptr<async::ByteStream>;
+using Connected = std::expected<Upstream, ConnectTcpError>;
+
+enum class HostnameResolution : std::uint8_t { Edge, Device };
+
+struct Connector {
+  // Called by many tasks at once, on any thread. The time limit is the caller's.
+  std::function<async::Task<Connected>(Authority)> connect_tcp;
+  HostnameResolution resolution = HostnameResolution::Edge;
+
+  // Resolves the name if that is this computer's to do, and then gives connect_tcp five seconds.
+  async::Task<Connected> connect_upstream(Authority target) const;
+};
+
+}  // namespace forward_proxy

@@ -1,0 +1,92 @@
+#include "forward_proxy/forward_proxy.h"
+
+#include "async/select.h"
+#include "async/task_set.h"
+#include "async/time.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "events/span.h"
+#include "forward_proxy/client_session.h"
+#include "vayl_net/tcp.h"
+
+namespace forward_proxy {
+namespace {
+
+constexpr int backlog = 1024;
+// Accepting fails for want of descriptors or memory, which clients that end give back.
+constexpr std::chrono::milliseconds accept_pause(100);
+
+class AcceptLoop {
+ public:
+  explicit AcceptLoop(ForwardProxy proxy) : proxy_(std::move(proxy)) {}
+
+  async::Task<ConnectTcpError> run() {
+    while (!fatal_) {
+      co_await async::select_fair(
+          async::on(accept(), [this](auto client) { on_accepted(std::move(client)); }),
+          async::on(clients_.next(), [this](auto ended) { on_ended(std::move(ended)); }));
+    }
+    co_return *fatal_;
+  }
+
+ private:
+  using Clients = async::TaskMap<ip::SocketAddress, std::optional<ConnectTcpError>>;
+
+  async::Task<platform::Result<async::TcpStream>> accept() {
+    if (paused_until_) co_await async::sleep_until(*paused_until_);
+    co_return co_await proxy_.listener.accept();
+  }
+
+  void on_accepted(platform::Result<async::TcpStream> client) {
+    if (!client) {
+      if (!paused_until_)
+        LOG_WARN("Failed to accept a proxy client").with("error", error::IoError(client.error()));
+      paused_until_ = async::after(accept_pause);
+      return;
+    }
+    paused_until_.reset();
+    // If the address is in use again, its earlier connection is dead, whatever its upstream thinks.
+    ip::SocketAddress address = client->peer();
+    if (clients_.contains(address))
+      LOG_DEBUG("Proxy connection task cancelled").with("local_addr", address);
+    clients_.spawn(address, "proxy client",
+                   serve_client(std::make_unique<async::TcpStream>(*std::move(client)), address,
+                                &proxy_.connector));
+  }
+
+  void on_ended(Clients::Ended ended) {
+    if (ended.outcome) {
+      fatal_ = *std::move(ended.outcome);
+    } else {
+      LOG_WARN("Proxy connection task panicked: {}", ended.outcome.error())
+          .with("local_addr", ended.key);
+    }
+  }
+
+  ForwardProxy proxy_;
+  std::optional<async::Instant> paused_until_;  // set from a failed accept to the next good one
+  std::optional<ConnectTcpError> fatal_;
+  Clients clients_;
+};
+
+}  // namespace
+
+platform::Result<ForwardProxy> ForwardProxy::create(const ip::SocketAddress& address,
+                                                    Connector connector) {
+  vayl_net::TcpSocketBuilder builder;
+  builder.bind_address = address;
+  builder.no_delay = builder.reuse_address = true;
+  auto socket = TRY(builder.create_and_bind());
+  auto listener = TRY(std::move(socket).listen(backlog));
+  return ForwardProxy{std::move(listener), std::move(connector)};
+}
+
+async::Task<error::IoError> run(ForwardProxy proxy) {
+  SPAN_INFO(span, "run");
+  AcceptLoop loop(std::move(proxy));
+  ConnectTcpError fatal = co_await loop.run();
+  co_return error::IoError(error::IoKind::other,
+                           "Proxy encountered fatal error: " + fatal.to_text());
+}
+
+}  // namespace forward_proxy

@@ -1,0 +1,144 @@
+#include "forward_proxy/relay.h"
+
+#include <memory>
+
+#include "async/notify.h"
+#include "async/select.h"
+#include "async/yield.h"
+#include "error/try.h"
+#include "forward_proxy/http_tracking.h"
+#include "text/bytes.h"
+
+namespace forward_proxy {
+namespace {
+
+using async::ByteStream;
+using async::Task;
+using error::IoResult;
+
+constexpr std::size_t upward_buffer_size = 128 * 1024;
+constexpr std::size_t downward_buffer_size = 64 * 1024;
+
+// One direction.
+class Pipe {
+ public:
+  // The buffer is left as it is, so that a quiet connection touches few of its pages.
+  Pipe(ByteStream* from, ByteStream* to, std::size_t size)
+      : from_(*from),
+        to_(*to),
+        memory_(std::make_unique_for_overwrite<std::uint8_t[]>(size)),
+        buffer_(memory_.get(), size) {}
+
+  auto read() { return from_.read(buffer_); }
+  std::string_view front(std::size_t size) const {
+    return text::characters_of(buffer_.first(size));
+  }
+  // Of those that were read.
+  void put_back(std::size_t from, std::size_t to) {
+    from_.put_back(buffer_.subspan(from, to - from));
+  }
+
+  Task<IoResult<>> write(std::size_t size) {
+    CO_TRY(co_await to_.write_all(buffer_.first(size)));
+    // Where neither end ever makes it wait, the other direction would not get its turn.
+    if (++writes_ % 16 == 0) co_await async::yield();
+    co_return {};
+  }
+  Task<IoResult<>> finish() {
+    CO_TRY(co_await to_.shutdown());
+    co_return {};
+  }
+  Task<IoResult<>> copy_to_end() {
+    while (std::size_t size = CO_TRY(co_await read())) CO_TRY(co_await write(size));
+    co_return co_await finish();
+  }
+
+ private:
+  ByteStream& from_;
+  ByteStream& to_;
+  std::unique_ptr<std::uint8_t[]> memory_;
+  std::span<std::uint8_t> buffer_;
+  unsigned writes_ = 0;
+};
+
+Task<IoResult<>> both(Task<IoResult<>> one, Task<IoResult<>> other) {
+  async::PinnedTask first(std::move(one)), second(std::move(other));
+  auto [ended, remaining] = co_await async::select(
+      async::on(first, [&](IoResult<> how) { return std::pair(std::move(how), &second); }),
+      async::on(second, [&](IoResult<> how) { return std::pair(std::move(how), &first); }));
+  if (!ended) co_return ended;
+  co_return co_await *remaining;
+}
+
+// What the client sends after its request waits until the response has told what it is:
+//
+//   ended         the next request, which is left to the caller
+//   upgraded      the new protocol, which is passed on
+//   until_close   a request that cannot be answered on this connection; the client sees it close
+class HttpExchange {
+ public:
+  HttpExchange(ByteStream* client, ByteStream* upstream)
+      : up_(client, upstream, upward_buffer_size), down_(upstream, client, downward_buffer_size) {}
+
+  Task<IoResult<bool>> run() {
+    CO_TRY(co_await both(pass_request(), pass_response()));
+    co_return has_next_request_;
+  }
+
+ private:
+  using State = ResponseTracker::State;
+
+  Task<IoResult<>> pass_request() {
+    while (std::size_t size = CO_TRY(co_await up_.read())) {
+      auto own = request_.feed(up_.front(size));
+      if (!own) co_return std::unexpected(error::IoError(error::IoKind::invalid_data, own.error()));
+      up_.put_back(*own, size);
+      CO_TRY(co_await up_.write(*own));
+      if (*own < size) co_return co_await pass_what_follows();
+    }
+    co_return co_await up_.finish();
+  }
+
+  Task<IoResult<>> pass_what_follows() {
+    while (response_.state() == State::open) co_await response_moved_.notified();
+    if (response_.state() == State::upgraded) co_return co_await up_.copy_to_end();
+    if (response_.state() == State::until_close) co_return co_await up_.finish();
+    has_next_request_ = true;
+    handed_over_.notify_one();
+    co_return {};
+  }
+
+  Task<IoResult<>> pass_response() {
+    using Read = std::optional<platform::Result<std::size_t>>;
+    while (Read read = co_await async::select(
+               async::on(handed_over_.notified(), [] { return Read(); }),
+               async::on(down_.read(), [](auto size) { return Read(size); }))) {
+      std::size_t size = CO_TRY(*read);
+      size == 0 ? response_.on_closed() : response_.feed(down_.front(size), request_.method());
+      if (response_.state() != State::open) response_moved_.notify_one();
+      if (size == 0) co_return co_await down_.finish();
+      CO_TRY(co_await down_.write(size));
+    }
+    co_return {};
+  }
+
+  Pipe up_, down_;
+  RequestTracker request_;
+  ResponseTracker response_;
+  async::Notify response_moved_, handed_over_;
+  bool has_next_request_ = false;
+};
+
+}  // namespace
+
+Task<IoResult<>> relay(ByteStream* client, ByteStream* upstream) {
+  Pipe up(client, upstream, upward_buffer_size), down(upstream, client, downward_buffer_size);
+  co_return co_await both(up.copy_to_end(), down.copy_to_end());
+}
+
+Task<IoResult<bool>> relay_http_exchange(ByteStream* client, ByteStream* upstream) {
+  HttpExchange exchange(client, upstream);
+  co_return co_await exchange.run();
+}
+
+}  // namespace forward_proxy
