@@ -23,7 +23,7 @@ var errNoSuchName = errors.New("no such name")
 func (s *server) relay(w http.ResponseWriter, r *http.Request) {
 	target, err := s.dial(r.Context(), r.Host)
 	if err != nil {
-		w.Header().Set("Proxy-Status", "edge; error="+proxyError(err))
+		w.Header().Set("Proxy-Status", "Quorvane-Proxy; error="+proxyError(err))
 		w.WriteHeader(http.StatusBadGateway)
 		return
 	}

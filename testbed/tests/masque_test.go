@@ -140,7 +140,7 @@ func TestEdgeHTTP3RelaysToTCPTargets(t *testing.T) {
 	}
 	for target, failure := range map[string]string{"nowhere.example:80": "dns_error", "site.example:81": "connection_refused"} {
 		_, answer := connect(target)
-		b.equal(answer.Header.Get("Proxy-Status"), "edge; error="+failure)
+		b.equal(answer.Header.Get("Proxy-Status"), "Quorvane-Proxy; error="+failure)
 	}
 	stream, _ := connect("[2001:db8:110::1]:7")
 	io.WriteString(stream, "half closed")
