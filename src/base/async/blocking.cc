@@ -35,18 +35,22 @@ void BlockingJob::run() noexcept {
   waiting_.wake_all();
 }
 
+BlockingPool::~BlockingPool() {
+  if (ending_.joinable()) ending_.detach();  // it has outlasted stop(), and may be this thread
+}
+
 void BlockingPool::submit(std::shared_ptr<BlockingJob> job) {
   std::lock_guard lock(mutex_);
   jobs_.push_back(std::move(job));
-  if (idle_ >= jobs_.size() || threads_ == most_threads) {
+  if (idle_ >= jobs_.size() || threads_.size() == most_threads) {
     changed_.notify_one();
     return;
   }
   try {
-    std::thread([self = shared_from_this()] { self->work(); }).detach();
-    ++threads_;
+    std::thread thread([self = shared_from_this()] { self->work(); });
+    threads_.emplace(thread.get_id(), std::move(thread));
   } catch (const std::system_error&) {
-    if (threads_ == 0) throw;  // else one of them will come to it
+    if (threads_.empty()) throw;  // else one of them will come to it
   }
 }
 
@@ -68,20 +72,26 @@ void BlockingPool::work() {
     job.reset();
     lock.lock();
   }
-  --threads_;
+  auto own = threads_.extract(std::this_thread::get_id());
+  auto before = std::exchange(ending_, std::move(own.mapped()));
   changed_.notify_all();
+  lock.unlock();
+  if (before.joinable()) before.join();
 }
 
 bool BlockingPool::busy() {
   std::lock_guard lock(mutex_);
-  return !jobs_.empty() || idle_ < threads_;
+  return !jobs_.empty() || idle_ < threads_.size();
 }
 
 void BlockingPool::stop(std::chrono::nanoseconds patience) {
   std::unique_lock lock(mutex_);
   stopping_ = true;
   changed_.notify_all();
-  changed_.wait_for(lock, patience, [this] { return threads_ == 0; });
+  changed_.wait_for(lock, patience, [this] { return threads_.empty(); });
+  auto last = std::move(ending_);
+  lock.unlock();
+  if (last.joinable()) last.join();
 }
 
 }  // namespace async::detail

@@ -5,8 +5,10 @@
 #include <chrono>
 #include <condition_variable>
 #include <deque>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <thread>
 
 #include "async/blocking.h"
 
@@ -16,6 +18,8 @@ namespace async::detail {
 // starve; a thread without work ends after ten seconds. Each thread keeps the pool alive.
 class BlockingPool : public std::enable_shared_from_this<BlockingPool> {
  public:
+  ~BlockingPool();
+
   void submit(std::shared_ptr<BlockingJob> job);
   bool busy();
   // Waits for the functions that are left, but no longer than this: the others go on unobserved.
@@ -29,7 +33,10 @@ class BlockingPool : public std::enable_shared_from_this<BlockingPool> {
   std::mutex mutex_;
   std::condition_variable changed_;
   std::deque<std::shared_ptr<BlockingJob>> jobs_;
-  unsigned threads_ = 0;
+  std::map<std::thread::id, std::thread> threads_;
+  // The last that has left work(); it joins the one before it. The C library frees what it keeps for
+  // a thread at the very end, and a process that exits before then is reported as leaking.
+  std::thread ending_;
   unsigned idle_ = 0;
   bool stopping_ = false;
 };
