@@ -4,7 +4,7 @@
 // Each subject is a type of its own (subjects.h), which is given the State (state.h) and adds its
 // handlers to the inbox: connect_switch.h is the model. One that waits for more than messages also
 // gets an arm in the run loop. Handlers run one after the other, each to its end, so what takes
-// long is started as a task and keeps the bus::Reply.
+// long is answered later (state_request.h), by a task or by the device API (api_requests.h).
 
 #pragma once
 

@@ -2,6 +2,7 @@
 
 #include "async/spawn.h"
 #include "events/log.h"
+#include "events/span.h"
 
 namespace actor_configuration {
 
@@ -19,7 +20,8 @@ StateRequestOutcome StateRequestOutcome::deferred(Task<IpcResponse> task) {
   });
 }
 
-Task<> detail::answer(Served served, Responder respond) {
+Task<> detail::answer(vayl_ipc::RequestKind kind, Served served, Responder respond) {
+  SPAN_DEBUG(span, "handle_state_request").with("state_request", kind);
   if (auto outcome = co_await std::move(served)) {
     std::move(*outcome).deliver(std::move(respond));
   } else {

@@ -29,7 +29,7 @@ class StateRequestOutcome {
 using Served = Task<Outcome<StateRequestOutcome>>;
 
 namespace detail {
-Task<> answer(Served served, Responder respond);
+Task<> answer(vayl_ipc::RequestKind kind, Served served, Responder respond);
 void log_undelivered(const IpcResponse& response);
 }  // namespace detail
 
@@ -37,7 +37,8 @@ void log_undelivered(const IpcResponse& response);
 template <class Subject, class Message>
 void serve(bus::Inbox& inbox, Subject* subject, Served (Subject::*handler)(Message)) {
   inbox.handle([=](Message message, bus::Reply<Message> reply) {
-    return detail::answer((subject->*handler)(std::move(message)),
+    return detail::answer(decltype(Message::request)::request_kind,
+                          (subject->*handler)(std::move(message)),
                           [reply = std::move(reply)](IpcResponse response) mutable {
                             if (!reply.send(response)) detail::log_undelivered(response);
                           });

@@ -34,8 +34,8 @@ class BlockingPool : public std::enable_shared_from_this<BlockingPool> {
   std::condition_variable changed_;
   std::deque<std::shared_ptr<BlockingJob>> jobs_;
   std::map<std::thread::id, std::thread> threads_;
-  // The last that has left work(); it joins the one before it. The C library frees what it keeps for
-  // a thread at the very end, and a process that exits before then is reported as leaking.
+  // The last that has left work(); it joins the one before it. The C library frees what it keeps
+  // for a thread at the very end, and a process that exits before then is reported as leaking.
   std::thread ending_;
   unsigned idle_ = 0;
   bool stopping_ = false;
