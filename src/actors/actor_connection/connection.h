@@ -7,6 +7,7 @@
 
 #include "async/cancellation.h"
 #include "async/watch.h"
+#include "captive_portal/connectivity.h"
 #include "connect_attempt/context.h"
 #include "connection_errors/errors.h"
 #include "connection_requests/requests.h"
@@ -80,8 +81,8 @@ class ConnectionHost {
   virtual std::unique_ptr<VaylConnectionType> build(ConnectionOrder order) = 0;
 
   virtual async::Task<std::vector<ip::Address>> routable_api_ips() = 0;
-  // Whether the network reaches the outside, or a portal: either is worth another attempt.
-  virtual async::Task<bool> check_connectivity(network_info::NetworkInfo network) = 0;
+  virtual async::Task<captive_portal::CaptivePortalConnectivityResult> check_connectivity(
+      network_info::NetworkInfo network) = 0;
   virtual async::Task<> ensure_firewall_enabled() = 0;
 };
 

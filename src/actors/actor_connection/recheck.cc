@@ -8,8 +8,9 @@ using async::Task;
 
 namespace {
 
-Task<bool> check(std::shared_ptr<ConnectionHost> host, network_info::NetworkInfo network,
-                 std::optional<firewall::FirewallCommander> firewall) {
+Task<ConnectivityRecheck::Result> check(std::shared_ptr<ConnectionHost> host,
+                                        network_info::NetworkInfo network,
+                                        std::optional<firewall::FirewallCommander> firewall) {
   std::optional<firewall::CaptiveLock> lock;
   if (firewall) {
     LOG_DEBUG("Acquiring captive portal firewall lock");
@@ -35,8 +36,14 @@ void ConnectivityRecheck::spawn(std::shared_ptr<ConnectionHost> host,
 bool ConnectivityRecheck::finish(const Outcome& outcome) {
   task_ = {};
   disarm();
-  if (!outcome) LOG_WARN("Connectivity recheck task did not complete").with("err", outcome.error());
-  return outcome.value_or(false);
+  if (!outcome) {
+    LOG_WARN("Connectivity recheck task did not complete").with("err", outcome.error());
+    return false;
+  }
+  if (!outcome->should_reconnect()) return false;
+  LOG_DEBUG("Reconnecting on successful connectivity check or captive portal detection")
+      .with("connectivity_check", *outcome);
+  return true;
 }
 
 Task<> ConnectivityRecheck::cancel() {

@@ -24,7 +24,8 @@ class ConnectivityRecheck {
   void spawn(std::shared_ptr<ConnectionHost> host, network_info::NetworkInfo network,
              std::optional<firewall::FirewallCommander> firewall);
 
-  using Outcome = std::expected<bool, async::TaskFailure>;
+  using Result = captive_portal::CaptivePortalConnectivityResult;
+  using Outcome = std::expected<Result, async::TaskFailure>;
   auto finished() { return task_.wait(); }
   // Tells whether to reconnect.
   bool finish(const Outcome& outcome);
@@ -34,7 +35,7 @@ class ConnectivityRecheck {
 
  private:
   async::Instant deadline_ = async::never;
-  async::TaskHandle<bool> task_;
+  async::TaskHandle<Result> task_;
 };
 
 }  // namespace actor_connection

@@ -157,10 +157,11 @@ struct PlayedHost : ConnectionHost {
     return std::make_unique<Connection>(*this, orders.emplace_back(std::move(order)));
   }
   Task<std::vector<ip::Address>> routable_api_ips() override { co_return std::vector{api_address}; }
-  Task<bool> check_connectivity(NetworkInfo) override {
+  Task<ConnectivityRecheck::Result> check_connectivity(NetworkInfo) override {
     ++rechecks;
     co_await async::sleep(100ms);
-    co_return network_works;
+    if (network_works) co_return {};
+    co_return {std::unexpected(captive_portal::DetectionError::BadNetwork)};
   }
   Task<> ensure_firewall_enabled() override {
     ++filter_checks;

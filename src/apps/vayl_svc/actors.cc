@@ -3,6 +3,7 @@
 #include "actor_alternate_network/alternate_network_actor.h"
 #include "actor_api/api_actor.h"
 #include "actor_configuration/configuration_actor.h"
+#include "actor_connection/connection_actor.h"
 #include "actor_connectivity/connectivity_actor.h"
 #include "actor_ipc/ipc_actor.h"
 #include "actor_mesh_dns/mesh_dns_actor.h"
@@ -12,13 +13,14 @@
 #include "actor_tpm_storage/tpm_storage_actor.h"
 #include "actor_watchdog/watchdog_actor.h"
 #include "error/try.h"
+#include "vayl_svc/connection_host.h"
 
 namespace vayl_svc {
 
 async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   auto configuration =
       CO_TRY(co_await actor_configuration::init(bus, std::move(resources.user_sessions)));
-  CO_TRY(co_await actor_connectivity::ConnectivityActor::start(&bus));
+  auto network = CO_TRY(co_await actor_connectivity::ConnectivityActor::start(&bus));
   CO_TRY(bus.register_actor<actor_watchdog::WatchdogActor>());
   CO_TRY(bus.register_actor<actor_api::ApiActor>(configuration.registration));
   CO_TRY(bus.register_actor<actor_alternate_network::AlternateNetworkActor>(
@@ -29,9 +31,17 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(bus.register_actor<actor_root_ca::RootCaActor>(configuration.registration));
   CO_TRY(bus.register_actor<actor_registration_verifier::RegistrationVerifierActor>());
   CO_TRY(bus.register_actor<actor_mesh_dns::MeshDnsActor>());
-  CO_TRY(bus.register_actor<actor_ipc::IpcActor>(
-      resources.ipc_listener,
-      actor_ipc::Daemon{configuration, resources.recorder, resources.dump_tasks}));
+
+  actor_ipc::Daemon daemon{configuration, resources.recorder, resources.dump_tasks};
+  CO_TRY(
+      bus.register_actor<actor_connection::ConnectionActor>(actor_connection::ConnectionActorArgs{
+          .situation = {configuration.settings.configuration().value(),
+                        configuration.registration.value(), std::move(network),
+                        configuration.settings.admin_override_until().value()},
+          .vnet_announcement = configuration.vnet_announcement,
+          .firewall = resources.firewall,
+          .host = connection_host(resources.tunnel_thread, daemon.dns_log)}));
+  CO_TRY(bus.register_actor<actor_ipc::IpcActor>(resources.ipc_listener, daemon));
   co_return {};
 }
 

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "async/channel.h"
+#include "async/runtime.h"
 #include "async/unix_socket.h"
 #include "bus/bus.h"
 #include "firewall/engine.h"
@@ -19,6 +20,7 @@ struct Resources {
   std::shared_ptr<stats::StatisticsRecorder> recorder;
   std::function<std::string()> dump_tasks;
   firewall::FirewallCommander firewall;
+  async::Spawner tunnel_thread;
   async::Receiver<users::UserSessionEvent> user_sessions;
 };
 

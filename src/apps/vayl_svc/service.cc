@@ -126,6 +126,7 @@ Task<error::Result<>> VaylService::start() {
              .recorder = recorder_,
              .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
              .firewall = *firewall_,
+             .tunnel_thread = tunnel_thread_.spawner(),
              .user_sessions = std::move(user_sessions_.receiver)});
 }
 

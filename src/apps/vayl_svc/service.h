@@ -40,6 +40,7 @@ class VaylService {
       async::unbounded_channel<users::UserSessionEvent>();
   std::optional<firewall::FirewallCommander> firewall_;  // keeps the engine running
   async::TaskHandle<> firewall_engine_;
+  async::Runtime tunnel_thread_{{.threads = 1}};  // packets wait for nothing else
   bus::Bus bus_;
   async::TaskHandle<bus::BusRunResult> running_bus_;
 };
