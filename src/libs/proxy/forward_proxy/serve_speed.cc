@@ -22,7 +22,7 @@ async::Task<error::IoError> serve(ip::SocketAddress local) {
 
 int main(int count, char** arguments) {
   if (count != 2) return 2;
-  async::Runtime runtime({});
+  async::Runtime runtime(async::Runtime::Options{});
   auto stopped = runtime.block_on(serve(ip::SocketAddress::from_text(arguments[1]).value()));
   std::fprintf(stderr, "%s\n", stopped.to_text().c_str());
   return 1;

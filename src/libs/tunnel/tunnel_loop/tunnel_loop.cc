@@ -1,12 +1,11 @@
 #include "tunnel_loop/tunnel_loop.h"
 
-#include "async/blocking.h"
 #include "async/join.h"
 #include "async/select.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
-#include "paths/paths.h"
+#include "tunnel_loop/connection_log.h"
 #include "tunnel_loop/path_mtu.h"
 
 namespace tunnel_loop {
@@ -16,7 +15,6 @@ namespace {
 using namespace std::chrono_literals;
 using async::on;
 using async::Task;
-using tunnel_protocol::ConnectionLogState;
 using tunnel_protocol::Result;
 using Failure = tunnel_protocol::TunnelConnectionError;
 
@@ -206,23 +204,11 @@ Task<> TunnelLoop::answer(message::Stats request) {
 }
 
 Task<> TunnelLoop::answer(message::EnableConnectionLog request) {
-  auto directory = co_await async::blocking([] { return paths::create_qlog_dir(); });
-  if (!directory) {
-    LOG_ERROR("Qlog logging not enabled, path could not be created")
-        .with("err", error::IoError(directory.error()))
-        .with("path", paths::qlog_path());
-    request.reply.send(ConnectionLogState::Disabled);
-    co_return;
-  }
-  ConnectionLogState state = co_await protocol().enable_connection_logging(*std::move(directory));
-  connection_->set_connection_log_state(state);
-  request.reply.send(state);
+  request.reply.send(co_await enable_connection_log(connection_.get()));
 }
 
 Task<> TunnelLoop::answer(message::DisableConnectionLog request) {
-  ConnectionLogState state = co_await protocol().disable_connection_logging();
-  connection_->set_connection_log_state(state);
-  request.reply.send(state);
+  request.reply.send(co_await disable_connection_log(connection_.get()));
 }
 
 Task<> TunnelLoop::answer(message::FlushConnectionLog request) {

@@ -38,6 +38,8 @@ Components Components::for_mode(const connection_config::SharedConnectionConfig&
     parts.dns = std::make_unique<proxying_dns::ProxyingDns>(config, registration);
   if (config->operation_mode == settings::OperationMode::PostureOnly)
     parts.mtls = std::make_unique<posture_identity::MtlsIdentityProvider>(config->status);
+  if (config->operation_mode == settings::OperationMode::VaylProxy)
+    parts.proxy = std::make_unique<vayl_proxy::VaylForwardProxy>(config);
   return parts;
 }
 
@@ -45,12 +47,14 @@ async::Task<VaylRuntimeError> Components::next_error() {
   auto of_tunnel = next_error_of(tunnel ? &tunnel->component_task_map() : nullptr);
   auto of_dns = next_error_of(dns ? &dns->tasks() : nullptr);
   auto of_mtls = next_error_of(mtls ? &mtls->tasks() : nullptr);
-  if (!of_tunnel && !of_dns && !of_mtls) co_return VaylRuntimeError{VaylRuntimeError::EmptyTaskMap};
+  auto of_proxy = next_error_of(proxy ? &proxy->tasks() : nullptr);
+  if (!of_tunnel && !of_dns && !of_mtls && !of_proxy)
+    co_return VaylRuntimeError{VaylRuntimeError::EmptyTaskMap};
 
   auto ended = [](VaylRuntimeError error) { return error; };
-  co_return co_await async::select_fair(async::on(std::move(of_tunnel), ended),
-                                        async::on(std::move(of_dns), ended),
-                                        async::on(std::move(of_mtls), ended));
+  co_return co_await async::select_fair(
+      async::on(std::move(of_tunnel), ended), async::on(std::move(of_dns), ended),
+      async::on(std::move(of_mtls), ended), async::on(std::move(of_proxy), ended));
 }
 
 std::string Components::tunnel_mode() const {

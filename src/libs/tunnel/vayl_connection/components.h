@@ -7,6 +7,7 @@
 #include "posture_identity/identity_provider.h"
 #include "proxying_dns/proxying_dns.h"
 #include "tunnel_data_plane/data_plane.h"
+#include "vayl_proxy/vayl_forward_proxy.h"
 
 namespace vayl_connection {
 
@@ -18,6 +19,7 @@ struct Components {
   tunnel_data_plane::TunnelConnectionInfo tunnel_info = {};
   std::unique_ptr<proxying_dns::ProxyingDns> dns = nullptr;
   std::unique_ptr<posture_identity::MtlsIdentityProvider> mtls = nullptr;
+  std::unique_ptr<vayl_proxy::VaylForwardProxy> proxy = nullptr;
 
   static Components for_mode(const connection_config::SharedConnectionConfig& config,
                              const registration::Registration& registration);

@@ -104,7 +104,8 @@ Task<StartupResult<>> VaylConnection::start_inner(ConnectionStartParameters para
       .with("operation_mode", config_->operation_mode)
       .with("dns_mode", parts_->dns_mode())
       .with("tunnel_mode", parts_->tunnel_mode())
-      .with("posture_only", enabled(parts_->mtls));
+      .with("posture_only", enabled(parts_->mtls))
+      .with("forward_proxy", enabled(parts_->proxy));
 
   CO_TRY(co_await start_components(std::move(parameters)));
   if (!config_->settings->disable_connectivity_checks.value_or(false))
@@ -158,9 +159,11 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
   }
 
   CO_TRY(co_await validate_connection_component_startup("Proxy"));
-  if (config_->operation_mode == settings::OperationMode::VaylProxy)
-    co_return std::unexpected(
-        VaylStartupError{VaylStartupError::InvalidKey, std::string("There is no local proxy")});
+  if (parts_->proxy) {
+    // The settings give every proxy mode its port.
+    CO_TRY(co_await parts_->proxy->connect(parameters.registration,
+                                           config_->operation_mode.proxy_port().value()));
+  }
   co_return {};
 }
 
@@ -214,6 +217,12 @@ Task<StartupResult<>> VaylConnection::run_checks(bool report_stages) {
   }
 
   CO_TRY(co_await validate_connection_component_startup("Forward Proxy Connectivity Checks"));
+  if (parts_->proxy && !parts_->proxy->listener_address()) {
+    LOG_DEBUG("Forward proxy local address unavailable. Skipping connectivity check.");
+  } else if (parts_->proxy) {
+    advance(daemon_status::ValidatingProxyConfiguration{});
+    CO_TRY(co_await parts_->proxy->run_connectivity_postcheck());
+  }
   co_return {};
 }
 
@@ -232,12 +241,14 @@ Task<> VaylConnection::stop() {
   LOG_INFO("Stopping Vayl Connection")
       .with("dns_mode", parts.dns_mode())
       .with("tunnel_mode", parts.tunnel_mode())
-      .with("posture_only", enabled(parts.mtls));
+      .with("posture_only", enabled(parts.mtls))
+      .with("forward_proxy", enabled(parts.proxy));
   if (parts.dns) co_await parts.dns->withdraw();
   if (parts.tunnel) co_await parts.tunnel->stop();
   parts.tunnel.reset();
   if (parts.dns) co_await parts.dns->stop();
   if (parts.mtls) co_await parts.mtls->stop();
+  if (parts.proxy) co_await parts.proxy->stop();
 }
 
 }  // namespace vayl_connection

@@ -95,6 +95,7 @@ class VaylConnection {
   std::optional<std::string> tunnel_name() const;
   std::optional<std::vector<ip::Network>> tunnel_exclude_addrs() const;
   std::optional<ip::Address> tunnel_local_endpoint() const;
+  std::optional<ip::Address> proxy_local_endpoint() const;  // of its connection to the edge
 
   // Since the last call, but of ten seconds at most. All zero without a DNS proxy.
   async::Task<vayl_ipc::DnsStats> dns_stats();

@@ -11,14 +11,18 @@ using tunnel_protocol::ConnectionLogState;
 bool VaylConnection::has_tunnel() const { return parts_->tunnel != nullptr; }
 bool VaylConnection::has_dns() const { return parts_->dns != nullptr; }
 
-std::optional<edge::MetalInfo> VaylConnection::metal_info() const { return tunnel_metal_info(); }
+std::optional<edge::MetalInfo> VaylConnection::metal_info() const {
+  return parts_->proxy ? parts_->proxy->metal_info() : tunnel_metal_info();
+}
 
 std::optional<ip::SocketAddress> VaylConnection::peer_addr() const {
+  if (parts_->proxy) return parts_->proxy->peer_addr();
   return parts_->tunnel ? parts_->tunnel->connected_peer() : std::nullopt;
 }
 
 Task<std::optional<vayl_stats::VaylStats>> VaylConnection::vayl_stats() {
   if (parts_->tunnel) co_return co_await parts_->tunnel->vayl_stats();
+  if (parts_->proxy) co_return co_await parts_->proxy->commander().stats();
   co_return std::nullopt;
 }
 
@@ -38,6 +42,10 @@ std::optional<ip::Address> VaylConnection::tunnel_local_endpoint() const {
   return parts_->tunnel ? parts_->tunnel->current_local_endpoint() : std::nullopt;
 }
 
+std::optional<ip::Address> VaylConnection::proxy_local_endpoint() const {
+  return parts_->proxy ? parts_->proxy->current_local_endpoint() : std::nullopt;
+}
+
 Task<vayl_ipc::DnsStats> VaylConnection::dns_stats() {
   if (parts_->dns) co_return co_await parts_->dns->dns_stats();
   co_return {};
@@ -50,16 +58,22 @@ std::optional<std::set<ip::SocketAddress>> VaylConnection::default_fallbacks() c
 Task<std::optional<ConnectionLogState>> VaylConnection::set_connection_log(
     ConnectionLogState state) {
   if (parts_->tunnel) co_return co_await parts_->tunnel->set_connection_log(state);
+  if (parts_->proxy)
+    co_return co_await parts_->proxy->commander().set_connection_log(state ==
+                                                                     ConnectionLogState::Enabled);
   co_return std::nullopt;
 }
 
 Task<std::optional<bool>> VaylConnection::flush_connection_log() {
   if (parts_->tunnel) co_return co_await parts_->tunnel->flush_connection_log();
+  if (parts_->proxy) co_return co_await parts_->proxy->commander().flush_connection_log();
   co_return std::nullopt;
 }
 
 Task<bool> VaylConnection::set_frequent_connection_stats(bool enabled) {
   if (parts_->tunnel) co_return co_await parts_->tunnel->set_frequent_connection_stats(enabled);
+  if (parts_->proxy)
+    co_return co_await parts_->proxy->commander().set_frequent_connection_stats(enabled);
   co_return false;
 }
 

@@ -1,0 +1,13 @@
+// Switching the log of a running connection, and of those that take its place.
+
+#pragma once
+
+#include "tunnel_loop/loop_connection.h"
+
+namespace tunnel_loop {
+
+// Both answer the state that holds afterwards.
+async::Task<tunnel_protocol::ConnectionLogState> enable_connection_log(LoopConnection* connection);
+async::Task<tunnel_protocol::ConnectionLogState> disable_connection_log(LoopConnection* connection);
+
+}  // namespace tunnel_loop
