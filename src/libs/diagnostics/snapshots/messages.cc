@@ -15,5 +15,6 @@ void report(async::TrySend outcome) {
 }  // namespace
 
 void enqueue(PathEvidence command) { report(bus::try_send(std::move(command))); }
+void enqueue(HappyEyeballs command) { report(bus::try_send(std::move(command))); }
 
 }  // namespace snapshots

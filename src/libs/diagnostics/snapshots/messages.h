@@ -8,6 +8,7 @@
 #include "bus/names.h"
 #include "daemon_status/connection_failure.h"
 #include "ip/address.h"
+#include "registration/edge_endpoints.h"
 
 namespace snapshots {
 
@@ -23,7 +24,14 @@ struct PathEvidence {
   PathEvidenceTrigger trigger;
 };
 
+// None of these endpoints has answered.
+struct HappyEyeballs {
+  static constexpr auto kind = bus::ActorCommand::Snapshot;
+  std::vector<registration::VaylSocketAddrPair> endpoints;
+};
+
 // Never waits: what the bus cannot take is logged and dropped.
 void enqueue(PathEvidence command);
+void enqueue(HappyEyeballs command);
 
 }  // namespace snapshots

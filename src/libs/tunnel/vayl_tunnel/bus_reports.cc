@@ -1,6 +1,7 @@
 #include "vayl_tunnel/bus_reports.h"
 
 #include "bus/send.h"
+#include "snapshots/messages.h"
 #include "vayl_ipc/transient_update.h"
 #include "vayl_stats/messages.h"
 
@@ -28,6 +29,10 @@ tunnel_loop::TunnelObservers bus_observers() { return {broadcast_mtu_state, tell
 
 void publish_masque_stats(vayl_stats::MasqueTunnelStatsMessage message) {
   send_aside(bus::send_update(vayl_stats::MasqueTunnelStatsUpdated{message}));
+}
+
+void request_happy_eyeballs_snapshot(const edge_dialer::Endpoints& endpoints) {
+  snapshots::enqueue(snapshots::HappyEyeballs{endpoints});
 }
 
 }  // namespace vayl_tunnel

@@ -11,5 +11,6 @@ namespace vayl_tunnel {
 
 tunnel_loop::TunnelObservers bus_observers();
 void publish_masque_stats(vayl_stats::MasqueTunnelStatsMessage message);
+void request_happy_eyeballs_snapshot(const edge_dialer::Endpoints& endpoints);
 
 }  // namespace vayl_tunnel

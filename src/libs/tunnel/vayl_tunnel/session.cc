@@ -157,7 +157,8 @@ vayl_edge::ConnectorInputs SessionRun::connector_inputs() const {
                          .connection_changed = connection_changed_,
                          .update_source_address = update_source_address},
           .context = asked_.attempt_context,
-          .status = config_.status};
+          .status = config_.status,
+          .on_failed_run = request_happy_eyeballs_snapshot};
 }
 
 // ---- Making a tunnel of it ----

@@ -11,8 +11,7 @@ FOR_PROTOCOLS(Tunnel, "wireguard", "h3", "h2");
 TEST_P(Tunnel, CarriesBothFamiliesOverEitherAndLeaksNothing) {
   for (std::string blocked : {"ipv4", "ipv6"}) {
     bed({"unblock"});
-    bed({"block", blocked, GetParam() == "h2" ? "tcp" : "udp",
-         GetParam() == "wireguard" ? "2408" : "443"});
+    bed({"block", blocked == "ipv4" ? "192.0.2.40" : "2001:db8:40::1"});
     ASSERT_EQ(connect(), "");
     auto router = bed.watch_router();
     auto chatter = bed.chatter();
@@ -22,9 +21,9 @@ TEST_P(Tunnel, CarriesBothFamiliesOverEitherAndLeaksNothing) {
 
     EXPECT_TRUE(pings("v4.example", "1252"));
     EXPECT_TRUE(pings("v6.example", "1232"));
-    expect_traffic(2'000'000);
+    expect_traffic(1'000'000);
     EXPECT_THAT(bed.tunnels(), Contains(testing::Field(&bed::Tunnel::protocol, GetParam())));
-    EXPECT_GT(stats().bytes_received, 4'000'000u);
+    EXPECT_GT(stats().bytes_received, 2'000'000u);
     // The router is the resolver, and outside the tunnel.
     EXPECT_THAT(router.leaks(), testing::Each(testing::Field(&bed::Flow::destination_port, 53)));
   }

@@ -36,13 +36,19 @@ auto WireguardTunnel::encapsulate(std::span<const std::uint8_t> packet) -> Resul
   return outcome.kind == EngineOutcome::SendDatagram ? Encapsulated::retry : Encapsulated::taken;
 }
 
+// Such a datagram is lost, and the tunnel goes on. The socket says so when it knows the path, or at
+// its next use after a router has complained.
+static bool is_too_large_for_path(std::error_code error) {
+  return error == std::errc::message_size;
+}
+
 // Several may wait here at once; whoever finds the socket ready sends for all.
 async::Task<Result<>> WireguardTunnel::flush() {
   constexpr int most_retries = 1000;
-  for (int retries = 0; !outgoing_.empty(); ++retries) {
+  for (int retries = 0; !outgoing_.empty();) {
     auto sent = co_await async::send_batch(socket_, outgoing_);
-    if (sent) continue;
-    if (sent.error() != std::errc::no_buffer_space || retries == most_retries) {
+    if (sent || is_too_large_for_path(sent.error())) continue;
+    if (sent.error() != std::errc::no_buffer_space || retries++ == most_retries) {
       co_return std::unexpected(Failure{Failure::SocketSend, tunnel_protocol::SocketSendFailContext{
                                                                  sent.error(), {}, last_size_}});
     }
@@ -54,6 +60,7 @@ async::Task<Result<>> WireguardTunnel::flush() {
 async::Task<Failure> WireguardTunnel::receive(tunnel_protocol::PacketSink* sink) {
   while (true) {
     auto received = co_await async::receive_batch(socket_, incoming_);
+    if (!received && is_too_large_for_path(received.error())) continue;
     if (!received) co_return Failure{Failure::SocketRecv, received.error()};
     for (auto& datagram : incoming_.datagrams()) decapsulate(datagram.bytes, *sink);
     sink->end_batch();
