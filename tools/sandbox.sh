@@ -41,14 +41,17 @@ done
 
 [ $# = 0 ] || exec "$@"
 
+[ -t 0 ] || exec "$(dirname "$0")/tour.sh"
+"$(dirname "$0")/tour.sh" || true
+
 cat <<TEXT
+
 This shell is on a Mac in a world of its own, and vayl-svc runs on it. Things to try:
 
-  vayl-cli status                 what the daemon does; "vayl-cli --help" tells more
-  curl https://site.example       a page of that world's internet
-  dig other.example               a name
-  testbed portal redirect         put a captive portal in the way; "testbed portal open"
-  testbed requests                what the service has been asked; "testbed help" tells more
+  vayl-cli disconnect             then fetch the page again; "vayl-cli --help" tells more
+  vayl-cli --listen status &      follow what happens next:
+  testbed block udp               the tunnel falls back to HTTP/2; "testbed unblock"
+  testbed uplink cafe             another network; "testbed help" tells more
   tail -f "$data"/qzvayl_*.txt
 
 Leaving the shell takes everything down.
