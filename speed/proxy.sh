@@ -11,7 +11,7 @@ if [[ ${1-} != --inside ]]; then
 fi
 ip link set lo up
 
-truncate -s 4G "$scratch/large"
+truncate -s 1G "$scratch/large"
 echo hello >"$scratch/small"
 cat >"$scratch/nginx.conf" <<END
 daemon off;
@@ -40,7 +40,7 @@ throughput() {
 
 # connection_rate PORT: connections a second, sixteen at a time.
 connection_rate() {
-  local count=5000 start=$EPOCHREALTIME
+  local count=3000 start=$EPOCHREALTIME
   fetch "$1" --no-progress-meter -Z --parallel-immediate --parallel-max 16 \
     "http://127.0.0.1/small?[1-$count]" >"$scratch/pages"
   local end=$EPOCHREALTIME

@@ -46,7 +46,9 @@ class DaemonConnection : public VaylConnectionType {
   std::optional<ip::Address> tunnel_local_endpoint() const override {
     return connection_.tunnel_local_endpoint();
   }
-  std::optional<ip::Address> proxy_local_endpoint() const override { return std::nullopt; }
+  std::optional<ip::Address> proxy_local_endpoint() const override {
+    return connection_.proxy_local_endpoint();
+  }
   std::optional<std::string> tunnel_name() const override { return connection_.tunnel_name(); }
   std::optional<edge::MetalInfo> tunnel_metal_info() const override {
     return connection_.tunnel_metal_info();

@@ -34,7 +34,10 @@ std::optional<Authority> parse_authority(std::string_view text,
   if (!rest.empty() && !rest.starts_with(':')) return std::nullopt;
   auto port = rest.size() <= 1 ? default_port : uri->port();
   if (!port) return std::nullopt;
-  return Authority{std::string(uri->host()), *port};
+  Authority authority{std::string(uri->host()), *port};
+  bool has_brackets = text.find_first_of("[]") != std::string_view::npos;
+  if (has_brackets && !(text.starts_with('[') && authority.is_ip_literal())) return std::nullopt;
+  return authority;
 }
 
 }  // namespace forward_proxy

@@ -123,6 +123,7 @@ ASYNC_TEST(Greeting, IsRefusedWithAWholeReply) {
       {socks5_to("broken"), socks5_reply(5), "transient error"},
       {"CONNECT broken:1 HTTP/1.1\r\n\r\n", bad_gateway, "transient error"},
       {"CONNECT site HTTP/1.1\r\n\r\n", "", "Failed to parse CONNECT target: site"},
+      {"CONNECT a[::1]:1 HTTP/1.1\r\n\r\n", "", "target is not a valid host:port"},
       {"CONNEKT site:1", "", "Expecting 'CONNECT ', got CONNEKT "},
       {"GET / HTTP/1.1\r\nHost: broken\r\n", bad_gateway, "transient error"},
       {"GET / HTTP/1.0\r\n\r\n", bad_request, "Missing host header"},

@@ -45,8 +45,10 @@ class Pipe {
     co_return {};
   }
   Task<IoResult<>> finish() {
-    CO_TRY(co_await to_.shutdown());
-    co_return {};
+    auto ended = co_await to_.shutdown();
+    // A peer that has left by now has had all that there was for it.
+    if (ended || ended.error() == std::errc::not_connected) co_return {};
+    co_return std::unexpected(ended.error());
   }
   Task<IoResult<>> copy_to_end() {
     while (std::size_t size = CO_TRY(co_await read())) CO_TRY(co_await write(size));

@@ -1,0 +1,81 @@
+// The proxy mode: programs that ask for it go through the edge, and the Mac stays as it is.
+
+#include "scenarios/product.h"
+#include "vayl_stats/vayl_stats.h"
+
+namespace scenarios {
+namespace {
+
+using testing::HasSubstr;
+
+class LocalProxy : public Product {
+ protected:
+  void connect_as_consumer() {
+    start();
+    mac.cli({"registration", "new"});
+    mac.cli({"mode", "proxy"});
+    mac.cli({"connect"});
+  }
+
+  static bed::Words through(const std::string& kind, const std::string& port = "40000") {
+    return {"-x", kind + "://127.0.0.1:" + port};
+  }
+  std::string page(const bed::Words& options = {}) {
+    return mac.fetch("http://site.example", options).value_or("");
+  }
+  std::string last_target() { return bed.requests("connect_tcp").back().host; }
+};
+
+TEST_F(LocalProxy, CarriesEveryKindOfClientUntilItIsDisconnected) {
+  connect_as_consumer();
+  mac.wait_for_status("Connected");
+  EXPECT_THAT(page(), HasSubstr("direct"));
+  for (const char* kind : {"socks4", "socks4a", "socks5", "socks5h", "http"}) {
+    EXPECT_THAT(page(through(kind)), HasSubstr("proxy")) << kind;
+    EXPECT_TRUE(mac.downloads(1'000'000, through(kind))) << kind;
+  }
+  EXPECT_THAT(last_target(), testing::StartsWith("[2001:db8:")) << "the Mac resolves";
+  EXPECT_GT(ask(request::GetVaylStats{}).bytes_received, 5'000'000u);
+
+  // The echo comes back whole although the client has finished long before.
+  EXPECT_EQ(mac.run({"sh", "-c",
+                     R"({ printf '\4\1\0\7\0\0\0\1\0site.example\0'; head -c 500000 /dev/zero; })"
+                     " | socat -t 60 - TCP:127.0.0.1:40000 | wc -c"})
+                .output,
+            "500008\n");
+
+  mac.cli({"disconnect"});
+  bed::wait_until("the port to close", [&] { return page(through("http")).empty(); });
+}
+
+TEST_F(LocalProxy, LeavesTheNamesOfAnOrganisationToTheEdgeAndComesBackWithIt) {
+  bed.set_policy(R"({"service_mode_v2": {"mode": "proxy", "port": 1080}})");
+  enrol();
+  mac.cli({"connect"});
+  mac.wait_for_status("Connected");
+  const bed::Words socks = through("socks5h", "1080");
+  EXPECT_THAT(page(socks), HasSubstr("proxy"));
+  EXPECT_EQ(last_target(), "site.example");
+  auto refusal = [&](const char* url) {
+    return mac.run({"curl", "-sS", socks[0], socks[1], url}).errors;
+  };
+  EXPECT_THAT(refusal("http://nowhere.example"), HasSubstr(". (4)"));
+  EXPECT_THAT(refusal("http://site.example:1"), HasSubstr(". (5)"));
+
+  bed.restart_edge();
+  bed::wait_until("the proxy to be back", [&] { return page(socks).contains("proxy"); });
+}
+
+TEST_F(LocalProxy, NamesTheProgramThatHoldsItsPort) {
+  auto squatter = mac.start({"socat", "TCP4-LISTEN:40000,bind=127.0.0.1,fork", "/dev/null"});
+  bed::wait_until("the port", [&] { return mac.run({"ss", "-Hltn"}).output.contains(":40000"); });
+  connect_as_consumer();
+  mac.wait_for_log(R"(ProxyAddressNotAvailable { bound_processes: Some(["socat"]) })");
+
+  mac.cli({"proxy", "port", "40001"});
+  mac.wait_for_status("Connected");
+  EXPECT_THAT(page(through("http", "40001")), HasSubstr("proxy"));
+}
+
+}  // namespace
+}  // namespace scenarios
