@@ -12,6 +12,7 @@
 #include "fs/file_watcher.h"
 #include "network_extension/provider_host.h"
 #include "network_extension/system_state.h"
+#include "network_extension/virtual_interface.h"
 #include "platform/code_signature.h"
 #include "platform/spawn.h"
 #include "platform/system_log.h"
@@ -143,6 +144,7 @@ class Launch {
 
 Task<error::Error> run_tunnels() {
   change([](SystemState&) {});  // makes the folder
+  VirtualInterface::clear_leftovers();
   auto changes = fs::FileWatcher::start(change_marker());
   if (!changes) co_return changes.error();
   while (true) {
@@ -153,6 +155,7 @@ Task<error::Error> run_tunnels() {
     }
     if (auto launch = Launch::start(*configuration)) {
       co_await launch->run(&*changes);
+      VirtualInterface::clear_leftovers();
     } else {
       system_log.error("failed to launch the extension: " + launch.error().to_text());
     }

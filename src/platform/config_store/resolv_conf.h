@@ -6,6 +6,9 @@
 
 namespace config_store {
 
+// Where the system keeps the resolvers of a packet tunnel. They go before those of any service.
+inline constexpr char tunnel_dns_key[] = "State:/Network/Tunnel/DNS";
+
 // ServerAddresses, SearchDomains and DomainName, as far as the text has them.
 Dictionary parse_resolv_conf(const std::string& text);
 

@@ -36,7 +36,8 @@ Texts list_of(const Dictionary& keys, std::string_view property) {
 
 // Nothing where the network's own text holds.
 std::optional<std::string> configured_text(const LiveKeys& live, const std::string& service) {
-  Dictionary setup = read_key("Setup:/Network/Service/" + service + "/DNS").value_or(Dictionary());
+  auto of_service = read_key("Setup:/Network/Service/" + service + "/DNS");
+  Dictionary setup = read_key(tunnel_dns_key).value_or(of_service.value_or(Dictionary()));
   Texts servers = list_of(setup, "ServerAddresses");
   Texts domains = list_of(setup, "SearchDomains");
   if (servers.empty() && domains.empty()) return std::nullopt;

@@ -23,6 +23,14 @@ struct ConnectionIdCache::Entry {
 struct ConnectionIdCache::Cell {
   std::mutex mutex;
   std::optional<Entry> entry;
+  std::function<void(const CachedConnectionId&)> observer;
+
+  void set_id_and_unlock(TunConnectionIdentifier con_id, std::unique_lock<std::mutex> lock) {
+    entry->set_id(std::move(con_id));
+    CachedConnectionId written = entry->connection;
+    lock.unlock();
+    if (observer) observer(written);
+  }
 
   Entry* find_locked(const Key& key) { return entry && entry->key == key ? &*entry : nullptr; }
 };
@@ -30,15 +38,15 @@ struct ConnectionIdCache::Cell {
 ConnectionIdCache::ConnectionIdCache() : cell_(std::make_shared<Cell>()) {}
 
 void ConnectionIdCache::record(const Key& key, CachedConnectionId connection) const {
-  std::lock_guard lock(cell_->mutex);
+  std::unique_lock lock(cell_->mutex);
   if (!cell_->find_locked(key)) cell_->entry = Entry{key, connection};
   cell_->entry->connection.last_edge_con = connection.last_edge_con;
-  cell_->entry->set_id(std::move(connection.con_id));
+  cell_->set_id_and_unlock(std::move(connection.con_id), std::move(lock));
 }
 
 void ConnectionIdCache::update_id(const Key& key, TunConnectionIdentifier con_id) const {
-  std::lock_guard lock(cell_->mutex);
-  if (Entry* entry = cell_->find_locked(key)) entry->set_id(std::move(con_id));
+  std::unique_lock lock(cell_->mutex);
+  if (cell_->find_locked(key)) cell_->set_id_and_unlock(std::move(con_id), std::move(lock));
 }
 
 void ConnectionIdCache::refresh(const Key& key) const {
@@ -59,6 +67,10 @@ std::optional<CachedConnectionId> ConnectionIdCache::get(const Key& key) const {
 void ConnectionIdCache::clear() const {
   std::lock_guard lock(cell_->mutex);
   cell_->entry.reset();
+}
+
+void ConnectionIdCache::observe(std::function<void(const CachedConnectionId&)> observer) const {
+  cell_->observer = std::move(observer);
 }
 
 }  // namespace edge_dialer

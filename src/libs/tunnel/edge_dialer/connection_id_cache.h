@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "edge_dialer/connection_id.h"
@@ -30,6 +31,10 @@ class ConnectionIdCache {
 
   std::optional<CachedConnectionId> get(const Key& key) const;  // counts as a use
   void clear() const;
+
+  // Before the cache is shared. `observer` is told of every id that is written from then on, by the
+  // thread that writes it.
+  void observe(std::function<void(const CachedConnectionId&)> observer) const;
 
  private:
   struct Entry;

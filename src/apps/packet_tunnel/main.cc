@@ -1,0 +1,19 @@
+// The packet-tunnel extension. Only the system launches it; it logs to the system's log.
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+
+#include "async/runtime.h"
+#include "packet_tunnel/hosting.h"
+
+int main() {
+  auto host = network_extension::ProviderHost::attach();
+  if (!host) {
+    std::fputs("This is a system extension, which only the system can launch.\n", stderr);
+    return 1;
+  }
+  std::signal(SIGPIPE, SIG_IGN);
+  async::Runtime({.threads = 1}).block_on(packet_tunnel::host_provider(*std::move(host)));
+  std::_Exit(0);  // the engine's thread never ends, and may use what exit() would destroy
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <expected>
+
+#include "packet_tunnel_types/network_settings.h"
+#include "start_document/start_document.h"
+#include "vayl_packet_tunnel/engine.h"
+
+namespace vayl_packet_tunnel {
+
+// A start document that has passed the engine's checks.
+struct ParsedConfig : start_document::PacketTunnelRegistrationData {
+  // Logs why it refuses.
+  static std::expected<ParsedConfig, FfiResult> parse(std::string_view document);
+
+  packet_tunnel_types::ProviderNetworkSettings network_settings() const;
+  // Whether they differ only in what a running tunnel does not mind.
+  bool has_same_connection(ParsedConfig other) const;
+};
+
+}  // namespace vayl_packet_tunnel

@@ -1,0 +1,50 @@
+// Inside the packet-tunnel extension: the tunnel device that the system has made for it, and the
+// settings that the system applies on its behalf. All of this blocks.
+
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "platform/result.h"
+#include "routing/prefix.h"
+
+namespace network_extension {
+
+struct TunnelNetworkSettings {
+  std::vector<routing::Prefix> addresses;
+  // Of the routes that contain a destination the longest counts; of two equal, the excluded one.
+  std::vector<routing::Prefix> included_routes;
+  std::vector<routing::Prefix> excluded_routes;
+  std::uint16_t mtu = 0;
+  std::vector<std::string> dns_servers;  // for all queries; without any, the resolver is left alone
+  std::vector<std::string> search_domains;
+};
+
+// Its descriptor is open in this process while this lives, and found by the name. For one thread at
+// a time.
+class VirtualInterface {
+ public:
+  // Routes that are enforced also win over those of the local networks.
+  static platform::Result<VirtualInterface> create(bool enforces_routes);
+  VirtualInterface(VirtualInterface&&) noexcept;
+  ~VirtualInterface();
+
+  const std::string& name() const;
+  // In place of those before; nothing withdraws them. Destinations that both send the same way are
+  // not disturbed meanwhile. A failure leaves some of each, until the next call.
+  platform::Result<> apply(const std::optional<TunnelNetworkSettings>& settings);
+
+  // For the system, while no extension runs: undoes what one that has died could not.
+  static void clear_leftovers();
+
+ private:
+  class Applied;
+  explicit VirtualInterface(std::unique_ptr<Applied> applied);
+
+  std::unique_ptr<Applied> applied_;
+};
+
+}  // namespace network_extension
