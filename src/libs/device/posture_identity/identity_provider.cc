@@ -8,6 +8,7 @@
 #include "cert_manager/identity.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "registration/registration_info.h"
 
 namespace posture_identity {
 namespace {
@@ -28,11 +29,11 @@ bool awaits_logon(const error::Error& error) {
   return of_store && of_store->kind == X509CertError::Kind::AwaitUserLogon;
 }
 
+// A registration that is the whole device's is named after it.
 error::Result<std::string> get_device_id(const Registration& registration) {
-  const auto* user = std::get_if<registration::MultiUser>(&registration.config.device_identifiers);
-  if (!user || !user->physical_device_id)
+  if (!registration.config.organization())
     return std::unexpected("Device posture only mode needs a Guild registration");
-  return user->physical_device_id->to_text();
+  return registration.to_registration_info(std::nullopt).device_id.to_text();
 }
 
 // Blocks.
