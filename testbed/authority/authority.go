@@ -29,7 +29,8 @@ type Authority struct {
 func New(name string) *Authority {
 	a := &Authority{key: NewKey()}
 	a.certificate = &x509.Certificate{
-		Subject:  pkix.Name{CommonName: name},
+		// The client knows its posture identities by this unit of their issuer.
+		Subject:  pkix.Name{CommonName: name, OrganizationalUnit: []string{"GF-Client"}},
 		KeyUsage: x509.KeyUsageCertSign,
 		IsCA:     true,
 	}

@@ -1,0 +1,101 @@
+// What becomes of names while the DNS proxy answers them.
+
+#include "scenarios/product.h"
+#include "vayl_ipc/answers.h"
+
+namespace scenarios {
+namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Optional;
+
+class Names : public Product {
+ protected:
+  void connect_with(const std::string& policy) {
+    bed.set_policy(policy);
+    enrol();
+    mac.cli({"connect"});
+    mac.wait_for_status("Connected");
+  }
+
+  std::string dig(const std::string& name) { return mac.run({"dig", "+timeout=30", name}).output; }
+
+  std::set<std::string> resolvers_asked_for(const std::string& name) {
+    std::set<std::string> resolvers;
+    for (const bed::Query& query : bed.queries()) {
+      if (query.name == name + ".") resolvers.insert(query.resolver);
+    }
+    return resolvers;
+  }
+};
+
+TEST_F(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
+  connect_with(R"({"fallback_domains": [
+      {"suffix": "corp.example"}, {"suffix": "no..name"},
+      {"suffix": "other.example", "dns_server": ["192.168.1.1"]}]})");
+
+  EXPECT_THAT(dig("intranet.corp.example"), HasSubstr("203.0.113.50"));
+  EXPECT_THAT(dig("other.example"), HasSubstr("203.0.113.20"));
+  EXPECT_THAT(dig("site.example"), HasSubstr("203.0.113.10"));
+  EXPECT_THAT(resolvers_asked_for("intranet.corp.example"), testing::ElementsAre("router"));
+  EXPECT_THAT(resolvers_asked_for("other.example"), testing::ElementsAre("router"));
+  EXPECT_THAT(resolvers_asked_for("site.example"), testing::ElementsAre("service"));
+
+  EXPECT_THAT(ask(request::GetDefaultDnsFallbacks{}).to_text(), HasSubstr("192.168.1.1"));
+  EXPECT_THAT(bed.requests("doh").back().headers, Contains(testing::Key("qz-authorization")));
+}
+
+TEST_F(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
+  connect_with(
+      R"({"disable_auto_fallback": true, "fallback_domains": [{"suffix": "corp.example"}]})");
+
+  EXPECT_THAT(dig("intranet.corp.example"), HasSubstr("ANSWER: 0"));
+  EXPECT_THAT(resolvers_asked_for("intranet.corp.example"), testing::IsEmpty());
+}
+
+TEST_F(Names, OfExcludedHostsLeadPastTheTunnelFromTheFirstPacket) {
+  connect_with(R"({"exclude": [{"address": "192.168.1.0/24"}, {"host": "alias.example"}]})");
+
+  EXPECT_THAT(mac.fetch("https://other.example"), Optional(HasSubstr("tunnel")));
+  EXPECT_THAT(mac.fetch("http://alias.example", {"-4"}), Optional(HasSubstr("direct")));
+  EXPECT_THAT(mac.fetch("http://alias.example", {"-6"}), Optional(HasSubstr("direct")));
+}
+
+TEST_F(Names, OfIncludedHostsAloneLeadIntoTheTunnel) {
+  connect_with(R"({"include": [{"host": "*.site.example"}]})");
+
+  EXPECT_THAT(mac.fetch("https://other.example"), Optional(HasSubstr("direct")));
+  EXPECT_THAT(mac.fetch("https://www.site.example"), Optional(HasSubstr("tunnel")));
+}
+
+TEST_F(Names, CannotBeServedWhileAnotherProgramHasThePort) {
+  enrol();
+  const std::string before = mac.network_state();
+  bed::Process other = mac.start({"perl", "-MIO::Socket::INET", "-e", R"(
+      my $socket = IO::Socket::INET->new(LocalPort => 53, Proto => "udp") or die;
+      $| = 1; print "bound"; sleep)"});
+  bed::wait_until("the port to be taken", [&] { return other.output() == "bound"; });
+
+  mac.cli({"connect"});
+  mac.wait_for_status("perl");
+  mac.cli({"disconnect"});
+  mac.wait_for_status("Disconnected");
+  EXPECT_EQ(mac.network_state(), before);
+
+  other.stop();
+  mac.cli({"connect"});
+  mac.wait_for_status("Connected");
+}
+
+TEST_F(Names, AreNotTakenFromAResolverWithAFalseCertificate) {
+  enrol();
+  bed({"certificates", "untrusted"});
+  mac.cli({"connect"});
+  mac.wait_for_log("TLS Interception blocking DNS lookup");
+  EXPECT_THAT(resolvers_asked_for("connectivity.quorvane.example"),
+              testing::Not(Contains("service")));
+}
+
+}  // namespace
+}  // namespace scenarios
