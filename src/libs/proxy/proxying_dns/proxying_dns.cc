@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "connection_errors/dns_only_failure.h"
 #include "connectivity_check/dns_checks.h"
 #include "dns_proxy/reverse_zones.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
@@ -215,6 +216,8 @@ Task<StartupResult<>> ProxyingDns::apply_settings(
   bool by_extension = writer != nullptr;
   auto applied = co_await settings_manager_.value().start(config_->network_info, std::move(writer));
   if (applied) co_return {};
+  if (const auto* session = applied.error().as<connection_errors::DnsOnlySessionFailure>())
+    co_return std::unexpected(VaylStartupError{VaylStartupError::NetworkExtension, session->error});
   co_return std::unexpected(
       by_extension ? VaylStartupError{VaylStartupError::NetworkExtensionDnsUnconfirmed}
                    : VaylStartupError{VaylStartupError::FailedToSetDns, applied.error()});

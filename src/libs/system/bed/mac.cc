@@ -26,6 +26,11 @@ std::string output_of(const Outcome& outcome) {
 
 }  // namespace
 
+// Killed, launchd could not take the extension along.
+Mac::~Mac() {
+  if (launchd_ && launchd_->running()) launchd_->stop();
+}
+
 platform::NetworkVisit Mac::enter() const {
   return platform::NetworkVisit(bed_({"namespace", "mac"}));
 }
@@ -102,6 +107,18 @@ void Mac::wait_for_log(const std::string& text) {
     if (ended) throw_if_daemon_ended();
     return false;
   });
+}
+
+void Mac::answer_for_extension(const std::string& answer) {
+  install();
+  if (!launchd_) launchd_.emplace(start({platform::resolve("/sbin/launchd")}));
+  bed_({"extension", answer});
+}
+
+std::optional<int> Mac::extension_id() const {
+  if (!launchd_) return std::nullopt;
+  Outcome children = run({"pgrep", "--parent", std::to_string(launchd_->id())});
+  return children.status == 0 ? std::optional(std::stoi(children.output)) : std::nullopt;
 }
 
 void Mac::throw_if_daemon_ended() {

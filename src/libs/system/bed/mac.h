@@ -17,6 +17,7 @@ namespace bed {
 class Mac {
  public:
   explicit Mac(const Bed& bed) : bed_(bed) {}
+  ~Mac();
 
   // ---- The test's own code ----
 
@@ -50,6 +51,12 @@ class Mac {
   std::string daemon_log() const;
   void wait_for_log(const std::string& text);
 
+  // Starts launchd, which runs the packet-tunnel extension, if that has not been done, and answers
+  // as the user or the administrator: "approve", "deny-configuration", "deny", "block", "manage".
+  void answer_for_extension(const std::string& answer);
+  // Of the extension's process, while there is one.
+  std::optional<int> extension_id() const;
+
   // vayl-cli, as root or as nobody, once the daemon that has been started answers.
   Outcome run_cli(const Words& words);
   Outcome run_cli_as_nobody(const Words& words);
@@ -72,6 +79,7 @@ class Mac {
 
   const Bed& bed_;
   bool installed_ = false;
+  std::optional<Process> launchd_;
   std::optional<Process> daemon_;
 };
 

@@ -3,6 +3,7 @@
 #include "async/select.h"
 #include "connectivity_check/check_trace.h"
 #include "events/log.h"
+#include "ne_tunnel/ne_tunnel.h"
 #include "vayl_tunnel/vayl_tunnel.h"
 
 namespace vayl_connection {
@@ -32,7 +33,11 @@ Components Components::for_mode(const connection_config::SharedConnectionConfig&
   Components parts;
   if (connection_config::has_tunnel(config->operation_mode)) {
     parts.routing = starting_routing(*config);
-    parts.tunnel = std::make_unique<vayl_tunnel::VaylTunnel>(config, registration);
+    if (config->use_network_extension) {
+      parts.tunnel = std::make_unique<ne_tunnel::NeTunnel>(config, registration);
+    } else {
+      parts.tunnel = std::make_unique<vayl_tunnel::VaylTunnel>(config, registration);
+    }
   }
   if (connectivity_check::proxies_dns(config->operation_mode))
     parts.dns = std::make_unique<proxying_dns::ProxyingDns>(config, registration);

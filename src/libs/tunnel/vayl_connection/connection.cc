@@ -5,6 +5,7 @@
 #include "connectivity_check/dns_checks.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "ne_tunnel/dns_writers.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "vayl_connection/components.h"
@@ -140,6 +141,14 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
 
   CO_TRY(co_await validate_connection_component_startup("DNS"));
   if (parts_->dns) {
+    auto writer = std::move(parts_->tunnel_info.dns_writer);
+    std::optional<Task<connection_errors::VaylRuntimeError>> session_loss;
+    if (config_->use_network_extension && !has_tunnel()) {
+      auto session = std::make_unique<ne_tunnel::DnsOnlySession>(
+          config_->interface.v4, config_->interface.v6, settings.always_on);
+      session_loss.emplace(session->loss());
+      writer = std::move(session);
+    }
     CO_TRY(co_await parts_->dns->connect({
         .kind = upstream.value(),
         .resolvers = dns_split.value(),
@@ -148,8 +157,11 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
         .log_sender = parameters.dns_log_sender,
         .route_manager = std::move(parts_->tunnel_info.route_manager),
         .excluded_addresses = parts_->tunnel_info.excluded_addresses,
-        .writer = std::move(parts_->tunnel_info.dns_writer),
+        .writer = std::move(writer),
     }));
+    if (session_loss)
+      parts_->dns->tasks().spawn("DNS-only packet tunnel session watcher",
+                                 *std::move(session_loss));
   }
 
   CO_TRY(co_await validate_connection_component_startup("mTLS"));

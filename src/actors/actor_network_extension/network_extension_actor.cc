@@ -1,0 +1,236 @@
+#include "actor_network_extension/network_extension_actor.h"
+
+#include "events/log.h"
+
+namespace actor_network_extension {
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace extension_commands;
+using async::Task;
+namespace wire = extension_channel;
+namespace provider = packet_tunnel_types;
+
+constexpr auto stop_wait = 7s;
+constexpr auto request_wait = 32s;
+
+Task<> forward_teardown(Task<ProviderTeardown> teardown,
+                        async::OneshotSender<ProviderTeardown> reply) {
+  auto answer = co_await async::timeout(stop_wait, std::move(teardown));
+  reply.send(answer ? *answer : std::unexpected(UnconfirmedTeardown::TimedOut));
+}
+
+void stop_provider(XpcTransport& transport, async::OneshotSender<ProviderTeardown> reply) {
+  if (auto sent = transport.stop_packet_tunnel()) {
+    async::spawn("packet tunnel stop", forward_teardown(*std::move(sent), std::move(reply)))
+        .detach();
+  } else {
+    reply.send(std::unexpected(UnconfirmedTeardown::NoProvider));
+  }
+}
+
+// `pending` is empty for a request that was not sent.
+Task<NetworkExtensionRequestResult> result_of(std::optional<PendingReply> pending,
+                                              wire::Verdict verdict) {
+  using enum NetworkExtensionRequestResult;
+  if (!pending) co_return Unanswered;
+  auto reply = co_await async::timeout(request_wait, pending->receive());
+  if (auto done = reply && *reply ? wire::decode_verdict(verdict, **reply) : std::nullopt)
+    co_return *done ? Succeeded : Failed;
+  LOG_WARN("Packet tunnel request went unanswered");
+  co_return Unanswered;
+}
+
+}  // namespace
+
+NetworkExtensionActor::NetworkExtensionActor(std::shared_ptr<Surroundings> surroundings)
+    : Actor(bus::ActorName::NetworkExtension),
+      surroundings_(std::move(surroundings)),
+      transport_(surroundings_->open_channel),
+      retirement_(surroundings_->lifecycle, surroundings_->record) {
+  inbox.handle(this, &NetworkExtensionActor::on_begin_connect_cycle);
+  inbox.handle(this, &NetworkExtensionActor::on_start_tunnel);
+  inbox.handle(this, &NetworkExtensionActor::on_stop_tunnel);
+  inbox.handle(this, &NetworkExtensionActor::on_set_cadence);
+  inbox.handle(this, &NetworkExtensionActor::on_set_qlog);
+  inbox.handle(this, &NetworkExtensionActor::on_retire);
+  inbox.handle([this](UpdateNetworkExtensionSettings asked,
+                      bus::Reply<UpdateNetworkExtensionSettings> reply) {
+    std::move(reply).defer(
+        handle_request(asked.cycle, wire::UpdateNetworkSettings{std::move(asked.registration)},
+                       wire::Verdict::applied));
+  });
+  inbox.handle([this](FlushNetworkExtensionQlog asked,
+                      bus::Reply<FlushNetworkExtensionQlog> reply) {
+    std::move(reply).defer(handle_request(asked.cycle, wire::FlushQlog{}, wire::Verdict::flushed));
+  });
+}
+
+NetworkExtensionActor::~NetworkExtensionActor() {
+  if (!active_) return;
+  LOG_WARN("Failing the connect cycle its run loop was serving")
+      .with("connect_cycle_id", active_id());
+  active_->report_state(active_id(), provider::Disconnected{});
+}
+
+Task<> NetworkExtensionActor::run() {
+  if (std::exchange(surroundings_->has_run, true)) co_await retirement_.resume();
+  while (inbox.is_open()) {
+    PendingStart* start = pending_start_ ? &*pending_start_ : nullptr;
+    co_await async::select(
+        inbox.next(),
+        on(transport_.next_event(),
+           [this](auto event) { handle_provider_event(std::move(event)); }),
+        on(start ? start->next_answer() : std::nullopt,
+           [this](auto reply) { handle_answer(std::move(reply)); }),
+        on(async::sleep_until(start ? start->next_attempt() : async::never),
+           [start] { start->probe_provider(); }),
+        on(async::sleep_until(start ? start->ready_deadline() : async::never),
+           [this] { handle_provider_ready_overdue(); }),
+        on(retirement_.next_sweep_end(),
+           [this](auto end) { return retirement_.finish_sweep(std::move(end)); }),
+        on(async::sleep_until(retirement_.owed_at()), [this] { retirement_.start(); }),
+        on(timeouts_.changed(), [this](bool) { send_dynamic_timeouts(); }));
+  }
+}
+
+// ---- Commands and requests ----
+
+bool NetworkExtensionActor::is_active(const ConnectCycleId& cycle) const {
+  return active_ && active_id() == cycle;
+}
+
+Task<> NetworkExtensionActor::on_begin_connect_cycle(BeginConnectCycle command) {
+  co_await retirement_.supersede();
+  pending_start_.reset();
+  headless_start_.emplace(surroundings_->lifecycle, command.configuration, command.senders);
+  active_ = std::move(command.senders);
+}
+
+void NetworkExtensionActor::on_start_tunnel(StartTunnel command) {
+  if (is_active(command.cycle)) {
+    pending_start_.emplace(transport_, command.cycle, std::move(command.payload));
+  } else {
+    LOG_DEBUG("Ignoring packet tunnel start for a superseded connect cycle")
+        .with("connect_cycle_id", command.cycle);
+  }
+}
+
+void NetworkExtensionActor::on_stop_tunnel(StopTunnel command) {
+  if (!is_active(command.cycle)) {
+    LOG_DEBUG("Ignoring packet tunnel stop for a superseded connect cycle")
+        .with("connect_cycle_id", command.cycle);
+    command.reply.send(std::unexpected(UnconfirmedTeardown::Superseded));
+    return;
+  }
+  pending_start_.reset();
+  headless_start_.reset();
+  active_.reset();
+  stop_provider(transport_, std::move(command.reply));
+}
+
+void NetworkExtensionActor::on_set_cadence(SetCadence command) {
+  if (is_active(command.cycle)) return transport_.set_stats_cadence(command.cadence);
+  LOG_DEBUG("Ignoring stats cadence change for a superseded connect cycle")
+      .with("connect_cycle_id", command.cycle);
+}
+
+void NetworkExtensionActor::on_set_qlog(SetQlog command) {
+  if (is_active(command.cycle)) return transport_.set_qlog_enabled(command.enabled);
+  LOG_DEBUG("Ignoring qlog toggle for a superseded connect cycle")
+      .with("connect_cycle_id", command.cycle);
+}
+
+// One with a completion only waits for the retirement that was asked for before it.
+Task<> NetworkExtensionActor::on_retire(RetirePacketTunnel command) {
+  if (command.completion) co_return retirement_.add_waiter(*std::move(command.completion));
+  headless_start_.reset();
+  co_await retirement_.retire();
+}
+
+Task<NetworkExtensionRequestResult> NetworkExtensionActor::handle_request(
+    const ConnectCycleId& cycle, const wire::Request& request, wire::Verdict verdict) {
+  if (!is_active(cycle)) return result_of(std::nullopt, verdict);
+  auto sent = transport_.send_request(request);
+  if (sent) return result_of(*std::move(sent), verdict);
+  LOG_WARN("Failed to send packet tunnel request").with("err", sent.error());
+  return result_of(std::nullopt, verdict);
+}
+
+// ---- The start ----
+
+void NetworkExtensionActor::handle_answer(std::optional<xpc::Dictionary> reply) {
+  PendingStart::Verdict verdict = pending_start_->handle_answer(std::move(reply));
+  if (verdict == PendingStart::Verdict::session_taken)
+    stop_provider(transport_, async::oneshot<ProviderTeardown>().sender);
+  if (verdict != PendingStart::Verdict::nothing) restart_headless_start();
+}
+
+void NetworkExtensionActor::handle_provider_ready_overdue() {
+  pending_start_->handle_provider_ready_overdue();
+  restart_headless_start();
+}
+
+void NetworkExtensionActor::restart_headless_start() {
+  if (headless_start_) headless_start_->restart();
+}
+
+// ---- What the extension reports ----
+
+void NetworkExtensionActor::handle_provider_event(std::optional<ProviderEvent> event) {
+  if (!event) return;
+  if (!active_) {
+    LOG_DEBUG("Dropping provider event: no active connect cycle")
+        .with("connect_cycle_id", event->connect_cycle_id)
+        .with("kind", event->name());
+  } else if (!is_active(event->connect_cycle_id)) {
+    LOG_DEBUG("Dropping provider event for a superseded connect cycle")
+        .with("connect_cycle_id", event->connect_cycle_id)
+        .with("active_connect_cycle_id", active_id())
+        .with("kind", event->name());
+  } else {
+    std::visit([this](auto& kind) { report(std::move(kind)); }, event->kind);
+  }
+}
+
+void NetworkExtensionActor::report(wire::StateChanged event) {
+  const auto* failed = std::get_if<provider::Failed>(&event.state);
+  if (pending_start_ && failed &&
+      failed->reason == provider::PacketTunnelFailureReason::TunnelInterfaceMissing) {
+    LOG_INFO("Packet tunnel start outran the tunnel interface; will retry")
+        .with("connect_cycle_id", active_id());
+    return pending_start_->retry_later();
+  }
+  if (!std::holds_alternative<provider::Connecting>(event.state)) {
+    pending_start_.reset();
+  } else if (pending_start_) {
+    pending_start_->taken();
+  }
+  // They may have changed since the start document was written.
+  if (std::holds_alternative<provider::Connected>(event.state)) send_dynamic_timeouts();
+  active_->report_state(active_id(), std::move(event.state));
+}
+
+void NetworkExtensionActor::report(StatsReported event) {
+  active_->report_telemetry(active_id(), std::move(event.stats));
+}
+
+void NetworkExtensionActor::report(wire::SourceAddressChanged event) {
+  active_->report_source_address(active_id(), event.source_ip);
+}
+
+void NetworkExtensionActor::report(wire::ConnectionIdChanged event) {
+  active_->report_connection_id(active_id(), std::move(event.connection_id));
+}
+
+void NetworkExtensionActor::report(wire::ConnectionStatusChanged event) {
+  active_->report_connection_status(active_id(), std::move(event.connection_status));
+}
+
+void NetworkExtensionActor::report(ConnectionInterrupted) {
+  if (pending_start_) return pending_start_->retry_later();
+  active_->report_state(active_id(), provider::Disconnected{});
+}
+
+}  // namespace actor_network_extension

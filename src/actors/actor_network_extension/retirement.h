@@ -1,0 +1,57 @@
+#pragma once
+
+#include <vector>
+
+#include "actor_network_extension/headless_lifecycle.h"
+#include "actor_network_extension/retirement_record.h"
+#include "async/spawn.h"
+#include "async/time.h"
+#include "extension_commands/retirement.h"
+
+namespace actor_network_extension {
+
+// Stops the VPN configuration and disarms it, so that the system does not bring back a tunnel that
+// nobody wants. A sweep runs the app up to six times.
+//
+//   state      on                                    becomes
+//   none       retire, unless it is recorded         sweeping
+//   sweeping   its end, if retire came meanwhile     sweeping
+//              its success                           none, and recorded
+//              its failure                           owed
+//   owed       retire, or five minutes               sweeping
+//   any        supersede                             none, and no longer recorded
+//
+// For the actor's task. The record outlives it.
+class Retirement {
+ public:
+  enum class SweepEnd { Retired, Exhausted };
+  using Waiter = async::OneshotSender<extension_commands::Retired>;
+
+  Retirement(PacketTunnelLifecycle lifecycle, RetirementRecord& record)
+      : lifecycle_(std::move(lifecycle)), record_(record) {}
+
+  async::Task<> retire();
+  async::Task<> resume();     // what an earlier run loop may have left undone
+  async::Task<> supersede();  // waiters get no answer
+  // Answered when no sweep runs, however the last one has ended.
+  void add_waiter(Waiter waiter);
+
+  // ---- What the owner waits for, and what it calls then ----
+
+  auto next_sweep_end() { return sweep_.wait(); }
+  async::Task<> finish_sweep(std::expected<SweepEnd, async::TaskFailure> end);
+
+  async::Instant owed_at() const { return owed_at_; }
+  void start();
+
+ private:
+  const PacketTunnelLifecycle lifecycle_;
+  RetirementRecord& record_;
+  async::Instant owed_at_ = async::never;
+  // While it is sweeping.
+  std::vector<Waiter> waiters_;
+  bool again_ = false;
+  async::TaskHandle<SweepEnd> sweep_;
+};
+
+}  // namespace actor_network_extension

@@ -1,0 +1,39 @@
+// The two ways in which the extension tells the system of the daemon's resolvers.
+
+#pragma once
+
+#include "async/cancellation.h"
+#include "connection_errors/errors.h"
+#include "extension_commands/provider_cycle.h"
+#include "system_dns/settings_manager.h"
+
+namespace ne_tunnel {
+
+class PacketTunnelSettingsUpdater;
+
+// As a part of a running tunnel's settings, with which they go.
+std::unique_ptr<system_dns::SystemDnsWriter> tunnel_dns_writer(PacketTunnelSettingsUpdater updater);
+
+// In a connect cycle of its own, without a tunnel and without routes. For the connection's task.
+class DnsOnlySession final : public system_dns::SystemDnsWriter {
+ public:
+  // The addresses are those of the session's interface.
+  DnsOnlySession(ip::Address local_ipv4, ip::Address local_ipv6, bool on_demand)
+      : local_ipv4_(local_ipv4), local_ipv6_(local_ipv6), on_demand_(on_demand) {}
+
+  // Fails with a DnsOnlySessionFailure.
+  async::Task<error::Result<>> install(std::vector<ip::Address> servers,
+                                       std::vector<std::string> search_domains) override;
+  async::Task<> withdraw() override;
+
+  // Completes when the extension ends the session, unless it was withdrawn. Outlives this.
+  async::Task<connection_errors::VaylRuntimeError> loss() const;
+
+ private:
+  const ip::Address local_ipv4_, local_ipv6_;
+  const bool on_demand_;
+  const extension_commands::ProviderCycle cycle_;
+  async::CancellationToken withdrawn_;
+};
+
+}  // namespace ne_tunnel

@@ -1,0 +1,54 @@
+// Following a connect cycle until the extension serves it, and until it no longer does.
+
+#pragma once
+
+#include "async/time.h"
+#include "connect_attempt/attempt.h"
+#include "connection_errors/errors.h"
+#include "daemon_status/connecting_status_updater.h"
+#include "edge_dialer/connection_id_cache.h"
+#include "extension_commands/provider_cycle.h"
+#include "start_document/start_document.h"
+
+namespace ne_tunnel {
+
+using connection_errors::NetworkExtensionConnectError;
+using extension_commands::Latest;
+using extension_commands::PacketTunnelStartStatus;
+using NeConnected = packet_tunnel_types::Connected;
+template <class T>
+using ConnectResult = std::expected<T, NetworkExtensionConnectError>;
+
+// Hands the start document to the actor, and waits for what the extension makes of it, whose stages
+// it passes on. Every run is of the same cycle.
+class NeConnectAttempt final : public connect_attempt::ConnectAttempt {
+ public:
+  NeConnectAttempt(extension_commands::ProviderCycle cycle,
+                   start_document::PacketTunnelRegistrationData document,
+                   daemon_status::ConnectingStatusUpdater status,
+                   edge_dialer::ConnectionIdCache connection_ids);
+
+  async::Task<std::expected<void, connect_attempt::AttemptFailure>> run(
+      connect_attempt::ConnectAttemptStage stage) override;
+  const ConnectResult<NeConnected>& outcome() const { return outcome_; }  // of the last run
+
+ private:
+  async::Task<ConnectResult<NeConnected>> attempt();
+  secret::Text checkout_registration();
+
+  const extension_commands::ProviderCycle cycle_;
+  start_document::PacketTunnelRegistrationData document_;
+  const daemon_status::ConnectingStatusUpdater status_;
+  const edge_dialer::ConnectionIdCache connection_ids_;
+  ConnectResult<NeConnected> outcome_ = std::unexpected(NetworkExtensionConnectError{});
+};
+
+// Completes when waiting for the extension is in vain: its VPN configuration cannot start, or has
+// been started for 30 seconds, which is DeadlineElapsed. No time counts while the app is at work.
+async::Task<NetworkExtensionConnectError> start_given_up(Latest<PacketTunnelStartStatus> status);
+
+// Completes when the extension has stopped serving the cycle; never when nobody reports any more.
+async::Task<connection_errors::VaylRuntimeError> provider_loss(
+    Latest<packet_tunnel_types::ProviderState> state, Latest<std::string> connection_status);
+
+}  // namespace ne_tunnel
