@@ -57,7 +57,8 @@ class Extension : public bed::Scenario {
                 .always_included_ips = {product::connectivity_check_address},
                 .local_ipv4 = device.config.interface.v4,
                 .local_ipv6 = device.config.interface.v6,
-                .mtu = 1280};
+                .mtu = 1280,
+                .always_on_qlog_max_mb = 1};
   }
 
   void launch(bool enforce_routes = true) {
@@ -150,7 +151,9 @@ TEST_P(EachProtocol, CarriesTrafficReportsOnItAndLeavesNothingBehind) {
     EXPECT_EQ(record::from_json<edge_dialer::CachedConnectionId>(id).value().last_edge_con.peer,
               connected.peer_addr);
   }
-  EXPECT_TRUE(decode_verdict(Verdict::flushed, run(daemon->ask(FlushQlog{})).value()).has_value());
+  EXPECT_EQ(decode_verdict(Verdict::flushed, run(daemon->ask(FlushQlog{})).value()), true);
+  if (GetParam() == EdgeProtocolChoice::MasqueH3WithH2Fallback)
+    EXPECT_NE(mac.run({"find", platform::root(), "-name", "*.sqlog"}).output, "");
 
   EXPECT_EQ(run(daemon->stop()), "Withdrawn, Released");
   EXPECT_THAT(way_to("198.51.100.1"), HasSubstr("dev en0"));
@@ -204,6 +207,19 @@ TEST_F(Extension, TellsWhyItCouldNotConnectAndConnectsWhenAskedAgain) {
   bed({"edge", "key", "right"});
   connect(local_networks);
   EXPECT_TRUE(mac.downloads(1000));
+}
+
+TEST_F(Extension, SaysSoWhenItsTunnelEnds) {
+  enrol(EdgeProtocolChoice::MasqueH2);
+  launch();
+  connect(local_networks);
+  bed({"edge", "stop"});
+  EXPECT_EQ(run(daemon->next_state()), "Disconnected");
+  EXPECT_THAT(std::get<ConnectionStatusChanged>(daemon->reports.back()).connection_status,
+              HasSubstr(R"({"Ended":{"error":"Session ended: )"));
+  EXPECT_FALSE(exclude({}));
+  EXPECT_THAT(way_to("198.51.100.1"), HasSubstr("dev utun0")) << "nothing leaks until the stop";
+  EXPECT_EQ(run(daemon->stop()), "Withdrawn, Released");
 }
 
 TEST_F(Extension, RefusesOtherProgramsAndOutlivesGarbage) {

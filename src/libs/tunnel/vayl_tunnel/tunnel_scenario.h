@@ -4,13 +4,13 @@
 
 #include <gmock/gmock.h>
 
-#include "api_endpoints/registration_response.h"
 #include "bed/scenario.h"
 #include "connection_config/connection_platform.h"
 #include "firewall/engine.h"
 #include "network_info/collect.h"
 #include "product/service_addresses.h"
 #include "settings/global_configuration.h"
+#include "test_enrolment/enrol.h"
 #include "vayl_tunnel/vayl_tunnel.h"
 
 namespace vayl_tunnel {
@@ -43,7 +43,8 @@ class TunnelScenario : public bed::Scenario {
     configuration.masque_settings = {protocol == "h2"   ? H2Only
                                      : protocol == "h3" ? H3Only
                                                         : H3WithH2Fallback};
-    enrol();
+    registration_ = std::make_shared<registration::Registration>(
+        test_enrolment::enrol(mac, configuration.vayl_tunnel_protocol));
     mac.inside([&] {
       auto engine = firewall::FirewallEngine::create().value();
       firewall_ = engine.commander;
@@ -124,24 +125,6 @@ class TunnelScenario : public bed::Scenario {
   template <class T>
   static async::Task<T> result_of(async::TaskHandle<T> task) {
     co_return (co_await async::timeout(bed::patience, task.wait())).value().value();
-  }
-
-  void enrol() {
-    auto kind =
-        registration::RegistrationTunnelKeys::for_protocol(configuration.vayl_tunnel_protocol);
-    auto keys = kind.generate_keypair().value();
-    std::string request = record::to_json(kind);
-    request.insert(1, R"("type":"macos","tos":"2026-01-01T00:00:00Z","key":")" +
-                          keys.public_key.to_text() + "\",");
-    auto answer = mac.fetch("https://api.quorvane.example/v0/reg",
-                            {"--json", request, "--user-agent", "Vayl for macOS", "--header",
-                             "Api-Version: 2026-11-05", "--header", "Qz-Client-Version: m-test"});
-    auto result = *json::Value::parse(answer.value()).value().find("result");
-    auto response = record::from_value<api_endpoints::VaylRegistrationResponse>(result).value();
-    response.tunnel_key_data = kind;
-    auto config = std::move(response).into_registration_config({}).value();
-    registration_ = std::make_shared<registration::Registration>(
-        api_endpoints::build_registration(config, {.keys = keys}, {}));
   }
 
   std::optional<async::Runtime> daemon_, tunnel_thread_;
