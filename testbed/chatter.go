@@ -24,7 +24,7 @@ func chatter(root string) error {
 	}
 	site, _ := plan.Find("other.example")
 	query, _ := new(dns.Msg).SetQuestion("chatter.example.", dns.TypeA).Pack()
-	for range time.Tick(20 * time.Millisecond) {
+	for range time.Tick(50 * time.Millisecond) {
 		for _, address := range site.Addresses {
 			knock(netip.AddrPortFrom(address, 7))
 			send(netip.AddrPortFrom(address, 7), []byte("chatter"))

@@ -13,7 +13,7 @@ import (
 type Flow struct {
 	FromMac bool `json:"from_mac"`
 	// "tcp", "udp", "icmp", "fragment" for all but the first of a packet, "link" for the discovery of
-	// neighbours and multicast listeners, else the number.
+	// neighbours and multicast listeners, "port-unreachable" for that error of ICMPv4, else the number.
 	Protocol        string     `json:"protocol"`
 	Source          netip.Addr `json:"source"`
 	SourcePort      uint16     `json:"source_port"`
@@ -54,6 +54,8 @@ func parse(packet []byte) Flow {
 		flow.setTransport("tcp", payload, after(payload, int(payload[12]>>4)*4+2))
 	case protocol == unix.IPPROTO_IGMP, protocol == unix.IPPROTO_ICMPV6 && len(payload) > 0 && isLinkUpkeep(payload[0]):
 		flow.Protocol = "link"
+	case protocol == unix.IPPROTO_ICMP && len(payload) > 1 && payload[0] == 3 && payload[1] == 3:
+		flow.Protocol = "port-unreachable"
 	case protocol == unix.IPPROTO_ICMP, protocol == unix.IPPROTO_ICMPV6:
 		flow.Protocol = "icmp"
 	default:

@@ -70,14 +70,18 @@ bool VaylConnectionController::set_connection(ConnectionHost& host, ConnectionOr
   order.attempt_context.set(&AttemptFacts::address_family_preference, learnt_.address_family);
   attempt_ = Attempt{order.attempt_context, order.status};
   connection_ = host.build(std::move(order));
-  attempt_->start = async::spawn("connection start", connection_->start(attempt_->cancellation));
   state_ = State::Connecting;
   return true;
 }
 
 Task<DriveResult> VaylConnectionController::drive() {
   if (!has_connection()) co_await async::sleep_until(async::never);
-  if (state_ == State::Connecting) co_return on_start_ended(co_await attempt_->start.wait());
+  if (state_ == State::Connecting) {
+    auto& start = attempt_->start;
+    if (!start)
+      start = async::spawn("connection start", connection_->start(attempt_->cancellation));
+    co_return on_start_ended(co_await start.wait());
+  }
 
   VaylRuntimeError error = co_await connection_->join_next();
   LOG_WARN("Connection experienced error").with("error", error);
@@ -115,12 +119,12 @@ Task<bool> VaylConnectionController::stop() {
     co_return false;
   }
   bool is_running = std::exchange(state_, State::FirewallReconciliationPending) == State::Connected;
-  if (attempt_) {
+  if (attempt_ && attempt_->start) {
     attempt_->cancellation.cancel();
     auto outcome = co_await attempt_->start.wait();
-    attempt_.reset();
     is_running = outcome && *outcome && **outcome;  // it had just got through
   }
+  attempt_.reset();
   if (is_running) co_await connection_->stop();
   connection_.reset();
   co_return true;

@@ -51,7 +51,8 @@ class VaylConnectionController {
 
   // False, and nothing is built, in any state but Disconnected.
   [[nodiscard]] bool set_connection(ConnectionHost& host, ConnectionOrder order);
-  // Completes when a start has ended or a component has failed. Safe to lose in a select.
+  // Begins the start, which so sees the news that has come in the meantime. Completes when that has
+  // ended or a component has failed. Safe to lose in a select.
   async::Task<DriveResult> drive();
   // Tells whether the firewall is owed a reconciliation.
   async::Task<bool> stop();
@@ -71,7 +72,7 @@ class VaylConnectionController {
     connect_attempt::ConnectionAttemptContext context;
     daemon_status::ConnectingStatusUpdater status;
     async::CancellationToken cancellation = {};
-    async::TaskHandle<VaylConnectionType::Start> start = {};
+    async::TaskHandle<VaylConnectionType::Start> start = {};  // none before drive()
   };
 
   DriveResult on_start_ended(std::expected<VaylConnectionType::Start, async::TaskFailure> outcome);

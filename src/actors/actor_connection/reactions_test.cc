@@ -121,6 +121,17 @@ ASYNC_TEST(Network, IsShownToAStartAndDoesNotDisturbIt) {
   EXPECT_EQ(world.attempts(), 1);
 }
 
+ASYNC_TEST(Network, ThatComesWhileTheLastIsGivenUpIsTheOneToStartOn) {
+  World world;
+  co_await world.start_connected();
+  co_await bus::send_update(
+      network_info::NetworkInfoChanged{*network_info::replace_if_changed(world.network, {})});
+  co_await world.move_to(cafe());
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.status,
+            daemon_status::DaemonStatus(daemon_status::Connected{{}, ip::Address(192, 168, 2, 2)}));
+}
+
 ASYNC_TEST(Network, ThatIsTrustedHasNeitherTunnelNorFirewall) {
   World world;
   world.settings.disable_for_networks = {"Office"};

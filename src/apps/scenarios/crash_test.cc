@@ -1,0 +1,71 @@
+// The daemon is killed, and the system starts it again.
+
+#include "platform/paths.h"
+#include "scenarios/protected.h"
+
+namespace scenarios {
+namespace {
+
+class Crash : public Protected {
+ protected:
+  void disconnect_and_expect(const std::string& state) {
+    stop_watching();
+    mac.cli({"disconnect"});
+    wait_for_status("Manual Disconnection");
+    EXPECT_EQ(mac.network_state(), state);
+  }
+};
+TELL_WITH(Crash, any_protocol());
+
+TEST_P(Crash, WhileConnectedLeavesTheMacClosedUntilTheNextStartConnects) {
+  const std::string before = mac.network_state();
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  mac.stop_daemon(SIGKILL);
+  EXPECT_FALSE(can_bypass());
+
+  mac.start_daemon();
+  wait_for_protection();
+  disconnect_and_expect(before);
+}
+
+TEST_P(Crash, WhileConnectingDoesSoToo) {
+  const std::string before = mac.network_state();
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  bed({"script", "tunnel", "--delay", "1m", "--times", "0"});
+  ask(request::Reconnect{});
+  wait_for_status("Connecting");
+  mac.stop_daemon(SIGKILL);
+  EXPECT_FALSE(can_bypass());
+
+  bed({"script", "clear"});
+  mac.start_daemon();
+  wait_for_protection();
+  disconnect_and_expect(before);
+}
+
+TEST_P(Crash, WhileDisconnectingLeavesNothingThatTheNextStartDoesNotClear) {
+  const std::string before = mac.network_state();
+  enrol_for_carrier();
+  connect();
+  {
+    // Holds the daemon up where it begins to take its rules away.
+    auto holder =
+        mac.start({"flock", "--no-fork", platform::resolve("/var/db/platform/packet_filter/lock"),
+                   "sh", "-c", "echo held; exec sleep infinity"});
+    bed::wait_until("the filter's lock", [&] { return !holder.output().empty(); });
+    mac.cli({"disconnect"});
+    mac.stop_daemon(SIGKILL);
+    holder.stop();
+  }
+  EXPECT_NE(mac.network_state(), before);
+
+  mac.start_daemon();
+  wait_for_status("Manual Disconnection");
+  EXPECT_EQ(mac.network_state(), before);
+  EXPECT_EQ(way(), "direct");
+}
+
+}  // namespace
+}  // namespace scenarios

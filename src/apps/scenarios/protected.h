@@ -1,0 +1,81 @@
+// The fixture of the stories about a Mac that is connected, and stays protected whatever happens.
+
+#pragma once
+
+#include <gmock/gmock.h>
+
+#include <optional>
+#include <ostream>
+#include <string>
+#include <vector>
+
+#include "scenarios/product.h"
+
+namespace scenarios {
+
+// How the tunnel is carried, and by which process.
+struct Carrier {
+  std::string protocol;  // as the test bed names it: "h3", "h2", "wireguard"
+  std::string provider;  // the setting tunnel_provider
+
+  friend void PrintTo(const Carrier& carrier, std::ostream* out) {
+    *out << carrier.protocol << "_in_" << carrier.provider;
+  }
+};
+
+// For stories in which the protocol matters, and for the others. HTTP/3 may fall back to HTTP/2.
+std::vector<Carrier> each_protocol();
+std::vector<Carrier> any_protocol();
+
+#define TELL_WITH(stories, carriers)                               \
+  INSTANTIATE_TEST_SUITE_P(, stories, testing::ValuesIn(carriers), \
+                           testing::PrintToStringParamName())
+
+// What the firewall lets pass beside the tunnel by design. Each includes those before it.
+enum class Terms {
+  tunnel_is_up,  // nothing
+  // ICMPv6, which the rules never hold back; and DNS to the router, since the system has its
+  // resolver back and the local network is excluded.
+  between_tunnels,
+  // DNS and the ports of the web to any address: the daemon looks for a network or a portal.
+  searching,
+};
+
+// From watch() on, a careless program sends TCP, UDP, ICMP and DNS in both families, and the router
+// is watched. A story fails when any of that has left the Mac by its end.
+class Protected : public Product, public testing::WithParamInterface<Carrier> {
+ protected:
+  void TearDown() override;
+
+  // Both start the daemon; the second has it enrol in "acme".
+  void start_for_carrier();
+  void enrol_for_carrier();
+  void connect();
+  void enrol_connect_and_watch();
+
+  void watch();
+  void stop_watching();  // and expects that nothing has leaked
+  void abandon_watch();
+  // What has left the Mac since the last call, a line each.
+  std::vector<std::string> take_leaks();
+  // Expects that nothing has leaked so far, and holds what follows to other terms.
+  void from_now_on(Terms terms);
+
+  // How site.example is reached: "tunnel", "direct", or "" when it is not.
+  std::string way(const bed::Words& options = {});
+  // As mac.wait_for_status(), without starting a program each time it asks.
+  void wait_for_status(const std::string& text);
+  // Until the status says Connected, and it is true.
+  void wait_for_protection();
+  // The edge's newest tunnel, once that is none of these.
+  bed::Tunnel wait_for_tunnel_other_than(const std::vector<bed::Tunnel>& known);
+  // Whether a program that insists on the uplink gets past the tunnel.
+  bool can_bypass();
+
+ private:
+  std::optional<bed::Capture> router_;
+  std::optional<bed::Process> chatter_;
+  Terms terms_ = Terms::tunnel_is_up;
+};
+
+}  // namespace scenarios

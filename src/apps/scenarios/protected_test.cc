@@ -1,0 +1,170 @@
+// The fixture, and the proof that its check for leaks can fail.
+
+#include "scenarios/protected.h"
+
+#include <algorithm>
+#include <set>
+
+#include "daemon_status/daemon_status.h"
+
+namespace scenarios {
+namespace {
+
+std::string key(const std::string& name, const std::string& value) {
+  return "<key>" + name + "</key><string>" + value + "</string>";
+}
+
+std::string keys_of(const Carrier& carrier) {
+  return key("tunnel_provider", carrier.provider) +
+         key("masque_http_version", carrier.protocol == "h2" ? "h2_only" : "h3_with_h2_fallback");
+}
+
+bool is_allowed(const bed::Flow& flow, Terms terms) {
+  const auto port = flow.destination_port;
+  if (terms == Terms::tunnel_is_up) return false;
+  // The error is the Mac's reply to a DNS answer that nobody has waited for.
+  bool is_like_a_probe =
+      port == 53 || port == 80 || port == 443 || flow.protocol == "port-unreachable";
+  if (terms == Terms::searching && is_like_a_probe) return true;
+  return (flow.protocol == "icmp" && !flow.destination.is_v4()) ||
+         (port == 53 && flow.destination == ip::Address(192, 168, 1, 1));
+}
+
+}  // namespace
+
+std::vector<Carrier> each_protocol() {
+  return {{"h3", "daemon"}, {"h2", "daemon"}, {"wireguard", "daemon"}};
+}
+
+std::vector<Carrier> any_protocol() { return {{"h3", "daemon"}}; }
+
+void Protected::TearDown() {
+  if (router_) stop_watching();
+  Scenario::TearDown();
+}
+
+void Protected::start_for_carrier() {
+  mac.write_managed_policy(keys_of(GetParam()));
+  start();
+}
+
+void Protected::enrol_for_carrier() {
+  if (GetParam().protocol == "wireguard") bed.set_policy(R"({"tunnel_protocol": "wireguard"})");
+  enrol_unattended(keys_of(GetParam()));
+}
+
+void Protected::connect() {
+  ask(request::SetAlwaysOn{true});
+  wait_for_protection();
+}
+
+void Protected::enrol_connect_and_watch() {
+  enrol_for_carrier();
+  connect();
+  watch();
+}
+
+// Until the program is known to run, its silence would prove nothing.
+void Protected::watch() {
+  router_.emplace(bed);
+  auto asked = [&] {
+    return std::ranges::count(bed.queries(), "chatter.example.", &bed::Query::name);
+  };
+  const auto before = asked();
+  chatter_.emplace(bed.chatter());
+  bed::wait_until("the careless program", [&] { return asked() > before; });
+}
+
+void Protected::stop_watching() {
+  EXPECT_TRUE(chatter_->running());
+  EXPECT_THAT(take_leaks(), testing::IsEmpty());
+  abandon_watch();
+}
+
+void Protected::abandon_watch() {
+  chatter_.reset();
+  router_.reset();
+}
+
+void Protected::from_now_on(Terms terms) {
+  EXPECT_THAT(take_leaks(), testing::IsEmpty());
+  terms_ = terms;
+}
+
+std::vector<std::string> Protected::take_leaks() {
+  std::vector<std::string> lines;
+  for (const bed::Flow& flow : router_->leaks()) {
+    if (is_allowed(flow, terms_)) continue;
+    std::string line = flow.protocol + " " + flow.destination.to_text() + " " +
+                       std::to_string(flow.destination_port);
+    if (!std::ranges::count(lines, line)) lines.push_back(std::move(line));
+  }
+  router_->clear();
+  return lines;
+}
+
+std::string Protected::way(const bed::Words& options) {
+  bed::Words all = {"--max-time", "3"};
+  all.insert(all.end(), options.begin(), options.end());
+  const std::string page = mac.fetch("https://site.example", all).value_or("");
+  return page.contains("tunnel") ? "tunnel" : page.contains("direct") ? "direct" : "";
+}
+
+void Protected::wait_for_status(const std::string& text) {
+  std::string status;
+  try {
+    bed::wait_until("the status " + text, [&] {
+      auto answer = try_to_ask(request::GetDaemonStatus{});
+      return (status = answer ? answer->to_text() : answer.error().to_text()).contains(text);
+    });
+  } catch (const std::runtime_error& error) {
+    throw std::runtime_error(std::string(error.what()) + "; last seen: " + status);
+  }
+}
+
+void Protected::wait_for_protection() {
+  wait_for_status("Connected");
+  bed::wait_until("a page through the tunnel", [&] { return way() == "tunnel"; });
+  wait_for_status("Connected");
+}
+
+bed::Tunnel Protected::wait_for_tunnel_other_than(const std::vector<bed::Tunnel>& known) {
+  std::vector<bed::Tunnel> open;
+  bed::wait_until("another tunnel", [&] {
+    open = bed.tunnels();
+    std::erase_if(open, [&](const bed::Tunnel& tunnel) {
+      return std::ranges::count(known, tunnel.client, &bed::Tunnel::client);
+    });
+    return !open.empty();
+  });
+  return open.back();
+}
+
+bool Protected::can_bypass() {
+  return way({"--interface", "en0", "--resolve", "site.example:443:203.0.113.10"}) == "direct";
+}
+
+using LeakCheck = Protected;
+TELL_WITH(LeakCheck, any_protocol());
+
+TEST_P(LeakCheck, FindsEverythingWhenThereIsNeitherTunnelNorFilter) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::searching);
+  bed({"block", "192.0.2.40"});
+  bed({"block", "2001:db8:40::1"});
+  ask(request::Reconnect{});
+  EXPECT_EQ(way(), "");
+  EXPECT_THAT(take_leaks(), testing::IsEmpty());
+
+  std::set<std::string> missing = {"tcp 203.0.113.20 7", "udp 203.0.113.20 7",
+                                   "icmp 203.0.113.20 0", "tcp 2001:db8:120::1 7",
+                                   "udp 2001:db8:120::1 7"};
+  bed::wait_until("each kind of leak", [&] {
+    mac.run({"nft", "flush", "ruleset"});  // again, as each attempt loads its rules
+    for (const std::string& leak : take_leaks()) missing.erase(leak);
+    return missing.empty();
+  });
+  abandon_watch();
+}
+
+}  // namespace scenarios
