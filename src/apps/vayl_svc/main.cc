@@ -16,14 +16,20 @@
 
 namespace {
 
+async::Task<> discard(async::Receiver<json::Value> records) {
+  while (co_await records.receive()) continue;
+}
+
 error::Result<logger::LogGuard> set_up() {
   TRY(paths::create_data_dir(), "failed to create the data directory");
-  // Nobody sends filters or uploads records yet, so the other ends of their channels are closed.
+  // Nobody sends filters or uploads records yet. A record that finds no taker is logged as an
+  // error.
+  auto [uploader, records] = async::channel<json::Value>(100);
+  async::spawn("structured logs", discard(std::move(records))).detach();
   return logger::setup_logger(
       paths::app_log_path(), vayl_svc::targeted_log_config(),
       {.path = paths::app_dynamic_log_path(), .filters = async::channel<std::string>(1).receiver},
-      {.uploader = async::channel<json::Value>(100).sender,
-       .os_version = device_info::get_os_semver});
+      {.uploader = std::move(uploader), .os_version = device_info::get_os_semver});
 }
 
 int fail(const error::Error& error) {

@@ -2,6 +2,7 @@
 #include <sys/socket.h>
 
 #include "platform/own_network.h"
+#include "platform/socket_options.h"
 #include "routing/links.h"
 #include "routing/netlink.h"
 #include "routing/routes.h"
@@ -155,6 +156,8 @@ platform::Result<ChangeWatch> ChangeWatch::start() {
       netlink::Socket::open(NETLINK_ROUTE, RTMGRP_LINK | RTMGRP_IPV4_IFADDR | RTMGRP_IPV6_IFADDR |
                                                RTMGRP_IPV4_ROUTE | RTMGRP_IPV6_ROUTE);
   if (!socket) return std::unexpected(socket.error());
+  // A tunnel's routes come by the hundred, and are announced faster than they are read.
+  std::ignore = platform::set_option(socket->descriptor(), SOL_SOCKET, SO_RCVBUFFORCE, 4 << 20);
   return ChangeWatch(std::move(*socket));
 }
 
