@@ -1,0 +1,89 @@
+// A daemon runs for months, and connects many times a day.
+
+#include <filesystem>
+#include <fstream>
+
+#include "scenarios/command_line.h"
+
+namespace scenarios {
+namespace {
+
+std::size_t occurrences(const std::string& text, const std::string& part) {
+  std::size_t count = 0;
+  for (auto at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
+  return count;
+}
+
+class Endurance : public CommandLine {
+ protected:
+  void SetUp() override {
+    // What the sanitizer keeps of freed memory, of frames and of call stacks would hide a leak.
+    const char* given = std::getenv("ASAN_OPTIONS");
+    const std::string options = std::string(given ? given : "") +
+                                ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"
+                                ":detect_stack_use_after_return=0:malloc_context_size=2";
+    setenv("ASAN_OPTIONS", options.c_str(), 1);
+  }
+
+  // The status comes from one client that listens: asking for it would take longer than connecting.
+  void connect_and_disconnect(int rounds) {
+    auto told = mac.start({mac.program("vayl-cli"), "--listen", "status"});
+    auto wait_for = [&](const std::string& status) {
+      bed::wait_until(status, [&] {
+        const std::string all = told.output();
+        const auto last = all.rfind("Status update: ");
+        return last != all.npos && all.substr(last).contains(status);
+      });
+    };
+    for (int round = 0; round < rounds; ++round) {
+      mac.cli({"connect"});
+      wait_for(": Connected");
+      mac.cli({"disconnect"});
+      wait_for("Manual Disconnection");
+    }
+  }
+
+  std::string tasks() { return mac.cli({"debug", "task-dump"}); }
+  std::size_t task_count() { return occurrences("\n" + tasks(), "\ntask "); }
+  std::ptrdiff_t descriptor_count() const {
+    return std::ranges::distance(std::filesystem::directory_iterator(of_daemon("fd")));
+  }
+  // Without the pages of files, which the system takes and gives as it pleases.
+  std::size_t memory_in_kilobytes() const {
+    std::ifstream status(of_daemon("status"));
+    for (std::string word; status >> word;) {
+      if (std::size_t size = 0; word == "RssAnon:" && status >> size) return size;
+    }
+    throw std::runtime_error("the daemon's memory is not known");
+  }
+
+ private:
+  std::string of_daemon(const std::string& file) const {
+    return "/proc/" + std::to_string(mac.daemon_id()) + "/" + file;
+  }
+};
+
+TEST_F(Endurance, TwoHundredConnectionsLeaveMemoryDescriptorsAndTasksLevel) {
+  const std::string network = mac.network_state();
+  start_and_enrol();
+  connect_and_disconnect(50);  // pools and caches fill
+  const auto tasks_before = task_count();
+  const auto descriptors_before = descriptor_count();
+  const auto memory_before = memory_in_kilobytes();
+
+  connect_and_disconnect(150);
+  // What the last connection had may still be ending, and a periodic job may be under way. A leak
+  // would show 150 times.
+  constexpr int passing = 5;
+  EXPECT_NO_THROW(bed::wait_until("the tasks", [&] {
+    return task_count() <= tasks_before + passing;
+  })) << tasks();
+  bed::wait_until("the descriptors",
+                  [&] { return descriptor_count() <= descriptors_before + passing; });
+  EXPECT_LT(memory_in_kilobytes(), memory_before + 150 * 40);
+  EXPECT_GE(bed.requests("tunnel").size(), 200u);
+  EXPECT_EQ(mac.network_state(), network);
+}
+
+}  // namespace
+}  // namespace scenarios

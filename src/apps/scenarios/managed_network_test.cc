@@ -1,0 +1,81 @@
+// What the client makes of the network that it is on.
+
+#include "scenarios/command_line.h"
+
+namespace scenarios {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+using testing::StartsWith;
+
+using DebugNetwork = CommandLine;
+
+TEST_F(DebugNetwork, ShowsTheUplinkAndWhatAConnectionAddsToIt) {
+  const std::string home =
+      "IPv4: [en0; 192.168.1.2; WiFi: home; Gateway: Some(192.168.1.1)]\n"
+      "IPv6: [en0; 2001:db8:1::2; WiFi: home; Gateway: Some(2001:db8:1::1)]\n"
+      "DNS servers:\n 192.168.1.1:53\n [2001:db8:1::1]:53\n";
+  auto shown = [&] { return mac.cli({"debug", "network"}); };
+  start_and_enrol();
+  EXPECT_EQ(shown(), home + "Captive Network?: false");
+
+  connect();
+  EXPECT_THAT(shown(), AllOf(StartsWith(home + "Setup DNS:\n  127.0.2.2\n"),
+                             HasSubstr("Interface Name: utun0\n"),
+                             HasSubstr("IPv4: " + bed.devices().at(0).addresses.at(0).to_text())));
+
+  disconnect();
+  bed({"uplink", "cafe"});
+  bed({"portal", "redirect", "noticed"});
+  bed::wait_until("the cafe and its portal", [&] {
+    return testing::Value(shown(), AllOf(StartsWith("IPv4: [en0; 10.20.0.2; WiFi: cafe;"),
+                                         HasSubstr("Captive Network?: true")));
+  });
+  EXPECT_THAT(shown(), Not(HasSubstr("utun0")));
+}
+
+class ManagedNetwork : public CommandLine {
+ protected:
+  // Both are looked for at the home router. The first has another certificate than that shows.
+  void SetUp() override {
+    if (!bed) return;
+    auto network = [](const std::string& name, const std::string& fingerprint) {
+      return R"({"tls_sockaddr": "192.168.1.1:443", "name": ")" + name + R"(", "sha256": ")" +
+             fingerprint + "\"}";
+    };
+    bed({"org", R"({"registration": {"alternate_networks": [)" +
+                    network("laboratory", std::string(64, 'a')) + "," +
+                    network("office", bed({"fingerprint"})) + "]}}"});
+  }
+
+  void wait_for_network(const std::string& name) {
+    bed::wait_until(name, [&] { return mac.cli({"debug", "alternate-network"}) == name; });
+  }
+  void wait_for_way(const std::string& way) {
+    bed::wait_until(way, [&] { return way_to("v6.example", {"--max-time", "2"}) == way; });
+  }
+};
+
+TEST_F(ManagedNetwork, IsKnownByItsCertificateAndBringsItsOwnPolicy) {
+  bed({"policy", "--network", "office", R"({"include": [{"host": "other.example"}]})"});
+  start_and_enrol();
+  wait_for_network("office");
+  bed::wait_until("the office's policy",
+                  [&] { return mac.cli({"settings"}).contains("Include mode"); });
+  connect();
+  EXPECT_EQ(way_to("v6.example"), "direct");
+
+  bed({"uplink", "v6only"});
+  wait_for_network("<None>");
+  wait_for_way("tunnel");
+
+  // Now it has to be found through the firewall, and past the tunnel.
+  bed({"uplink", "home"});
+  wait_for_network("office");
+  wait_for_way("direct");
+  wait_until_connected();
+}
+
+}  // namespace
+}  // namespace scenarios
