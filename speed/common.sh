@@ -3,9 +3,10 @@
 set -euo pipefail
 source "$(dirname "${BASH_SOURCE[0]}")/../tools/setup.sh"
 
-programs=$PWD/build/release
+programs=$(realpath -m "${PROGRAMS:-build/release}")
 scratch=$(mktemp -d)
 started=()
+patience=10
 
 clean_up() {
   ((${#started[@]} == 0)) || kill "${started[@]}" 2>/dev/null || true
@@ -20,9 +21,9 @@ background() {
   started+=($!)
 }
 
-# await COMMAND...: until it succeeds, for ten seconds at most.
+# await COMMAND...: until it succeeds, for $patience seconds at most.
 await() {
-  local deadline=$((SECONDS + 10))
+  local deadline=$((SECONDS + patience))
   until "$@" >/dev/null 2>&1; do
     ((SECONDS < deadline)) || { echo "gave up waiting for: $*" >&2; exit 1; }
     sleep 0.02

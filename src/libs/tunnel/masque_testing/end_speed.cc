@@ -1,8 +1,10 @@
 // One end of a MASQUE tunnel on the device utun0, for speed/tunnels.sh, which gives it its address.
 //
-//   masque_testing_end_speed edge|device h3|h2 EDGE:PORT KEY on|off
+//   masque_testing_end_speed edge|device h3|h2 EDGE:PORT KEY on|off [EDGE_PUBLIC_KEY]
 //
-// KEY is the edge's, a file in DER. The last says whether the device's offloads are used.
+// KEY is the edge's, a file in DER. The next says whether the device's offloads are used. For an
+// edge that knows its devices (speed/daemon.sh) KEY is the device's own, and the edge's follows as
+// text in PEM.
 
 #include <cstdio>
 
@@ -11,12 +13,25 @@
 #include "h2_tun/dialer.h"
 #include "h3_tun/dialer.h"
 #include "masque_testing/device.h"
+#include "secret/base64.h"
+#include "text/base64.h"
 #include "tunnel_loop/fixed_connection.h"
 #include "tunnel_loop/tunnel_loop.h"
 
 namespace {
 
 using namespace masque_testing;
+
+edge_dialer::EdgeTunnelRegistration enrolled_with(const cert_utils::KeyPair& key,
+                                                  std::string edge_public_key) {
+  using namespace registration;
+  auto public_key = text::to_base64(key.public_key().value().as_der());
+  auto secret_key = secret::to_base64(key.private_key_contents().value());
+  return {.id = identifiers::ConsumerRegistrationId(),
+          .server_public_key = std::move(edge_public_key),
+          .client_public_key = TunnelClientPublicKey::from_text(public_key).value(),
+          .client_secret_key = TunnelClientSecretKey::from_text(secret_key.reveal()).value()};
+}
 
 async::Task<std::string> run_end(std::vector<std::string> arguments) {
   const bool is_quic = arguments[1] == "h3";
@@ -29,8 +44,8 @@ async::Task<std::string> run_end(std::vector<std::string> arguments) {
   } else {
     edge_dialer::Attempt attempt{
         .peer = address,
-        .registration =
-            std::make_shared<edge_dialer::EdgeTunnelRegistration>(registration_pinned_to(key))};
+        .registration = std::make_shared<edge_dialer::EdgeTunnelRegistration>(
+            arguments.size() > 5 ? enrolled_with(key, arguments[5]) : registration_pinned_to(key))};
     attempt.settings.receive_buffer =
         settings::TunnelReceiveBuffer(7 << 20);  // as the peer asks for
     auto made = co_await dial(is_quic ? &h3_tun::dialer() : &h2_tun::dialer(), std::move(attempt));
@@ -48,7 +63,7 @@ async::Task<std::string> run_end(std::vector<std::string> arguments) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 6) return 2;
+  if (argc != 6 && argc != 7) return 2;
   async::Runtime runtime({.threads = 1});
   auto tunnel = runtime.spawner().spawn("tunnel", run_end({argv + 1, argv + argc}));
   runtime.block_on([](auto ended) static -> async::Task<> {
