@@ -49,6 +49,7 @@ TEST_F(OnTheBed, ACaptureShowsEveryKindOfLeakUntilAFilterStopsThem) {
   wait_until("TCP, UDP, ICMP and DNS in both families, and the system's DNS", [&] {
     std::set<std::tuple<std::string, ip::Address, bool>> kinds;
     for (const Flow& leak : capture.leaks()) {
+      if (leak.protocol == "port-unreachable") continue;  // An answer, not part of the chatter.
       kinds.emplace(leak.protocol, leak.destination, leak.question.empty());
     }
     return kinds.size() == 9;
