@@ -59,7 +59,7 @@ func traceStatistics(ctx context.Context, _ logging.Perspective, _ quic.Connecti
 
 func exchangeStatistics(w http.ResponseWriter, r *http.Request) {
 	var request struct {
-		Version any               `json:"schema_version"`
+		Version any                 `json:"schema_version"`
 		Stats   map[string]*float64 `json:"stats"` // a window may be the largest unsigned number
 	}
 	if json.NewDecoder(r.Body).Decode(&request) != nil {

@@ -6,6 +6,7 @@
 
 #include "async/child.h"
 #include "async/testing.h"
+#include "platform/code_signature.h"
 #include "platform/paths.h"
 #include "vayl_app/launch_mode.h"
 #include "vayl_app/lifecycle.h"

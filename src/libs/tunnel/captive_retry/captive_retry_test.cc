@@ -26,7 +26,7 @@ const Outcome times_out = std::unexpected(AttemptFailure{true, false, "timed out
 const Outcome is_refused = std::unexpected(AttemptFailure{false, false, "refused"});
 const Outcome is_hopeless = std::unexpected(AttemptFailure{false, true, "hopeless"});
 const Verdict no_portal = std::nullopt;
-const Verdict portal = captive_portal::Detection{"http://portal/"};
+const Verdict portal = captive_portal::Detection{.trigger_url = "http://portal/"};
 const Verdict bad_network = std::unexpected(captive_portal::DetectionError::BadNetwork);
 
 struct Pass {
@@ -151,7 +151,8 @@ ASYNC_TEST(Retry, OpensTheFirewallUntilThePortalIsPassed) {
 }
 
 ASYNC_TEST(Retry, RemindsOfTheLatestPortalUntilTheTimeIsUp) {
-  Network network({{is_refused, portal}, {is_refused, captive_portal::Detection{"http://other/"}}});
+  Network network({{is_refused, portal},
+                   {is_refused, captive_portal::Detection{.trigger_url = "http://other/"}}});
   EXPECT_EQ(co_await network.retry(settings::EndTime::until(async::after(250s))), RetriesTimedOut);
   EXPECT_THAT(network.told, ElementsAre("1 http://portal/", "121 http://other/",
                                         "241 http://other/", "250 timeout"));
