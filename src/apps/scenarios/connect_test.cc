@@ -6,7 +6,13 @@ namespace {
 using testing::HasSubstr;
 
 using Connect = Protected;
-TELL_WITH(Connect, each_protocol());
+std::vector<Carrier> every_carrier() {
+  std::vector<Carrier> carriers = each_protocol();
+  for (const char* protocol : {"h2", "wireguard"})
+    carriers.push_back({protocol, "network_extension"});
+  return carriers;
+}
+TELL_WITH(Connect, every_carrier());
 
 TEST_P(Connect, ProtectsAllTrafficAndLeavesTheMacAsItWas) {
   const std::string before = mac.network_state();
@@ -32,12 +38,15 @@ TEST_P(Connect, ProtectsAllTrafficAndLeavesTheMacAsItWas) {
 
   const std::map<std::string, std::string> shown_as = {
       {"h3", "MASQUE (HTTPS via UDP)"}, {"h2", "MASQUE (HTTPS via TCP)"}, {"wireguard", "Wire"}};
-  EXPECT_THAT(mac.cli({"tunnel", "stats"}),
-              AllOf(HasSubstr("Tunnel Protocol: " + shown_as.at(GetParam().protocol)),
-                    testing::ContainsRegex("Received: [0-9.]+MB")));
-  EXPECT_THAT(mac.cli({"stats"}),
-              AllOf(HasSubstr("data_plane_connect"), HasSubstr("conn_attempts_current"),
-                    HasSubstr("apply_dns_duration_ms"), HasSubstr("doh_avg_ms")));
+  const std::string of_tunnel = mac.cli({"tunnel", "stats"}), of_daemon = mac.cli({"stats"});
+  EXPECT_THAT(of_tunnel, HasSubstr("Tunnel Protocol: " + shown_as.at(GetParam().protocol)));
+  EXPECT_THAT(of_daemon, AllOf(HasSubstr("data_plane_connect"), HasSubstr("conn_attempts_current"),
+                               HasSubstr("doh_avg_ms")));
+  // The extension reports its numbers every two minutes, and applies the resolvers itself.
+  if (GetParam().provider == "daemon") {
+    EXPECT_THAT(of_tunnel, testing::ContainsRegex("Received: [0-9.]+MB"));
+    EXPECT_THAT(of_daemon, HasSubstr("apply_dns_duration_ms"));
+  }
   stop_watching();
 
   mac.cli({"disconnect"});

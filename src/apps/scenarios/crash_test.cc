@@ -63,6 +63,8 @@ TEST_P(Crash, WhileDisconnectingLeavesNothingThatTheNextStartDoesNotClear) {
 
   mac.start_daemon();
   wait_for_status("Manual Disconnection");
+  // An extension that has outlived the daemon is retired beside the start.
+  bed::wait_until("the extension to end", [&] { return !mac.extension_id(); });
   EXPECT_EQ(mac.network_state(), before);
   EXPECT_EQ(way(), "direct");
 }

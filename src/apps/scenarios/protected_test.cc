@@ -33,10 +33,10 @@ bool is_allowed(const bed::Flow& flow, Terms terms) {
 }  // namespace
 
 std::vector<Carrier> each_protocol() {
-  return {{"h3", "daemon"}, {"h2", "daemon"}, {"wireguard", "daemon"}};
+  return {{"h3", "daemon"}, {"h2", "daemon"}, {"wireguard", "daemon"}, {"h3", "network_extension"}};
 }
 
-std::vector<Carrier> any_protocol() { return {{"h3", "daemon"}}; }
+std::vector<Carrier> any_protocol() { return {{"h3", "daemon"}, {"h3", "network_extension"}}; }
 
 void Protected::TearDown() {
   if (router_) stop_watching();
@@ -44,11 +44,13 @@ void Protected::TearDown() {
 }
 
 void Protected::start_for_carrier() {
+  if (GetParam().provider == "network_extension") mac.answer_for_extension("approve");
   mac.write_managed_policy(keys_of(GetParam()));
   start();
 }
 
 void Protected::enrol_for_carrier() {
+  if (GetParam().provider == "network_extension") mac.answer_for_extension("approve");
   if (GetParam().protocol == "wireguard") bed.set_policy(R"({"tunnel_protocol": "wireguard"})");
   enrol_unattended(keys_of(GetParam()));
 }

@@ -9,6 +9,7 @@ using Tampering = Protected;
 TELL_WITH(Tampering, any_protocol());
 
 TEST_P(Tampering, AnOverwrittenResolverIsTakenBack) {
+  if (GetParam().provider != "daemon") GTEST_SKIP() << "the daemon guards only what it has written";
   enrol_connect_and_watch();
   bed({"overwrite-resolver", "9.9.9.9"});
   mac.wait_for_log("Reapplying DNS settings");

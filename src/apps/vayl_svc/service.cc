@@ -67,9 +67,11 @@ Task<> delete_diagnostics_partials() {
 // What a connection that was killed has left. Its rules stay until the connection actor has
 // decided.
 void clear_after_crash() {
-  if (!system_dns::dns_lock_file_exists()) return;
-  system_dns::restore_dns_after_crash();
-  std::ignore = network_info::destroy_service();
+  if (system_dns::dns_lock_file_exists()) {
+    system_dns::restore_dns_after_crash();
+    std::ignore = network_info::destroy_service();
+  }
+  // Also where the extension has named the resolvers, which leaves no lock file.
   for (const ip::Address& address : network_info::advertised_dns_targets) {
     if (address.is_v4()) std::ignore = network_info::unset_localhost_alias(address);
   }

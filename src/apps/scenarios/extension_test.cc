@@ -1,0 +1,162 @@
+// What only happens to a Mac whose tunnel the packet-tunnel extension carries. The stories of
+// connecting are told with the extension too: see each_protocol().
+
+#include "platform/paths.h"
+#include "scenarios/protected.h"
+
+namespace scenarios {
+namespace {
+
+using testing::HasSubstr;
+
+class Extension : public Protected {
+ protected:
+  static std::string provider(const std::string& name) {
+    return "<key>tunnel_provider</key><string>" + name + "</string>";
+  }
+  int kill_extension() {
+    const int id = mac.extension_id().value();
+    ::kill(id, SIGKILL);
+    return id;
+  }
+  void wait_until_retired() {
+    bed::wait_until("the extension to end", [&] { return !mac.extension_id(); });
+  }
+  void disconnect_and_expect(const std::string& state) {
+    mac.cli({"disconnect"});
+    wait_for_status("Manual Disconnection");
+    wait_until_retired();
+    EXPECT_EQ(mac.network_state(), state);
+  }
+};
+TELL_WITH(Extension, (std::vector<Carrier>{{"h3", "network_extension"}}));
+
+TEST_P(Extension, ThatIsKilledComesBackWithoutALeak) {
+  const std::string before = mac.network_state();
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  const int killed = kill_extension();
+  mac.wait_for_log("Network Extension provider ended its session");
+  wait_for_protection();
+  EXPECT_NE(mac.extension_id(), killed);
+  stop_watching();
+  disconnect_and_expect(before);
+}
+
+TEST_P(Extension, OutlivesAKilledDaemonAndServesTheNextOne) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  const auto before = bed.tunnels();
+  mac.stop_daemon(SIGKILL);
+  EXPECT_TRUE(mac.extension_id());
+  mac.start_daemon();
+  wait_for_tunnel_other_than(before);
+  wait_for_protection();
+}
+
+TEST_P(Extension, ThatIsKilledWithTheDaemonLeavesTheMacClosed) {
+  const std::string before = mac.network_state();
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  mac.stop_daemon(SIGKILL);
+  kill_extension();
+  EXPECT_FALSE(can_bypass());
+
+  mac.start_daemon();
+  wait_for_protection();
+  stop_watching();
+  disconnect_and_expect(before);
+}
+
+TEST_P(Extension, ThatIsNotApprovedSaysWhatToDo) {
+  enrol_unattended(provider("network_extension"));
+  const std::pair<std::string, std::string> refusals[] = {
+      {"deny", "approve the Quorvane Vayl system extension"},
+      {"deny-configuration", "allow the Quorvane Vayl VPN configuration"}};
+  for (const auto& [answer, advice] : refusals) {
+    mac.answer_for_extension(answer);
+    mac.cli({"connect"});
+    wait_for_status(advice);
+    EXPECT_FALSE(mac.extension_id());
+    mac.cli({"disconnect"});
+    wait_for_status("Manual Disconnection");
+  }
+  mac.answer_for_extension("approve");
+  connect();
+}
+
+TEST_P(Extension, WhoseAppHangsDoesNotHoldUpTheDaemon) {
+  const std::string before = mac.network_state();
+  enrol_for_carrier();
+  mac.wait_for_log("Retired the packet tunnel");
+  // The app waits for the system, which stands still.
+  auto holder =
+      mac.start({"flock", "--no-fork", platform::resolve("/var/db/platform/network_extension"),
+                 "sh", "-c", "echo held; exec sleep infinity"});
+  bed::wait_until("the system's lock", [&] { return !holder.output().empty(); });
+  auto starting_app = [&] {
+    return mac.run({"pgrep", "--parent", std::to_string(mac.daemon_id()), "--full", "start-and-"})
+               .status == 0;
+  };
+  mac.cli({"connect"});
+  bed::wait_until("the app", starting_app);
+  wait_for_status("Connecting");
+
+  mac.cli({"disconnect"});
+  wait_for_status("Manual Disconnection");
+  bed::wait_until("the app to be ended", [&] { return !starting_app(); });
+  EXPECT_EQ(mac.network_state(), before);
+  holder.stop();
+  connect();
+}
+
+TEST_P(Extension, HandsTheTunnelToTheDaemonAndTakesItBack) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  mac.write_managed_policy(mac.service_token_keys() + provider("daemon"));
+  wait_until_retired();
+  wait_for_protection();
+  EXPECT_FALSE(mac.extension_id());
+
+  mac.write_managed_policy(mac.service_token_keys() + provider("network_extension"));
+  bed::wait_until("the extension", [&] { return mac.extension_id().has_value(); });
+  wait_for_protection();
+}
+
+TEST_P(Extension, EnforcesRoutesAlsoForNamesThatAreExcluded) {
+  const std::string before = mac.network_state();
+  bed.set_policy(R"({"exclude": [{"host": "site.example"}]})");
+  mac.answer_for_extension("approve");
+  enrol_unattended(provider("network_extension") + "<key>enforce_routes</key><true/>");
+  mac.cli({"connect"});
+  wait_for_status("Connected");
+  EXPECT_EQ(way({"--ipv4"}), "direct");
+
+  // A route of another program's takes nothing out of the tunnel.
+  ASSERT_EQ(mac.run({"ip", "route", "add", "203.0.113.30/32", "via", "192.168.1.1"}).status, 0);
+  EXPECT_THAT(mac.fetch("https://v4.example").value_or(""), HasSubstr("tunnel"));
+  mac.run({"ip", "route", "del", "203.0.113.30/32"});
+  disconnect_and_expect(before);
+}
+
+TEST_P(Extension, NamesTheResolversInAModeWithoutATunnel) {
+  const std::string before = mac.network_state();
+  enrol_for_carrier();
+  mac.cli({"mode", "doh"});
+  mac.cli({"connect"});
+  wait_for_status("Connected");
+  EXPECT_THAT(mac.daemon_log(), HasSubstr("Packet tunnel provider is publishing"));
+  EXPECT_THAT(mac.run({"cat", "/etc/resolv.conf"}).output, HasSubstr("127.0.2.2"));
+  EXPECT_EQ(way(), "direct");
+
+  kill_extension();
+  bed::wait_until("a second session", [&] {
+    const std::string log = mac.daemon_log();
+    return log.find("provider is publishing") != log.rfind("provider is publishing");
+  });
+  wait_for_status("Connected");
+  disconnect_and_expect(before);
+}
+
+}  // namespace
+}  // namespace scenarios
