@@ -8,8 +8,11 @@ namespace {
 using Tampering = Protected;
 TELL_WITH(Tampering, any_protocol());
 
-TEST_P(Tampering, AnOverwrittenResolverIsTakenBack) {
-  if (GetParam().provider != "daemon") GTEST_SKIP() << "the daemon guards only what it has written";
+// The daemon guards only the resolvers that it has written itself, not the extension's.
+using TamperingWithDns = Protected;
+TELL_WITH(TamperingWithDns, (std::vector<Carrier>{{"h3", "daemon"}}));
+
+TEST_P(TamperingWithDns, AnOverwrittenResolverIsTakenBack) {
   enrol_connect_and_watch();
   bed({"overwrite-resolver", "9.9.9.9"});
   mac.wait_for_log("Reapplying DNS settings");
