@@ -35,7 +35,8 @@ var serviceCommands = []command{
 	{"override-code ID", "print the code that unlocks that device's switch in this hour", with(1, 1, (*Bed).overrideCode)},
 	{"trust", "add the bed's authority to the Mac's roots again, after an installation", with(0, 0,
 		func(b *Bed, _ *invocation) error { return b.trust() })},
-	{"certificates trusted|untrusted", "who signs for the API, the resolvers and the sites", choice((*Bed).setSigner, "trusted", "untrusted")},
+	{"certificates trusted|untrusted|untrusted-resolvers", "who signs for the API, the resolvers and the sites",
+		choice((*Bed).setSigner, "trusted", "untrusted", "untrusted-resolvers")},
 	{"clock DURATION", "put the time server ahead of the Mac: 90s, -2h", with(1, 1, (*Bed).setClock)},
 }
 
@@ -125,7 +126,8 @@ func (b *Bed) overrideCode(in *invocation) error {
 func (b *Bed) setSigner(word string) {
 	b.mutex.Lock()
 	defer b.mutex.Unlock()
-	if b.impostor = nil; word == "untrusted" {
+	b.onlyResolvers = word == "untrusted-resolvers"
+	if b.impostor = nil; word != "trusted" {
 		b.impostor = authority.New("Impostor")
 	}
 }

@@ -87,7 +87,11 @@ func (b *Bed) configureTLS(hello *tls.ClientHelloInfo) (*tls.Config, error) {
 func (b *Bed) certificate(hello *tls.ClientHelloInfo) (*tls.Certificate, error) {
 	b.mutex.Lock()
 	defer b.mutex.Unlock()
-	return cmp.Or(b.impostor, b.authority).Server(cmp.Or(hello.ServerName, "site.example")), nil
+	signer := cmp.Or(b.impostor, b.authority)
+	if host, _ := plan.Find(hello.ServerName); b.onlyResolvers && host.Role != plan.Resolver {
+		signer = b.authority
+	}
+	return signer.Server(cmp.Or(hello.ServerName, "site.example")), nil
 }
 
 func (b *Bed) ServeHTTP(w http.ResponseWriter, r *http.Request) { b.journal.Serve(w, r, b.handler(r)) }

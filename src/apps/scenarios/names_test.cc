@@ -90,7 +90,8 @@ TEST_F(Names, CannotBeServedWhileAnotherProgramHasThePort) {
 
 TEST_F(Names, AreNotTakenFromAResolverWithAFalseCertificate) {
   enrol();
-  bed({"certificates", "untrusted"});
+  // Only theirs: of several checks that fail, the daemon reports whichever is first.
+  bed({"certificates", "untrusted-resolvers"});
   mac.cli({"connect"});
   mac.wait_for_log("TLS Interception blocking DNS lookup");
   EXPECT_THAT(resolvers_asked_for("connectivity.quorvane.example"),
