@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "async/runtime.h"
-#include "bed/scenario.h"
 #include "dns_testing/servers.h"
 #include "firewall/ruleset.h"
 #include "machine/power.h"
@@ -9,32 +8,21 @@
 #include "packet_filter/control.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
+#include "scenarios/product.h"
 #include "system_dns/dns_settings.h"
-#include "vayl_ipc/client.h"
 
 namespace scenarios {
 namespace {
 
 using network_info::NetworkInfo;
 using testing::HasSubstr;
-namespace request = vayl_ipc::request;
 
-template <class Request>
-async::Task<typename Request::Answer> asking(Request asked) {
-  auto client = (co_await vayl_ipc::AsyncIpcClient::connect()).value();
-  co_return (co_await client.send(asked)).value();
-}
-
-template <class Request>
-auto ask_daemon(Request asked) {
-  return async::Runtime({.threads = 1}).block_on(asking(asked));
-}
-
-NetworkInfo network_of_daemon() {
-  return record::from_json<NetworkInfo>(ask_daemon(request::GetNetworkInfo{})).value();
-}
-
-using Network = bed::Scenario;
+class Network : public Product {
+ protected:
+  static NetworkInfo network_of_daemon() {
+    return record::from_json<NetworkInfo>(ask(request::GetNetworkInfo{})).value();
+  }
+};
 
 TEST_F(Network, TheDaemonFollowsTheMacToACafeAndIntoSleep) {
   mac.start_daemon();
@@ -52,7 +40,7 @@ TEST_F(Network, TheDaemonFollowsTheMacToACafeAndIntoSleep) {
   for (auto [command, state] : {std::pair("sleep", machine::WakeState::Asleep),
                                 std::pair("wake", machine::WakeState::Awake)}) {
     bed({command});
-    bed::wait_until(command, [&] { return ask_daemon(request::GetPowerState{}) == state; });
+    bed::wait_until(command, [&] { return ask(request::GetPowerState{}) == state; });
   }
 }
 

@@ -6,6 +6,7 @@
 
 #include "async/time.h"
 #include "platform/random.h"
+#include "text/bytes.h"
 
 namespace glissade {
 
@@ -14,10 +15,6 @@ namespace {
 constexpr std::string_view construction = "Noise_IKpsk2_25519_ChaChaPoly_BLAKE2s";
 constexpr std::string_view identifier = "WireGuard v1 zx2c4 Jason@zx2c4.com";
 constexpr std::array<std::uint8_t, 12> zero_nonce{};
-
-Bytes characters_of(std::string_view text) {
-  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
 
 // HKDF (RFC 5869).
 template <std::size_t count>
@@ -34,8 +31,8 @@ std::array<Key, count> derive(const Key& chaining_key, Bytes input) {
 }  // namespace
 
 Transcript::Transcript(const PublicKey& responder)
-    : chaining_key_(b2s_hash(characters_of(construction))) {
-  hash_ = b2s_hash(b2s_hash(chaining_key_.bytes, characters_of(identifier)), responder);
+    : chaining_key_(b2s_hash(text::bytes_of(construction))) {
+  hash_ = b2s_hash(b2s_hash(chaining_key_.bytes, text::bytes_of(identifier)), responder);
 }
 
 void Transcript::add_ephemeral(const PublicKey& key) {

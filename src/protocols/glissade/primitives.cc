@@ -10,13 +10,14 @@
 
 #include "glissade/blake2s.h"
 #include "platform/random.h"
+#include "text/bytes.h"
 
 namespace glissade {
 
 namespace {
 
 Hash labelled_key(std::string_view label, const PublicKey& receiver) {
-  return b2s_hash({reinterpret_cast<const std::uint8_t*>(label.data()), label.size()}, receiver);
+  return b2s_hash(text::bytes_of(label), receiver);
 }
 
 struct Aead {

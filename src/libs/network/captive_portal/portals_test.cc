@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "async/runtime.h"
 #include "bed/scenario.h"
 #include "captive_portal/connectivity.h"
 #include "captive_portal/detection.h"
@@ -14,19 +13,14 @@ using testing::StartsWith;
 
 class Portals : public bed::Scenario {
  protected:
-  template <class T>
-  T on_the_mac(async::Task<T> task) {
-    std::optional<T> result;
-    mac.inside([&] { result = async::Runtime({.threads = 2}).block_on(std::move(task)); });
-    return *result;
+  Verdict check(Config config = {}) {
+    return mac.block_on(check_captive_portal(std::move(config)));
   }
-
-  Verdict check(Config config = {}) { return on_the_mac(check_captive_portal(std::move(config))); }
 
   // Of one detection, without a time limit.
   std::string outcome_of(std::string_view type, const Config& config = {}) {
     for (const auto& detection : SupportedDetections::get_all(config)) {
-      if (detection.detection_type == type) return to_debug(on_the_mac(run(detection)));
+      if (detection.detection_type == type) return to_debug(mac.block_on(run(detection)));
     }
     return "no such detection";
   }
@@ -44,7 +38,7 @@ class Portals : public bed::Scenario {
 TEST_F(Portals, NoneIsFoundOnAnOpenNetwork) {
   for (const char* type : probing_types)
     EXPECT_EQ(outcome_of(type), "Ok(NoCaptivePortalDetected)") << type;
-  EXPECT_EQ(on_the_mac(check_connectivity({})).to_debug(), "ChecksSuccessful");
+  EXPECT_EQ(mac.block_on(check_connectivity({})).to_debug(), "ChecksSuccessful");
 
   network_info::NetworkInfo noticed;
   noticed.captive_network = true;
@@ -73,12 +67,12 @@ TEST_F(Portals, OnesThatReplacePagesOrNamesAreFound) {
   }
   // Only here does HTTPS fail at once, so that the oldest detection gets to plain HTTP in time.
   EXPECT_THAT(outcome_of("legacy"), StartsWith("Ok(DetectedPortal(CaptivePortal"));
-  EXPECT_TRUE(on_the_mac(check_connectivity({})).should_reconnect());
+  EXPECT_TRUE(mac.block_on(check_connectivity({})).should_reconnect());
 }
 
 TEST_F(Portals, InterceptedTlsIsNoPortalButNoNetworkToConnectOn) {
   bed({"portal", "tls"});
-  auto result = on_the_mac(check_connectivity({}));
+  auto result = mac.block_on(check_connectivity({}));
   EXPECT_EQ(result.to_debug(), "CaptivePortalDetectionFailed(NoHttpsConnectivity)");
   EXPECT_FALSE(result.should_reconnect());
 }

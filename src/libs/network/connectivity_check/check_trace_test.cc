@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "async/runtime.h"
 #include "bed/scenario.h"
 #include "connectivity_check/latency.h"
 #include "product/service_addresses.h"
@@ -15,15 +14,8 @@ using settings::OperationMode;
 // Without a tunnel, both hosts are reached directly.
 class Checks : public bed::Scenario {
  protected:
-  template <class T>
-  T on_the_mac(async::Task<T> task) {
-    std::optional<T> result;
-    mac.inside([&] { result = async::Runtime({.threads = 2}).block_on(std::move(task)); });
-    return *result;
-  }
-
   Checked<edge::TraceResult> check(OperationMode mode, std::vector<ip::Address> outside = {}) {
-    return on_the_mac(check_trace({{product::connectivity_check_address}, outside, mode}));
+    return mac.block_on(check_trace({{product::connectivity_check_address}, outside, mode}));
   }
 };
 
@@ -33,7 +25,7 @@ TEST_F(Checks, PassOnAWorkingNetwork) {
   EXPECT_EQ(trace->ip, ip::Address(192, 168, 1, 2));
   EXPECT_EQ(bed.requests("trace").size(), 2u);
 
-  auto latency = on_the_mac(outside_tunnel_latency({product::anycast_excludes[1], 443}));
+  auto latency = mac.block_on(outside_tunnel_latency({product::anycast_excludes[1], 443}));
   ASSERT_TRUE(latency);
   EXPECT_GT(latency->tls_handshake_us, 0u);
   EXPECT_TRUE(latency->tcp_rtt_us);

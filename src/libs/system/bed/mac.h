@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "async/runtime.h"
 #include "bed/bed.h"
 #include "bed/process.h"
 #include "platform/network_visit.h"
@@ -26,6 +27,13 @@ class Mac {
   [[nodiscard]] platform::NetworkVisit enter() const;
   // Calls `work` on a new thread that has the Mac's network and its resolver, and waits for it.
   void inside(const std::function<void()>& work) const;
+  // The same for a task, on a runtime of its own.
+  template <class T>
+  T block_on(async::Task<T> task) const {
+    std::optional<T> result;
+    inside([&] { result = async::Runtime({.threads = 2}).block_on(std::move(task)); });
+    return *std::move(result);
+  }
 
   // ---- Tools: a path, or the name of one of the computer's ----
 
