@@ -156,11 +156,12 @@ bool Uri::operator==(const Uri& other) const {
   return authority_end_ == other.authority_end_ && scheme_end_ == other.scheme_end_ &&
          user() == other.user() &&
          text::equal_ignoring_case(part(0, authority_end_), other.part(0, authority_end_)) &&
-         part(authority_end_, text_.size()) == other.part(authority_end_, other.text_.size());
+         path_and_query() == other.path_and_query();
 }
 
 }  // namespace http
 
 std::size_t std::hash<http::Uri>::operator()(const http::Uri& uri) const noexcept {
-  return std::hash<std::string>()(text::to_lower(uri.to_text()));
+  const std::string_view whole = uri.to_text();
+  return std::hash<std::string>()(text::to_lower(whole.substr(0, whole.find('#'))));
 }

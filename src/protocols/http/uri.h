@@ -35,7 +35,7 @@ class Uri {
   std::string_view host_and_port() const { return authority().substr(user().size()); }
   std::string_view path_and_query() const { return part(authority_end_, query_end_); }
 
-  // Letter case does not count in the scheme and the host.
+  // Letter case does not count in the scheme and the host, and the fragment not at all.
   bool operator==(const Uri& other) const;
 
  private:

@@ -58,10 +58,13 @@ TEST(Uri, TellsItsThreeForms) {
   EXPECT_EQ(parsed("/" + std::string(65534, 'a')), "uri too long");
 }
 
-TEST(Uri, ComparesHostsWithoutLetterCase) {
+TEST(Uri, ComparesWithoutTheHostsLetterCaseAndTheFragment) {
   auto uri = [](std::string_view text) { return *Uri::from_text(text); };
   EXPECT_EQ(uri("http://Host/a"), uri("HTTP://host/a"));
   EXPECT_EQ(std::hash<Uri>()(uri("http://Host/a")), std::hash<Uri>()(uri("HTTP://host/a")));
+  EXPECT_EQ(uri("http://host/a?b#c"), uri("http://host/a?b"));
+  EXPECT_EQ(std::hash<Uri>()(uri("http://host/a#c")), std::hash<Uri>()(uri("http://host/a")));
+  EXPECT_NE(uri("http://host/a?b"), uri("http://host/a"));
   EXPECT_NE(uri("http://host/a"), uri("http://host/A"));
   EXPECT_NE(uri("http://host/a"), uri("https://host/a"));
   EXPECT_NE(uri("http://user:secret@host/"), uri("http://user:Secret@host/"));
