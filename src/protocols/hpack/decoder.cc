@@ -99,6 +99,8 @@ Decoded<std::optional<Field>> Decoder::next(Input& input) {
     table_.resize(size);
   }
   if (input.empty()) return std::nullopt;
+  // The peer has passed over our wish for a smaller table (RFC 9113, section 4.3.1).
+  if (table_.size() > size_bound_) return std::unexpected(InvalidMaxDynamicSize);
   Input rest = input;
   const Field field = TRY(take_field(rest));
   input = rest;

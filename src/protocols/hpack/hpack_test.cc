@@ -101,36 +101,81 @@ TEST(Encoder, AnnouncesTheSmallestAndTheLastTableSize) {
   EXPECT_EQ(encode(encoder, {{"a", ""}}), "be");
 }
 
-// Lines of: a block, a space, its fields.
-constexpr const char* other_encoder = R"(
-import hpack, random
+TEST(Decoder, ReadsTheExamplesOfTheStandard) {  // appendix C.5: a table of 256 bytes overflows
+  const std::string common = "cache-control=private;date=Mon, 21 Oct 2013 20:13:2";
+  const std::string location = " GMT;location=https://www.example.com;";
+  hpack::Decoder decoder;
+  EXPECT_EQ(decode(decoder,
+                   "3fe101"
+                   "4803333032580770726976617465611d4d6f6e2c203231204f637420323031332032303a31333a"
+                   "323120474d546e1768747470733a2f2f7777772e6578616d706c652e636f6d"),
+            ":status=302;" + common + "1" + location);
+  EXPECT_EQ(decode(decoder, "4803333037c1c0bf"), ":status=307;" + common + "1" + location);
+  EXPECT_EQ(decode(decoder, "c2"), "InvalidTableIndex");
+}
+
+// Lines of: a block, a space, its fields. The argument names the encoder.
+constexpr const char* other_encoders = R"(
+import ctypes, hpack, random, sys
+from hpack.table import HeaderTable
+
+class Python:
+    encoder = hpack.Encoder()
+    def resize(self, size): self.encoder.header_table_size = size
+    def encode(self, fields): return self.encoder.encode(fields, huffman=random.random() < 0.5)
+
+class Nghttp2:
+    class Field(ctypes.Structure):
+        _fields_ = [('name', ctypes.c_char_p), ('value', ctypes.c_char_p),
+                    ('name_size', ctypes.c_size_t), ('value_size', ctypes.c_size_t),
+                    ('never_indexed', ctypes.c_uint8)]
+    library, encoder = ctypes.CDLL('libnghttp2.so.14'), ctypes.c_void_p()
+    library.nghttp2_hd_deflate_new(ctypes.byref(encoder), ctypes.c_size_t(4096))
+    def resize(self, size):
+        self.library.nghttp2_hd_deflate_change_table_size(self.encoder, ctypes.c_size_t(size))
+    def encode(self, fields):
+        array = (self.Field * len(fields))(*[(n, v, len(n), len(v), s) for n, v, s in fields])
+        out = ctypes.create_string_buffer(1 << 16)
+        size = self.library.nghttp2_hd_deflate_hd(self.encoder, out, ctypes.c_size_t(len(out)),
+                                                  array, ctypes.c_size_t(len(fields)))
+        return out.raw[:size]
+
+def word(letters, most): return bytes(random.choices(letters, k=random.randint(1, most)))
+def field():
+    name, value = random.choice(HeaderTable.STATIC_TABLE)
+    if not name.startswith(b':') and random.random() < 0.8:
+        name = random.choice([name, b'via', word(b'ab-', 2)])
+        value = random.choice([b'', word(b'xy', 1), word(b'aeiou 012', 200),
+                               word([9, *range(32, 127), *range(128, 256)], 200)])
+    return name, value, random.random() < 0.1
+
 random.seed(7)
-encoder = hpack.Encoder()
-def word(letters, most): return ''.join(random.choices(letters, k=random.randint(1, most)))
+encoder = globals()[sys.argv[1]]()
 for _ in range(300):
-    if random.random() < 0.1: encoder.header_table_size = random.choice([0, 64, 300, 4096])
-    fields = [(random.choice(['etag', 'via', word('ab-', 2)]),
-               random.choice([word('xy', 1), word('aZ0 {~\\|"', 200)]), random.random() < 0.1)
-              for _ in range(random.randint(1, 9))]
-    block = encoder.encode(fields, huffman=random.random() < 0.5)
-    print(block.hex(), ''.join(f'{name}={value};' for name, value, _ in fields))
+    while random.random() < 0.1: encoder.resize(random.choice([0, 64, 300, 4096, 4096]))
+    fields = [field() for _ in range(random.randint(1, 9))]
+    text = b''.join(name + b'=' + value + b';' for name, value, _ in fields)
+    sys.stdout.buffer.write(encoder.encode(fields).hex().encode() + b' ' + text + b'\n')
 )";
 
-ASYNC_TEST_ON_THREADS(Decoder, ReadsTheBlocksOfAnotherEncoder) {
-  auto python = async::Child::start({.program = "/usr/bin/python3",
-                                     .arguments = {"-c", other_encoder},
-                                     .output = async::Child::Stream::pipe,
-                                     .error = async::Child::Stream::inherited})
-                    .value();
-  std::istringstream lines((co_await python.output.read_to_end(1 << 24)).value());
-  hpack::Decoder whole, bytewise;
-  int count = 0;
-  for (std::string block, fields; std::getline(lines, block, ' ') && std::getline(lines, fields);
-       ++count) {
-    EXPECT_EQ(decode(whole, block), fields);
-    EXPECT_EQ(decode(bytewise, block, 1), fields);
+ASYNC_TEST_ON_THREADS(Decoder, ReadsTheBlocksOfOtherEncoders) {
+  for (const char* encoder : {"Python", "Nghttp2"}) {
+    SCOPED_TRACE(encoder);
+    auto python = async::Child::start({.program = "/usr/bin/python3",
+                                       .arguments = {"-c", other_encoders, encoder},
+                                       .output = async::Child::Stream::pipe,
+                                       .error = async::Child::Stream::inherited})
+                      .value();
+    std::istringstream lines((co_await python.output.read_to_end(1 << 24)).value());
+    hpack::Decoder whole, bytewise;
+    int count = 0;
+    for (std::string block, fields; std::getline(lines, block, ' ') && std::getline(lines, fields);
+         ++count) {
+      CO_ASSERT(decode(whole, block) == fields);
+      CO_ASSERT(decode(bytewise, block, 1) == fields);
+    }
+    EXPECT_EQ(count, 300);
   }
-  EXPECT_EQ(count, 300);
 }
 
 }  // namespace

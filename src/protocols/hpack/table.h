@@ -41,6 +41,7 @@ class Table {
   // may refer to an entry; its value has no control characters.
   void insert(Field field);
   void resize(std::size_t max_size);
+  std::size_t size() const { return size_; }
   std::size_t max_size() const { return max_size_; }
 
  private:
