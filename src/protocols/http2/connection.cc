@@ -24,6 +24,7 @@ std::unexpected<http::Error> failure(const Error& error) {
 
 // Makes the headers fit for HTTP/2.
 http::Result<> prepare(http::Request& request) {
+  trim_values(request.headers);
   strip_connection_headers(request.headers);
   const Method& method = request.method;
   if (method == Method::connect()) {

@@ -6,6 +6,8 @@
 #include "async/testing.h"
 #include "async/time.h"
 #include "error/io_error.h"
+#include "events/capture.h"
+#include "http2/test_frames.h"
 #include "http2/test_server.h"
 #include "text/bytes.h"
 
@@ -13,7 +15,6 @@ namespace http2 {
 namespace {
 
 using namespace std::chrono_literals;
-using namespace std::string_literals;
 using async::Task;
 using http::Method;
 using testing::Contains;
@@ -21,53 +22,9 @@ using testing::ElementsAre;
 using testing::EndsWith;
 using testing::IsEmpty;
 using testing::StartsWith;
+using namespace test_frames;
 using enum FrameType;
-
-std::string frame(FrameType type, std::uint8_t flags, StreamId id, std::string_view payload = {}) {
-  std::string bytes;
-  write_frame(bytes, {type, flags, id}, payload);
-  return bytes;
-}
-
-// A literal that stays outside the table.
-std::string field(const std::string& name, const std::string& value) {
-  return "\0"s + static_cast<char>(name.size()) + name + static_cast<char>(value.size()) + value;
-}
-
-const std::string status_200 = "\x88";
-
-http::Request request(Method method = {}, http::Body body = {},
-                      std::string_view uri = "https://host/") {
-  auto made = http::Request::create(method, uri).value();
-  made.body = std::move(body);
-  return made;
-}
-
-std::string number(std::uint32_t value) {
-  value = std::byteswap(value);
-  return {reinterpret_cast<const char*>(&value), 4};
-}
-std::string times(std::size_t count, std::string_view text) {
-  std::string all;
-  while (count-- > 0) all += text;
-  return all;
-}
-std::string head(StreamId id, std::string_view block = status_200, bool ends = false) {
-  return frame(headers, flag::end_headers | ends, id, block);
-}
-std::string answer(StreamId id) { return head(id) + frame(data, flag::end_stream, id, "hi"); }
-std::string reset_with(Reason reason, StreamId id = 1) {
-  return frame(reset, 0, id, number(std::to_underlying(reason)));
-}
-std::string window(StreamId id, std::uint32_t increment) {
-  return frame(window_update, 0, id, number(increment));
-}
-std::string go_away_after(StreamId last, std::uint32_t code = 0, std::string debug_data = "") {
-  return frame(go_away, 0, 0, number(last) + number(code) + debug_data);
-}
-std::string setting(char id, std::uint32_t value) {
-  return frame(settings, 0, 0, "\0"s + id + number(value));
-}
+using test_frames::frame;
 
 // Zeros without end, and how many were asked for.
 class Zeros final : public http::BodySource {
@@ -91,155 +48,18 @@ ASYNC_TEST(Connection, OpensAndClosesInOrder) {
   auto get = request({}, {}, "https://me:secret@host:8/a?b#fragment");
   for (auto name : {"connection", "x-hop", "te", "upgrade", "kept"})
     std::ignore = get.headers.append(name, "x-hop");
+  std::ignore = get.headers.append("kept", " \ta b ");
   auto fetching = server.fetch(std::move(get));
   auto closed = server.client->closed();
   server.client.reset();
-  EXPECT_THAT(
-      co_await server.frames(),
-      ElementsAre(
-          "HEADERS 1 :method=GET :scheme=https :authority=host:8 :path=/a?b kept=x-hop END"));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre("HEADERS 1 :method=GET :scheme=https :authority=host:8 :path=/a?b "
+                          "kept=x-hop kept=a b END"));
   co_await server.send(frame(settings, 0, 0) + frame(ping, 0, 0, "12345678") + answer(1));
   EXPECT_EQ((co_await fetching.wait()).value(), "200 hi");
   EXPECT_THAT(co_await server.frames(),
               ElementsAre("SETTINGS ACK", "PONG 12345678", "GOAWAY NO_ERROR", "closed"));
   EXPECT_TRUE(co_await std::move(closed));
-}
-
-ASYNC_TEST(Connection, EndsOnViolationsOfTheProtocol) {
-  const std::string protocol = "PROTOCOL_ERROR";
-  const std::string open_block = frame(headers, 0, 1, status_200);
-  const std::string full = std::string(16384, 'x');
-  const std::pair<std::string, std::string> cases[] = {
-      {frame(data, 0, 0), protocol},
-      {frame(data, 0, 1), protocol},
-      {frame(data, 0, 3), protocol},
-      {head(1) + frame(data, flag::padded, 1, "\1"), protocol},
-      {head(1) + frame(data, 0, 1, full + "x"), "FRAME_SIZE_ERROR"},
-      {head(0), protocol},
-      {head(2), protocol},
-      {head(1, "\x80"), protocol},
-      {head(1, "\x40\x05"), protocol},
-      {frame(headers, flag::priority, 1, "1234"), protocol},
-      {frame(priority, 0, 0, "12345"), protocol},
-      {frame(priority, 0, 1, "1234"), protocol},
-      {reset_with(Reason::cancel, 0), protocol},
-      {reset_with(Reason::cancel, 3), protocol},
-      {frame(reset, 0, 1, "123"), protocol},
-      {frame(settings, flag::ack, 0), protocol},
-      {frame(settings, 0, 1), protocol},
-      {frame(settings, 0, 0, "1234567"), protocol},
-      {setting(2, 2), protocol},
-      {setting(4, 1u << 31), protocol},
-      {setting(5, 16383), protocol},
-
-      {frame(push_promise, flag::end_headers, 1, number(2) + "\x82"), protocol},
-      {frame(ping, 0, 1, "12345678"), protocol},
-      {frame(ping, 0, 0, "1234567"), protocol},
-      {frame(go_away, 0, 0, "1234567"), protocol},
-      {go_away_after(1) + go_away_after(3), protocol},
-      {window(1, 1u << 31), protocol},
-      {window(3, 1), protocol},
-      {window(0, largest_window), "FLOW_CONTROL_ERROR"},
-      {frame(continuation, flag::end_headers, 1), protocol},
-      {open_block + frame(continuation, flag::end_headers, 3), protocol},
-      {open_block + frame(FrameType{99}, 0, 1), protocol},
-      {open_block + times(6, frame(continuation, 0, 1)), "ENHANCE_YOUR_CALM"},
-      {frame(headers, 0, 1, times(400, status_200) + "\x04\x7f\xff\x7f") +
-           frame(continuation, 0, 1, full),
-       "COMPRESSION_ERROR"},
-  };
-  for (const auto& [bytes, reason] : cases) {
-    SCOPED_TRACE(testing::PrintToString(bytes.substr(0, 40)));
-    TestServer server;
-    auto fetching = server.fetch(request());
-    co_await server.greet();
-    co_await server.send(bytes);
-    EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY " + reason, "closed"));
-    EXPECT_THAT((co_await fetching.wait()).value(),
-                testing::HasSubstr("connection error detected: "));
-    EXPECT_FALSE(co_await server.client->closed());
-  }
-  TestServer mute;
-  co_await mute.send(frame(ping, 0, 0, "12345678"));
-  EXPECT_THAT(co_await mute.frames(), Contains("GOAWAY PROTOCOL_ERROR"));
-}
-
-ASYNC_TEST(Connection, ResetsOnlyTheStreamOfAMalformedResponse) {
-  const std::string entry =
-      "\x40\x01"
-      "a\x01"
-      "b";  // enters the table
-  const std::string length_2 = status_200 + field("content-length", "2");
-  const std::string cases[] = {
-      head(1, entry),
-      head(1, entry + status_200),
-      head(1, status_200 + status_200 + entry),
-      head(1, status_200 + field("connection", "x") + entry),
-      frame(headers, 0, 1, status_200 + field("te", "x")) +
-          frame(continuation, flag::end_headers, 1, entry),
-      frame(headers, flag::priority | flag::end_headers, 1, number(1) + "w" + status_200 + entry),
-      head(1, status_200 + entry + times(500, "\xbe")),
-      head(1, field(":status", "100") + entry, true),
-      head(1, status_200 + field("content-length", "+2") + entry),
-      head(1, length_2 + field("content-length", "3") + entry),
-      head(1, length_2 + entry, true),
-      head(1, length_2 + entry) + frame(data, 0, 1, "abc"),
-      head(1, length_2 + entry) + frame(data, flag::end_stream, 1, "a"),
-      head(1, length_2) + head(1, entry, true),
-      head(1) + head(1, entry),
-      head(1) + head(1, status_200 + entry, true),
-      head(1, status_200 + entry) + frame(priority, 0, 1, number(1) + "w"),
-  };
-  for (const std::string& bytes : cases) {
-    SCOPED_TRACE(testing::PrintToString(bytes.substr(0, 40)));
-    TestServer server;
-    auto first = server.fetch(request());
-    co_await server.greet();
-    auto second = server.fetch(request());
-    co_await server.frames();
-    co_await server.send(bytes + frame(data, 0, 1, "late") + head(3) + head(3, "\xbe", true));
-    EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 PROTOCOL_ERROR"));
-    EXPECT_THAT((co_await first.wait()).value(),
-                EndsWith("stream error detected: unspecific protocol error detected"));
-    EXPECT_EQ((co_await second.wait()).value(), "200  a");
-  }
-}
-
-ASYNC_TEST(Connection, TellsHowAResponseEnded) {
-  const std::string body = "error reading a body from connection: ";
-  const std::string begun = head(1) + frame(data, 0, 1, "h");
-  const std::pair<std::string, std::string> cases[] = {
-      {head(1, field(":status", "103")) + frame(FrameType{99}, 0xff, 1, "x") + answer(1), "200 hi"},
-      {frame(headers, flag::padded | flag::end_stream, 1,
-             "\2\x08\3"
-             "4pp") +
-           times(5, frame(continuation, 0, 1)) + frame(continuation, flag::end_headers, 1, "04"),
-       "404 "},
-      {head(1, "\x8b" + field("content-length", "9"), true), "304 "},
-      {answer(1) + reset_with(Reason::no_error), "200 hi"},
-      {begun + reset_with(Reason::no_error),
-       body + "stream error received: not a result of an error"},
-      {begun + reset_with(Reason::cancel), body + "stream error received: stream no longer needed"},
-      {begun, body + "stream closed because of a broken pipe"},
-      {reset_with(Reason{99}), "http2 error: stream error received: unknown reason"},
-      {go_away_after(0, 11, "slow\n"),
-       "http2 error: connection error received: detected excessive load generating behavior "
-       "(b\"slow\\x0a\")"},
-      {go_away_after(1) + answer(1), "200 hi"},
-      {"", "connection error: stream closed because of a broken pipe"},
-  };
-  for (const auto& [bytes, outcome] : cases) {
-    TestServer server;
-    auto fetching = server.fetch(request());
-    co_await server.greet();
-    co_await server.send(bytes);
-    std::ignore = co_await server.stream->shutdown();
-    EXPECT_EQ((co_await fetching.wait()).value(), outcome);
-    co_await server.frames();
-    EXPECT_FALSE(server.client->is_usable());
-    EXPECT_THAT((co_await server.fetch(request()).wait()).value(),
-                StartsWith("operation was canceled: connection was not ready"));
-  }
 }
 
 ASYNC_TEST(Connection, SendsWithinTheWindowsAndTakesTurns) {
@@ -270,6 +90,36 @@ ASYNC_TEST(Connection, FollowsTheServersInitialWindow) {
   co_await server.frames();
   co_await server.send(window(3, largest_window) + setting(4, 1));
   EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY FLOW_CONTROL_ERROR", "closed"));
+}
+
+ASYNC_TEST(Connection, ForgetsTheWindowOfAStreamThatHasSentAll) {
+  TestServer server;
+  co_await server.greet({.initial_window_size = 0});
+  auto fetching = server.fetch(request(Method::post(), std::string("a")));
+  co_await server.frames();
+  co_await server.send(window(1, largest_window));
+  EXPECT_THAT(co_await server.frames(), ElementsAre("DATA 1 1 END"));
+  co_await server.send(setting(4, default_window) + answer(1));
+  EXPECT_EQ((co_await fetching.wait()).value(), "200 hi");
+}
+
+ASYNC_TEST(Connection, FollowsTheServersFrameSize) {
+  TestServer server;
+  co_await server.greet({.max_frame_size = 20'000});
+  auto fetching = server.fetch(request(Method::post(), std::string(30'000, 'a')));
+  EXPECT_THAT(co_await server.frames(),
+              ElementsAre(StartsWith("HEADERS 1"), "DATA 1 20000", "DATA 1 10000 END"));
+}
+
+ASYNC_TEST(Connection, HoldsTheServerToASmallerTable) {
+  const std::string entry = "\x40" + field("a", "b").substr(1);
+  for (const bool shrinks : {true, false}) {
+    TestServer server({.header_table_size = 0});
+    auto fetching = server.fetch(request());
+    co_await server.greet();
+    co_await server.send(head(1, (shrinks ? "\x20" : "") + status_200 + times(2, entry), true));
+    EXPECT_EQ((co_await fetching.wait()).value() == "200 ", shrinks);
+  }
 }
 
 ASYNC_TEST(Connection, SplitsALargeHeaderBlock) {
@@ -467,6 +317,15 @@ ASYNC_TEST(Pings, FindADeadServer) {
   EXPECT_EQ((co_await fetching.wait()).value(), "http2 error: keep-alive timed out");
   EXPECT_EQ(async::now() - answered_at, 30s);
   EXPECT_THAT(co_await server.frames(), ElementsAre("PING liveness", "closed"));
+}
+
+ASYNC_TEST(Pings, ThatWereNeverSentAreReportedOnce) {
+  const events::Capture log;
+  TestServer server;
+  co_await server.greet();
+  co_await server.send(times(3, frame(ping, flag::ack, 0, "12345678")));
+  EXPECT_THAT(co_await server.frames(), IsEmpty());
+  EXPECT_THAT(log.lines(), Contains(testing::ContainsRegex("WARN.*never sent")).Times(1));
 }
 
 ASYNC_TEST(Pings, GrowTheWindows) {

@@ -130,6 +130,7 @@ class Engine {
   std::deque<ResetStream> recently_reset_;
   StreamId next_id_ = 1;
   std::size_t stream_errors_ = 0;
+  bool has_had_stray_pong_ = false;
 
   // The server's settings.
   bool has_server_settings_ = false;

@@ -8,6 +8,7 @@
 #include "events/log.h"
 #include "http2/engine.h"
 #include "text/bytes.h"
+#include "text/hex.h"
 #include "text/number.h"
 
 namespace http2 {
@@ -57,6 +58,7 @@ Result<> Engine::on_frame(const Settings& settings) {
   if (auto size = settings.initial_window_size) {  // section 6.9.2
     const std::int64_t change = *size - std::exchange(initial_send_window_, *size);
     for (auto [id, stream] : streams_) {
+      if (stream->sending_ == Stream::Sending::ended) continue;
       stream->send_window_ += change;
       if (stream->send_window_ > largest_window)
         return violation("initial window overflows a stream's", Reason::flow_control_error);
@@ -87,8 +89,9 @@ Result<> Engine::on_frame(frame::Ping ping) {
   if (!ping.is_ack) {
     write_frame(control_, {FrameType::ping, flag::ack}, payload);
   } else if (payload != ping_payload) {
-    // Not a warning: a server could fill the log with these.
-    LOG_DEBUG("recv PING ack that we never sent");
+    // Once: a server could fill the log with these.
+    if (!std::exchange(has_had_stray_pong_, true))
+      LOG_WARN("recv PING ack that we never sent: {}", text::to_hex(ping.payload));
   } else if (auto window = pinger_.on_pong(now_)) {
     grow_windows(*window);
   }
@@ -182,7 +185,9 @@ Result<> Engine::on_response(Stream& stream, frame::Headers& headers) {
   } else if (!lengths.empty() && !is_tunnel) {
     stream.content_left_ = parse_length(lengths);
     if (!stream.content_left_) return stream_error(stream, "could not parse content-length");
-    if (headers.ends_stream && stream.content_left_ > 0 && status != 204 && status != 304)
+    // These tell the length of content that is not sent (section 8.1.1).
+    if (status == 204 || status == 304) stream.content_left_.reset();
+    if (headers.ends_stream && stream.content_left_ > 0)
       return stream_error(stream, "recv_headers with END_STREAM: content-length is not zero");
   }
   stream.response = {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "error/try.h"
 #include "events/log.h"
@@ -19,6 +20,10 @@ constexpr std::string_view pseudo_header_names[] = {":status",    ":method", ":s
 bool is_allowed(hpack::Field field) {
   if (field.name == "te") return field.value == "trailers";
   return std::ranges::count(connection_headers, field.name) == 0;
+}
+
+bool has_outer_blanks(const http::HeaderValue& value) {
+  return http::trim_blanks(value.bytes()).size() != value.bytes().size();
 }
 
 // Which pseudo-headers go together.
@@ -109,6 +114,20 @@ void strip_connection_headers(http::HeaderMap& headers) {
   }
   for (const http::HeaderValue& value : named) {
     for (const std::string_view name : http::list_items(value.bytes())) headers.remove(name);
+  }
+}
+
+void trim_values(http::HeaderMap& headers) {
+  if (std::ranges::none_of(headers, [](const http::Header& header) {
+        return std::ranges::any_of(header.values, has_outer_blanks);
+      }))
+    return;
+  for (const auto& [name, values] : std::exchange(headers, {})) {
+    for (const http::HeaderValue& value : values) {
+      auto trimmed = http::HeaderValue::from_bytes(http::trim_blanks(value.bytes())).value();
+      if (value.is_sensitive()) trimmed.set_sensitive();
+      std::ignore = headers.append(name, std::move(trimmed));
+    }
   }
 }
 

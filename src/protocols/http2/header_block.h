@@ -38,6 +38,9 @@ error::Result<http::RequestHead> decode_request(HeaderBlock block);
 // Removes from a request what only HTTP/1 may carry.
 void strip_connection_headers(http::HeaderMap& headers);
 
+// HTTP/1 passes over blanks around a value; here they make a request malformed (section 8.2.1).
+void trim_values(http::HeaderMap& headers);
+
 void encode_request(const http::RequestHead& request, hpack::Encoder& encoder, std::string& out);
 
 }  // namespace http2

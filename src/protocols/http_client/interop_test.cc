@@ -149,7 +149,7 @@ ASYNC_TEST_ON_THREADS(Nghttpd, ServesManyStreamsThroughFewSlots) {
   std::vector<async::TaskHandle<std::string>> requests;
   for (int i = 0; i < 500; ++i) {
     auto post = client.request(Method::post(), "https://site.test/")
-                    .header("x-number", std::to_string(i % 9));
+                    .header("x-number", std::to_string(i % 9) + " ");  // malformed if it is sent so
     requests.push_back(async::spawn("request", fetch(std::move(post), std::to_string(i))));
   }
   for (int i = 0; auto& request : requests)
