@@ -45,6 +45,18 @@ Result<bool> follow_aliases(const std::vector<Record>& records, RecordType type,
   return std::unexpected(NetError(NetError::Kind::fixed_message, "CNAME chain too long"));
 }
 
+// A negative answer about the end of `aliases`, as one to the question that they began with. It
+// holds no longer than they do, which its authorities have to say for them.
+std::unexpected<NetError> behind_aliases(NoRecords negative, Question question,
+                                         const std::vector<Record>& aliases) {
+  negative.question = std::move(question);
+  if (!aliases.empty()) {
+    const std::uint32_t ttl = std::ranges::min(aliases, {}, &Record::ttl).ttl;
+    for (Record& record : negative.authorities) record.ttl = std::min(record.ttl, ttl);
+  }
+  return std::unexpected<NetError>(std::move(negative));
+}
+
 // Without what a server has added about other names.
 std::vector<Record> records_asked_for(Lookup lookup) {
   auto& [name, type, record_class] = lookup.question;
@@ -171,7 +183,10 @@ class Resolver::Core {
     std::vector<Record> answers;
     Name name = question.name;
     for (int aliases = 0;;) {
-      Message response = CO_TRY(co_await ask({name, question.type}));
+      auto answered = co_await ask({name, question.type});
+      if (!answered && answered.error().no_records())
+        co_return behind_aliases(*answered.error().no_records(), std::move(question), answers);
+      Message response = CO_TRY(std::move(answered));
       int aliases_before = aliases;
       bool found = CO_TRY(follow_aliases(response.answers, question.type, name, aliases));
       std::ranges::move(response.answers, std::back_inserter(answers));
@@ -186,7 +201,7 @@ class Resolver::Core {
                          response.header.authentic_data};
       if (aliases == aliases_before || negative.code != dns::ResponseCode::NoError ||
           negative.soa())
-        co_return std::unexpected(std::move(negative));
+        co_return behind_aliases(std::move(negative), std::move(question), answers);
     }
   }
 

@@ -110,6 +110,26 @@ ASYNC_TEST(Resolver, FollowsAliasesAcrossAnswersButNotInCircles) {
   EXPECT_EQ((co_await resolver.lookup(name("ping."), A)).error().to_text(), "CNAME chain too long");
 }
 
+ASYNC_TEST(Resolver, KeepsANegativeAnswerNoLongerThanTheAliasThatLedToIt) {
+  for (const bool in_one_response : {true, false}) {
+    auto world = world_of([=](int, const Message& query) {
+      Message reply = negative_reply(query, ResponseCode::NoError);
+      if (query.questions[0].name == name("end.")) return reply;
+      reply.answers = {Record::of_target(name("start."), CNAME, 5, name("end."))};
+      if (!in_one_response) reply.authorities.clear();
+      return reply;
+    });
+    Resolver resolver(servers(1), {}, world);
+    auto found = co_await resolver.lookup(name("start."), A);
+    CO_ASSERT(!found && found.error().no_records());
+    EXPECT_EQ(found.error().to_text(), "no records found for start. A");
+    world->asked.clear();
+    co_await async::sleep(5s);
+    EXPECT_FALSE(co_await resolver.lookup(name("start."), A));
+    EXPECT_THAT(world->asked, testing::Contains("1 start. A"));
+  }
+}
+
 ASYNC_TEST(Resolver, TriesHostsThenTheSearchListByTheNumberOfDots) {
   auto world = world_of([](int, auto& query) { return query.reply(ResponseCode::NxDomain); });
   auto config = SystemConfig::parse("nameserver 192.0.2.1\nsearch a b # c\n").config;
