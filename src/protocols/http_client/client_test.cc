@@ -108,6 +108,9 @@ ASYNC_TEST_ON_THREADS(Client, RefusesWhatItCannotSend) {
   const Client client;
   EXPECT_EQ(co_await fetch(client.get("http://a/").header("x", "1\r\ny: 2")),
             "invalid request for http://a/: failed to parse header value");
+  Script server({ok});
+  EXPECT_THAT(co_await fetch(client.get(server.url()).header("host", "a/other?")),
+              testing::EndsWith("invalid authority"));
   EXPECT_THAT(co_await fetch(client.get("no url")), testing::StartsWith("invalid request: "));
   EXPECT_THAT(co_await fetch(client.get("ftp://a/")),
               testing::EndsWith("URL scheme is not allowed"));

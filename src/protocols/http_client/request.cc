@@ -1,6 +1,7 @@
 #include "http_client/request.h"
 
 #include "error/try.h"
+#include "http/authority.h"
 #include "text/base64.h"
 #include "text/bytes.h"
 #include "url/escape.h"
@@ -50,7 +51,10 @@ error::Result<std::string> origin_of(const url::Url& url) {
 error::Result<http::Request> for_the_wire(const Request& request, http::Version version) {
   const url::Url& url = request.url;
   std::string target = url.path() + (url.query() ? "?" + *url.query() : "");
-  const std::string authority(request.headers.first("host").value_or(authority_of(url)));
+  const auto host = request.headers.first("host");
+  // In HTTP/2 it is joined with the path, and could pose as a part of that.
+  if (host) TRY(http::validate_authority_header_rfc3986(*host));
+  const std::string authority(host.value_or(authority_of(url)));
   const bool is_http2 = version == http::Version::http_2;
   if (is_http2) target = url.scheme() + "://" + authority + target;
 
