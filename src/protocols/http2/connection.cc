@@ -149,7 +149,8 @@ async::Task<http::Result<http::Response>> Connection::exchange(Connection connec
 
   http::Response response{std::move(answer->head), {}, nullptr};
   if (!answer->whole_body) {
-    const auto size = is_head ? 0 : http::content_length(response.headers);
+    auto size = is_head ? 0 : http::content_length(response.headers);
+    if (response.status == 204 || response.status == 304) size.reset();  // of content not sent
     response.body = http::Body(as_body(std::move(stream), std::move(uploading)), size);
   } else if (!answer->whole_body->empty()) {
     response.body = *std::move(answer->whole_body);
