@@ -61,6 +61,9 @@ function(program executable)
   add_executable(${name}_program main.cc)
   set_property(GLOBAL APPEND PROPERTY program_modules ${name})
   add_dependencies(programs ${name}_program)
+  if(TARGET ${name}_tests)
+    add_dependencies(${name}_tests ${name}_program)  # they may run it
+  endif()
   set_target_properties(${name}_program PROPERTIES OUTPUT_NAME "${executable}"
                                                    RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
   if(arg_INSTALL)
