@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdlib>
 
 #include "actor_watchdog/watchdog_actor.h"
 #include "async/blocking.h"
@@ -77,6 +76,12 @@ void clear_after_crash() {
   }
 }
 
+// The tunnel needs no database. Whoever does meets the failure again.
+void migrate_database() {
+  if (auto migrated = vayl_db::run_migrations(paths::vayl_db_path()); !migrated)
+    LOG_ERROR("Failed to run vayl.db migrations").with("error", migrated.error());
+}
+
 error::Result<> on_bus_ended(std::expected<bus::BusRunResult, async::TaskFailure> result) {
   if (!result) return std::unexpected("Error occurred while polling bus: " + result.error().text);
   switch (result->kind) {
@@ -133,8 +138,7 @@ Task<error::Result<>> VaylService::start() {
   firewall_engine_ = async::spawn("Firewall engine", std::move(firewall->task));
   firewall_ = firewall->commander;
 
-  CO_TRY(co_await async::blocking([] { return vayl_db::run_migrations(paths::vayl_db_path()); }),
-         "failed to prepare the database");
+  co_await async::blocking(&migrate_database);
 
   co_return co_await init_actors(
       bus_, {.ipc_listener = std::make_shared<async::UnixListener>(std::move(listener)),
@@ -181,12 +185,10 @@ Task<> VaylService::feed_watchdog() {
 }
 
 void VaylService::abort_with_dump(std::string_view reason) const {
-  supervision::Watchdog in_case_this_hangs_too(2s, [] { std::abort(); });
-  LOG_ERROR("{}", reason);
-  LOG_ERROR_TO("task-dump", "{}\n{}", runtime_.dump_tasks(),
-               stats::format(stats::StatisticsFormatter::Text, recorder_->export_statistics()));
-  std::this_thread::sleep_for(1s);  // the logs are written by threads of their own
-  std::abort();
+  supervision::abort_with_dump(reason, [this] {
+    return runtime_.dump_tasks() + "\n" +
+           stats::format(stats::StatisticsFormatter::Text, recorder_->export_statistics());
+  });
 }
 
 }  // namespace vayl_svc

@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "async/child.h"
+#include "async/select.h"
 #include "async/testing.h"
 #include "daemon_status/daemon_status.h"
 #include "fs/directory.h"
@@ -96,6 +97,27 @@ Task<> leaves_one_that_runs_alone() {
   EXPECT_TRUE(co_await AsyncIpcClient::connect());
 }
 TEST_F(Service, LeavesOneThatRunsAlone) { run(leaves_one_that_runs_alone()); }
+
+Task<> serves_with_a_damaged_database() {
+  CO_ASSERT(paths::create_data_dir());
+  const std::string damage(8192, 'x');
+  std::ofstream(paths::vayl_db_path()) << damage;
+
+  auto daemon = start_daemon();
+  std::optional<AsyncIpcClient> client;
+  co_await async::select(
+      async::on(connect(), [&](AsyncIpcClient connected) { client.emplace(std::move(connected)); }),
+      async::on(daemon.wait(), [](auto) {}));
+  CO_ASSERT(client);
+  EXPECT_TRUE(co_await client->send(request::SetMode{vayl_ipc::OperationMode::DnsOverTls}));
+
+  ::kill(daemon.process(), SIGTERM);
+  EXPECT_TRUE((co_await daemon.wait())->success());
+  EXPECT_THAT(fs::read_to_string_nofollow(paths::app_log_path()).value(),
+              HasSubstr("Failed to run vayl.db migrations"));
+  EXPECT_EQ(fs::read_to_string_nofollow(paths::vayl_db_path()).value(), damage);
+}
+TEST_F(Service, ServesWithADamagedDatabase) { run(serves_with_a_damaged_database()); }
 
 std::size_t resident_bytes(int process) {
   std::size_t all = 0, resident = 0;

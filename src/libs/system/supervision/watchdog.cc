@@ -1,7 +1,12 @@
 #include "supervision/watchdog.h"
 
+#include <cstdlib>
+
+#include "events/log.h"
+
 namespace supervision {
 
+using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 Watchdog::Watchdog(std::chrono::nanoseconds limit, std::function<void()> on_starved)
@@ -31,6 +36,14 @@ void Watchdog::watch(const std::function<void()>& on_starved) {
   }
   lock.unlock();
   on_starved();
+}
+
+void abort_with_dump(std::string_view reason, const std::function<std::string()>& dump) {
+  Watchdog in_case_this_hangs_too(2s, [] { std::abort(); });
+  LOG_ERROR("{}", reason);
+  LOG_ERROR_TO("task-dump", "{}", dump());
+  std::this_thread::sleep_for(1s);  // the logs are written by threads of their own
+  std::abort();
 }
 
 }  // namespace supervision

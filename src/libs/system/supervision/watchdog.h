@@ -4,6 +4,8 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <string>
+#include <string_view>
 #include <thread>
 
 namespace supervision {
@@ -29,5 +31,10 @@ class Watchdog {
   std::condition_variable dismissed_;
   std::thread thread_;
 };
+
+// What a starved watchdog does: logs the reason, then what `dump` tells of the process, and aborts.
+// Also when one of these hangs on a lock that the hung thread holds.
+[[noreturn]] void abort_with_dump(std::string_view reason,
+                                  const std::function<std::string()>& dump);
 
 }  // namespace supervision

@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <cstdio>
 #include <future>
+
+#include "events/capture.h"
 
 namespace supervision {
 namespace {
@@ -24,6 +28,27 @@ TEST(Watchdog, ActsNoSoonerThanItsLimitAfterTheLastMeal) {
 
 TEST(Watchdog, GoesAtOnceWhenItIsDismissed) {
   Watchdog watchdog(24h, [] { ADD_FAILURE(); });
+}
+
+// Has a watchdog starve, and shows what was logged until `dump` was called.
+void hang(const std::function<std::string()>& dump) {
+  events::Capture log;
+  Watchdog watchdog(1ms, [&] {
+    abort_with_dump("It hangs", [&] {
+      for (const auto& line : log.lines()) std::fprintf(stderr, "%s\n", line.c_str());
+      return dump();
+    });
+  });
+  std::this_thread::sleep_for(24h);
+}
+
+TEST(WatchdogDeathTest, SaysWhyAndAbortsAlsoWhenTheDumpHangs) {
+  auto stuck = [] {
+    std::this_thread::sleep_for(24h);
+    return "";
+  };
+  EXPECT_EXIT(hang([] { return "task 1"; }), testing::KilledBySignal(SIGABRT), "ERROR.*It hangs");
+  EXPECT_EXIT(hang(stuck), testing::KilledBySignal(SIGABRT), "ERROR.*It hangs");
 }
 
 }  // namespace
