@@ -6,6 +6,8 @@
 
 #include "actor_ipc/test_daemon.h"
 #include "async/testing.h"
+#include "events/capture.h"
+#include "fs/limit.h"
 #include "vayl_ipc/answers.h"
 #include "vayl_ipc/transient_update.h"
 
@@ -122,6 +124,25 @@ ASYNC_TEST(IpcActor, OutlivesAHandlerThatFails) {
             IpcStatus::NotSupported);
 }
 
+ASYNC_TEST(IpcActor, PausesWhileItHasNoDescriptorForAClient) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  co_await daemon.connect();
+  co_await async::sleep(1s);
+  events::Capture log("actor_ipc");
+
+  // Not yet accepted, as this task has not waited since.
+  auto waiting = (co_await vayl_ipc::AsyncIpcClient::connect()).value();
+  const auto limit = fs::OpenFdLimit::current().value();
+  CO_ASSERT((fs::OpenFdLimit{0, limit.hard}.enforce()));
+  co_await async::sleep(950ms);
+  CO_ASSERT(limit.enforce());
+
+  EXPECT_THAT(log.lines(),
+              testing::Contains(testing::HasSubstr("IPC: connection refused")).Times(10));
+  EXPECT_TRUE(co_await waiting.send(request::GetPauseEnd{}));
+}
+
 // ---- Clients that mean harm ----
 
 std::string frame(std::string_view text, std::uint64_t length) {
@@ -165,9 +186,13 @@ ASYNC_TEST(HostileClients, CannotKeepTheLargeBuffersFromOthers) {
   auto honest = co_await daemon.connect();
   auto start = async::now();
   EXPECT_TRUE(co_await honest.send(request::GetPauseEnd{}));
+  // The token of a user who is in many groups.
+  EXPECT_EQ(refusal(co_await honest.send(
+                request::GuildRegistration{secret::Text(std::string(12'000, 'x'))})),
+            IpcStatus::InvalidJWT);
   EXPECT_EQ(async::now(), start);
   EXPECT_TRUE(
-      co_await honest.send(request::AddExcludedHost{{"a.example", std::string(9000, 'x')}}));
+      co_await honest.send(request::AddExcludedHost{{"a.example", std::string(40'000, 'x')}}));
 }
 
 ASYNC_TEST(HostileClients, ThatNeverReadAreNoLongerRead) {

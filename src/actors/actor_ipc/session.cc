@@ -13,7 +13,8 @@ using vayl_ipc::RequestKind;
 
 namespace {
 
-constexpr std::size_t longest_small_request = 4096;
+// Enough for any token of a sign-in: hostile clients can keep longer requests waiting.
+constexpr std::size_t longest_small_request = 16 << 10;
 
 // Never ends: a client that can no longer be written to may have left requests to be read.
 Task<> write_messages(vayl_net::FramedWrite writer, async::Receiver<IpcResponseWrapper> outbox) {
