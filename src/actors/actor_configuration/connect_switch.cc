@@ -10,16 +10,13 @@
 
 namespace actor_configuration {
 
-using vayl_ipc::request::SetAlwaysOn;
-
 ConnectSwitch::ConnectSwitch(State& state, bus::Inbox& inbox) : state_(state) {
   inbox.handle(this, &ConnectSwitch::on_set_always_on);
 }
 
-Task<vayl_ipc::IpcResponse> ConnectSwitch::on_set_always_on(
-    vayl_ipc::ConfigRequest<SetAlwaysOn> message) {
-  co_await audit(message.request.value);
-  co_return vayl_ipc::response_to<SetAlwaysOn>(co_await set_always_on(message.request.value));
+Task<vayl_ipc::Outcome<>> ConnectSwitch::on_set_always_on(SetAlwaysOn request) {
+  co_await audit(request);
+  co_return co_await set_always_on(request.always_on);
 }
 
 Task<vayl_ipc::Outcome<>> ConnectSwitch::set_always_on(bool always_on) {
@@ -41,15 +38,15 @@ Task<vayl_ipc::Outcome<>> ConnectSwitch::set_always_on(bool always_on) {
       co_await manager.pause(timing::duration_of<std::chrono::seconds>(*settings->auto_connect)));
 }
 
-Task<> ConnectSwitch::audit(bool always_on) const {
+Task<> ConnectSwitch::audit(SetAlwaysOn request) const {
   auto serial_number = co_await device_info::get_serial_number();
   auto organization = state_.settings()->organization;
   auto registration = state_.any_registration();
   LOG_INFO_TO("structlog", "User toggled the switch")
       .with("event", "UserToggledV0")
-      .with("toggle", always_on ? "on" : "off")
-      .with("vayl_colo", "none")
-      .with("vayl_metal", "none")
+      .with("toggle", request.always_on ? "on" : "off")
+      .with("vayl_colo", request.colo.value_or("none"))
+      .with("vayl_metal", request.metal_id.value_or("none"))
       .with("account_name", organization ? organization->name : "")
       .with("account_id", registration ? registration->config.account.id().to_text() : "")
       .with("hostname", device_info::get_device_name().value_or(""))

@@ -6,6 +6,16 @@
 
 namespace actor_configuration {
 
+struct SetAlwaysOn {
+  static constexpr auto kind = bus::ActorRequest::Config;
+  using Answer = vayl_ipc::Outcome<>;
+
+  bool always_on = false;
+  // Where the tunnel has landed, if there is one: for the organisation's record of the toggle.
+  std::optional<std::string> metal_id = std::nullopt;
+  std::optional<std::string> colo = std::nullopt;
+};
+
 // The user's switch. What it does depends on the policy:
 //
 //   switch_locked   nothing; asking for the position that it is not locked in is refused
@@ -16,10 +26,9 @@ class ConnectSwitch {
   ConnectSwitch(State& state, bus::Inbox& inbox);
 
  private:
-  async::Task<vayl_ipc::IpcResponse> on_set_always_on(
-      vayl_ipc::ConfigRequest<vayl_ipc::request::SetAlwaysOn> message);
+  async::Task<vayl_ipc::Outcome<>> on_set_always_on(SetAlwaysOn request);
   async::Task<vayl_ipc::Outcome<>> set_always_on(bool always_on);
-  async::Task<> audit(bool always_on) const;
+  async::Task<> audit(SetAlwaysOn request) const;
 
   State& state_;
 };

@@ -6,6 +6,8 @@
 #include "actor_ipc/interface_state.h"
 #include "actor_ipc/test_daemon.h"
 #include "async/testing.h"
+#include "connection_requests/requests.h"
+#include "events/capture.h"
 #include "platform/paths.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
@@ -17,6 +19,8 @@ namespace {
 
 using namespace std::chrono_literals;
 using namespace request;
+using testing::ElementsAre;
+using testing::HasSubstr;
 using vayl_ipc::IpcRequest;
 using vayl_ipc::OperationMode;
 using vayl_net::ExecContext;
@@ -68,6 +72,11 @@ ASYNC_TEST(Dispatcher, WhoMaySendWhat) {
       {SetTunnelMTU{1300}, Success, NotAuthorized, Success},
       {AddExcludedIP{{ip::Network(somewhere)}}, Success, InvalidAccountType, InvalidAccountType},
       {SetDisableWiFi{true}, Success, InvalidAccountType, InvalidAccountType},
+      {SetTunnelProtocol{settings::VaylTunnelProtocol::Wireguard}, Success, InvalidAccountType,
+       InvalidAccountType},
+      {SetMasqueProtocolOptions{{{settings::MasqueHttpVersion::H2Only}}}, Success,
+       InvalidAccountType, InvalidAccountType},
+      {SetAllowUnrestrictedLanOverride{true}, Success, InvalidAccountType, InvalidAccountType},
       {SetMode{OperationMode::DnsOverTls}, Success, NotAuthorized, NotAuthorized},
       {SetAlwaysOn{true}, Success, Success, Success},
   };
@@ -217,6 +226,45 @@ ASYNC_TEST(Dispatcher, TheSwitchObeysItsLockAndPausesWherePolicyReconnects) {
   EXPECT_EQ(co_await desk.get(GetPauseEnd{}), pause - 1);
   co_await desk.get(SetAlwaysOn{true});
   EXPECT_TRUE(settings::always_on(*desk.settings()));
+}
+
+ASYNC_TEST(Dispatcher, TheRecordOfAToggleSaysWhereTheTunnelHadLanded) {
+  std::optional<edge::MetalInfo> landing;
+  Desk desk;
+  desk.bus.fake([&](connection_requests::GetVaylMetalInfo) { return landing; });
+  co_await desk.open(acme);
+  events::Capture log("structlog");
+  co_await desk.get(SetAlwaysOn{true});
+  landing = {.colo = "sjc", .metal = "88f123"};
+  co_await desk.get(SetAlwaysOn{false});
+  EXPECT_THAT(log.lines(), ElementsAre(HasSubstr("toggle=on vayl_colo=none vayl_metal=none"),
+                                       HasSubstr("toggle=off vayl_colo=sjc vayl_metal=88f123")));
+}
+
+ASYNC_TEST(Dispatcher, TellsWhichEndpointsGlobalAccelerationSelects) {
+  using enum vayl_ipc::EndpointSelection;
+  std::optional<vayl_stats::VaylStats> stats;
+  Desk desk;
+  desk.bus.fake([&](connection_requests::GetVaylStats) { return stats; });
+  co_await desk.open(acme);
+  CO_ASSERT(co_await desk.status(GetGlobalAccelerationStatus{}) == Success);
+  EXPECT_EQ(co_await desk.get(GetGlobalAccelerationStatus{}), vayl_ipc::GlobalAccelerationStatus());
+
+  settings::NetworkPolicySettings policy;
+  policy.global_acceleration = {.masque_endpoints = {{somewhere, 443}},
+                                .allow_manual_override = true};
+  co_await desk.set_policy(policy);
+  stats.emplace().bytes_sent = 7;
+  auto status = co_await desk.get(GetGlobalAccelerationStatus{});
+  EXPECT_EQ(status.vayl_stats, stats);
+  EXPECT_EQ(status.global_acceleration, policy.global_acceleration);
+  EXPECT_EQ(status.selected_vayl_endpoints, GlobalAcceleration);
+  EXPECT_EQ(status.selected_api_endpoints, Anycast);
+
+  co_await desk.get(SetGlobalAccelerationOverride{settings::GlobalAccelerationOverride::Anycast});
+  status = co_await desk.get(GetGlobalAccelerationStatus{});
+  EXPECT_EQ(status.global_acceleration_override, settings::GlobalAccelerationOverride::Anycast);
+  EXPECT_EQ(status.selected_vayl_endpoints, Anycast);
 }
 
 ASYNC_TEST(Dispatcher, AResetWaitsForAnUpdateAndObeysTheOrganisation) {

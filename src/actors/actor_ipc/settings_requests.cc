@@ -1,4 +1,4 @@
-// Reading the settings; the switch, the mode and the user's plain preferences.
+// Reading the settings; the mode and the user's plain preferences.
 
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
@@ -59,7 +59,6 @@ void add_settings_requests(Dispatcher& dispatcher) {
   dispatcher.on<RefreshMdm>(refresh_mdm);
   dispatcher.forward<ConfigRequest<ResetSettings>>();
 
-  dispatcher.forward<ConfigRequest<SetAlwaysOn>>();
   dispatcher.on<GetAllowModeSwitch>(
       [](auto, const Call& call) { return allows_mode_switch(call); });
   dispatcher.on<SetMode>(set_mode);
