@@ -79,6 +79,15 @@ async::Task<Measurement> while_running(std::string program, PostureCheck check) 
   co_return co_await run_inner(check);
 }
 
+TEST_F(Mac, AToolThatHangsIsGivenUp) {
+  const std::string tool = "usr/libexec/ApplicationFirewall/socketfilterfw";
+  shell("rm " + tool + R"(; printf '#!/bin/sh\nexec sleep 3600\n' >)" + tool + "; chmod +x " +
+        tool);
+  async::Runtime jumping({.test_clock = true});
+  EXPECT_EQ(record::to_json(jumping.block_on(run_inner({.ty = rule::Firewall{}})).value()),
+            R"({"type":"firewall","firewall":false})");
+}
+
 TEST_F(Mac, FilesAndApplications) {
   shell(
       "cp /bin/sleep app && head -c 1000000 /dev/urandom >>app && sha256sum app >sum && ln -s app "
