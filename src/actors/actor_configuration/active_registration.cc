@@ -71,6 +71,28 @@ Task<IpcStatus> ActiveRegistration::apply(Registration registration) {
   co_return IpcStatus::Success;
 }
 
+Task<IpcStatus> ActiveRegistration::adopt(Registration registration) {
+  auto made = std::make_shared<const Registration>(std::move(registration));
+  auto organization = made->config.organization();
+  // First, or after a crash the settings might not fit the stored registration.
+  if (organization) {
+    require(co_await state_.manager.update_user_prefs_with(
+        settings_manager::set_organization(*organization)));
+  }
+  bool has_predecessor = co_await is_place_taken(made);  // storing takes that off the list
+  auto status = co_await replace(*made);
+  if (status != IpcStatus::Success) {
+    co_await retire(made->secrets);  // nobody could ever use or delete it
+  } else if (has_predecessor) {
+    auto waiting = co_await state_.storage.pop_reg_secrets(
+        *organization, vayl_storage::user_for_registration(*made),
+        vayl_storage::RegistrationCacheType::Cached);
+    if (waiting && waiting->registration_id != made->secrets.registration_id)
+      co_await retire(*waiting);
+  }
+  co_return status;
+}
+
 Task<IpcStatus> ActiveRegistration::replace(Registration registration) {
   LOG_DEBUG("Replacing registration")
       .with("current_registration_state", state_.registration.value());
@@ -163,6 +185,31 @@ Task<> ActiveRegistration::clear_organization_slot(SharedRegistration registrati
                                    vayl_storage::RegistrationCacheType::Cached);
   if (hardware_key_of(*parked) != hardware_key_of(registration->secrets))
     storage.issue_tpm_deletion_from_secrets(*parked);
+}
+
+// ---- Waiting for a switch ----
+
+Task<bool> ActiveRegistration::put_aside(SharedRegistration registration) const {
+  auto organization = registration->config.organization();
+  auto kind = vayl_storage::kind_of(*registration);
+  // The store has no place for these.
+  if (!organization || kind == vayl_storage::RegistrationKind::MultiUser) co_return true;
+  auto saved = co_await state_.storage.save_reg_secrets_to_org(*organization, kind);
+  if (saved) {
+    LOG_INFO("Completed saving secrets for current org: {}", *organization);
+  } else {
+    LOG_ERROR("Failed to save secrets for current org: {}", *organization)
+        .with("err", saved.error());
+  }
+  co_return saved.has_value();
+}
+
+Task<bool> ActiveRegistration::is_place_taken(SharedRegistration registration) const {
+  auto organization = registration->config.organization();
+  if (!organization) co_return false;
+  auto users = co_await state_.storage.enumerate_orgs_from_cache();
+  vayl_storage::User user{vayl_storage::user_for_registration(*registration)};
+  co_return users && (*users)[user].cached_orgs.contains(*organization);
 }
 
 // ---- Going ----

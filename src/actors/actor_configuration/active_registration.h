@@ -23,6 +23,8 @@ class ActiveRegistration {
 
   // One that was put aside. The settings become those of its managed configuration.
   Task<IpcStatus> apply(Registration registration);
+  // One that was just made. That which waits in the place of its organisation is retired.
+  Task<IpcStatus> adopt(Registration registration);
   // A new one, or a newer copy. The actors hear of it only if it differs in what they care about.
   Task<IpcStatus> replace(Registration registration);
   // What the device API says of the one in force. Keys that are not ours are rotated instead.
@@ -30,6 +32,14 @@ class ActiveRegistration {
   // Back into the active slot of the store, for the one in force that was put aside in vain.
   Task<> restore(SharedRegistration registration) const;
   Task<> update_config_name(settings::Config name);
+
+  // ---- Waiting for a switch. An organisation has one place for that. ----
+
+  // Moves its secrets there, out of the active slot of the store. False when the next to come into
+  // that slot would overwrite them.
+  Task<bool> put_aside(SharedRegistration registration) const;
+  // Whether this one or another is listed as waiting in the place of its organisation.
+  Task<bool> is_place_taken(SharedRegistration registration) const;
 
   // ---- Going ----
 

@@ -6,7 +6,6 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
-#include "settings_manager/mutators.h"
 
 namespace actor_configuration {
 
@@ -168,20 +167,16 @@ StateRequestOutcome Enrolment::call(Request request) {
 Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number number) {
   if (!answered.result) co_return fail(number, answered.result.error());
   auto registration = co_await registration_from(std::move(answered));
-  auto status = registration ? co_await adopt(*std::move(registration)) : registration.error();
-  if (status != IpcStatus::Success) end(number, api_mismatch);
-  co_return status;
-}
-
-Task<IpcStatus> Enrolment::adopt(Registration registration) {
-  // First, or after a crash the settings might not fit the stored registration.
-  if (auto organization = registration.config.organization()) {
-    require(co_await state_.manager.update_user_prefs_with(
-        settings_manager::set_organization(*organization)));
+  if (registration && state_.any_registration()) {
+    // It would have the one that has overtaken it deleted.
+    LOG_WARN("Discarding a new registration, as another has come into force meanwhile")
+        .with("registration_id", registration->secrets.registration_id);
+    co_await active_.retire(registration->secrets);
+    co_return IpcStatus::RegistrationExists;
   }
-  auto status = co_await active_.replace(registration);
-  if (status != IpcStatus::Success)
-    co_await active_.retire(registration.secrets);  // nobody could ever use or delete it
+  auto status =
+      registration ? co_await active_.adopt(*std::move(registration)) : registration.error();
+  if (status != IpcStatus::Success) end(number, api_mismatch);
   co_return status;
 }
 

@@ -15,7 +15,8 @@ namespace actor_configuration {
 //                   a failure, or an answer of no use      Missing, with that as its reason
 //                   the request is cancelled               Missing, with the reason of before
 //
-// An enrolment that a deletion, a switch or a newer one has overtaken fails without a trace.
+// The failure of an enrolment that a deletion, a switch or a newer one has overtaken changes
+// nothing. Its success counts, unless a registration is in force by then.
 class Enrolment {
  public:
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
@@ -38,7 +39,6 @@ class Enrolment {
 
   StateRequestOutcome call(Request request);
   Task<IpcResponse> on_enrolled(Answered<Request> answered, Number number);
-  Task<IpcStatus> adopt(registration::Registration registration);
 
   Number begin();
   bool is_current(Number number) const;

@@ -52,10 +52,8 @@ StateRequestOutcome KeyRotation::call(Request request) {
 
 Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
   if (!answered.result) {
-    // The service may have the new key all the same. The next fetch finds that out.
     const auto& error = answered.result.error();
-    if (!is_cancelled(error) && !invalidation_in(error) && state_.is<registration::Registered>())
-      state_.set_silently(registration::Registered{due_for_refresh(*state_.any_registration())});
+    if (!is_cancelled(error) && !invalidation_in(error)) doubt_keys();
     co_return IpcStatus::of(error);
   }
 
@@ -67,7 +65,10 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
         .with("configured_protocol", configured);
   } else {
     status = co_await apply(answered.request, *std::move(answered.result));
-    if (status != IpcStatus::Success) co_return status;
+    if (status != IpcStatus::Success) {
+      doubt_keys();
+      co_return status;
+    }
   }
   co_await bus::send(registration::RotateKeysProcessed{state_.registration.value()});
   co_return status;
@@ -100,6 +101,13 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
   if (status != IpcStatus::Success)
     LOG_WARN("RotateKeys update completed with non-success status").with("resp", status);
   co_return status;
+}
+
+// The service may have the new key although we have not. The fetch before the next attempt to
+// connect finds that out.
+void KeyRotation::doubt_keys() {
+  if (state_.is<registration::Registered>())
+    state_.set_silently(registration::Registered{due_for_refresh(*state_.any_registration())});
 }
 
 RegistrationTunnelKeys KeyRotation::configured_keys() const {

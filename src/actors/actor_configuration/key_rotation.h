@@ -27,6 +27,7 @@ class KeyRotation {
   Task<IpcResponse> on_answer(Answered<Request> answered);
   Task<IpcStatus> apply(std::shared_ptr<const Request> request,
                         api_endpoints::VaylRegistrationResponse response);
+  void doubt_keys();
   registration::RegistrationTunnelKeys configured_keys() const;
 
   State& state_;

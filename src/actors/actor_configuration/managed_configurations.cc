@@ -7,7 +7,6 @@
 #include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/local_policy.h"
-#include "vayl_storage/accounts.h"
 
 namespace actor_configuration {
 
@@ -16,7 +15,6 @@ using registration::RegistrationConfig;
 using settings::Config;
 using settings::Organization;
 using vayl_storage::RegistrationCacheType;
-using vayl_storage::RegistrationKind;
 
 namespace {
 
@@ -194,16 +192,7 @@ Task<std::optional<Registration>> ManagedConfigurations::recreate_registration(
 Task<bool> ManagedConfigurations::put_active_aside() const {
   auto organization = state_.settings()->organization;
   if (!organization || !state_.registration.value().matches_org(*organization)) co_return true;
-  auto kind = vayl_storage::kind_of(*state_.any_registration());
-  if (kind == RegistrationKind::MultiUser) co_return true;  // the store has no place for those
-  auto saved = co_await state_.storage.save_reg_secrets_to_org(*organization, kind);
-  if (saved) {
-    LOG_INFO("Completed saving secrets for current org: {}", *organization);
-  } else {
-    LOG_ERROR("Failed to save secrets for current org: {}", *organization)
-        .with("err", saved.error());
-  }
-  co_return saved.has_value();
+  co_return co_await active_.put_aside(state_.any_registration());
 }
 
 // ---- When the policy changes ----

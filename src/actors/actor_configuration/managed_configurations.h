@@ -11,8 +11,7 @@ namespace actor_configuration {
 //   the new configuration is of                then
 //   the same organisation                      the registration only takes its name
 //   one without a waiting registration         the old one is put aside; SettingsSync does the rest
-//   one whose registration waits               that is fetched first, and only then are they
-//   swapped
+//   one whose registration waits               that is fetched first, and then they are swapped
 //
 // A switch that fails leaves the old registration in force.
 class ManagedConfigurations {

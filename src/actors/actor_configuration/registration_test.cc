@@ -16,7 +16,12 @@ namespace {
 using namespace api_endpoints;
 using namespace registration;
 using settings::VaylTunnelProtocol;
+using vayl_storage::RegistrationKind;
 using Reason = RegistrationInvalidatedReason;
+
+const std::string service_token =
+    "<key>auth_client_id</key><string>id</string>"
+    "<key>auth_client_secret</key><string>secret</string>";
 
 template <class Phase>
 bool is(const TestDevice& device) {
@@ -37,6 +42,7 @@ Task<> freeze(bool frozen) {
 void break_keychain(const std::string& item) {
   auto path = platform::resolve("/var/db/platform/keychain/passwords/" + item);
   std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+  std::filesystem::remove_all(path);
   std::filesystem::create_symlink("/dev/null", path);
 }
 
@@ -50,6 +56,14 @@ void accept(Call call, const Registration& as, bool with_the_key_that_was_sent =
     response.key = attempt.new_registration->keys.public_key.to_text();
   call.reply.send({.result = AnyAnswer::of(response),
                    .context = {.attempt_context = attempt.new_registration}});
+}
+
+// Answers the first half of an unattended enrolment, and gives the second.
+Task<Call> sign_in(TestDevice* device) {
+  device->take<ServiceTokenRegistrationRequest>().reply.send(
+      {AnyAnswer::of(ServiceTokenRegistrationResponse())});
+  co_await settle();
+  co_return device->take<NewRegistrationRequest>();
 }
 
 ASYNC_TEST(Enrolment, NeverStaysInProgress) {
@@ -97,10 +111,9 @@ ASYNC_TEST(Enrolment, ThatWasOvertakenFailsWithoutATrace) {
 ASYNC_TEST(Enrolment, WithAHardwareKeyWantsACertificateForThatKey) {
   TestDevice device;
   CO_ASSERT(co_await fs::async_::write(
-      paths::mdm_path_override(),
-      "<dict><key>organization</key><string>acme</string><key>auth_client_id</key><string>id"
-      "</string><key>auth_client_secret</key><string>secret</string>"
-      "<key>hardware_backed_registration</key><true/></dict>"));
+      paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string>" +
+                                      service_token +
+                                      "<key>hardware_backed_registration</key><true/></dict>"));
   co_await device.start();
   // Another network is another chance.
   device.take<ServiceTokenRegistrationRequest>().fail(api_request::Timeout());
@@ -108,11 +121,8 @@ ASYNC_TEST(Enrolment, WithAHardwareKeyWantsACertificateForThatKey) {
   EXPECT_TRUE(is<Missing>(device));
   co_await bus::send_update(network_info::NetworkInfoChanged{});
   co_await settle();
-  device.take<ServiceTokenRegistrationRequest>().reply.send(
-      {AnyAnswer::of(ServiceTokenRegistrationResponse())});
-  co_await settle();
 
-  auto call = device.take<NewRegistrationRequest>();
+  auto call = co_await sign_in(&device);
   EXPECT_TRUE(call.request.as<NewRegistrationRequest>()->setup.persistence);
   accept(std::move(call), registration_with("acme"));
   co_await settle();
@@ -292,6 +302,22 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   EXPECT_EQ(device.active()->secrets.public_key, key);
 }
 
+ASYNC_TEST(Rotation, WhoseKeysCannotBeStoredIsLookedIntoBeforeTheNextConnection) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto rotation = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  break_keychain("VAYL");
+  accept_rotation(device.take<RotateKeysRequest>(), stored);
+  EXPECT_EQ(co_await rotation.wait(), "StorageError");
+
+  co_await async::sleep(1s);
+  co_await bus::send_update(daemon_status::ConnectionInProgress{});
+  co_await settle();
+  EXPECT_EQ(device.waiting<Fetch>(), 1u);
+}
+
 // ---- While an update is installed ----
 
 ASYNC_TEST(Freeze, HoldsTheRegistrationAndIsCaughtUpWith) {
@@ -316,22 +342,95 @@ ASYNC_TEST(Freeze, HoldsTheRegistrationAndIsCaughtUpWith) {
 
 // ---- Switching ----
 
+std::string configuration(const std::string& name, const std::string& organization,
+                          bool with_service_token = false) {
+  return "<dict><key>display_name</key><string>" + name +
+         "</string><key>organization</key><string>" + organization + "</string>" +
+         (with_service_token ? service_token : "") + "</dict>";
+}
+
+Task<> offer(std::string configurations) {
+  EXPECT_TRUE(co_await fs::async_::write(paths::mdm_path_override(),
+                                         "<array>" + configurations + "</array>"));
+}
+
+request::SetMDMConfiguration switch_to(std::string name) {
+  return {settings::Config(settings::NamedConfig{std::move(name)})};
+}
+
+Task<> put_aside(const TestDevice* device, Registration registration) {
+  EXPECT_TRUE(co_await device->storage.write_active(registration));
+  EXPECT_TRUE(co_await device->storage.save_reg_secrets_to_org(
+      registration.config.organization().value(), RegistrationKind::System));
+}
+
+bool deletes_only(TestDevice& device, const Registration& registration) {
+  return device.waiting<DeleteRegistrationRequest>() == 1 &&
+         device.take<DeleteRegistrationRequest>().request.session_ctx().reg_id() ==
+             registration.secrets.registration_id;
+}
+
 ASYNC_TEST(Switch, IsRefusedWhenTheOldSecretsCannotBePutAside) {
   TestDevice device;
-  auto offer = [](std::string name) {
-    return "<dict><key>display_name</key><string>" + name +
-           "</string><key>organization</key><string>" + name + "</string></dict>";
-  };
-  CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(),
-                                       "<array>" + offer("acme") + offer("globex") + "</array>"));
-  auto stored = registration_with("acme");
-  co_await device.start_with(stored);
+  co_await offer(configuration("work", "acme") + configuration("client", "globex"));
+  co_await device.start_with(registration_with("acme"));
   break_keychain("VAYL_acme");
-  request::SetMDMConfiguration to_globex{settings::Config(settings::NamedConfig{"globex"})};
-  EXPECT_EQ(co_await device.status_of(to_globex), "StorageError");
+  EXPECT_EQ(co_await device.status_of(switch_to("client")), "StorageError");
   co_await settle();
   EXPECT_TRUE(device.state().matches_org({"acme"}));
-  EXPECT_TRUE(co_await device.storage.load({}, {}, vayl_storage::RegistrationKind::System));
+  EXPECT_TRUE(co_await device.storage.load({}, {}, RegistrationKind::System));
+}
+
+ASYNC_TEST(Switch, FindsTheRegistrationThatAnEditOfThePolicyHasPushedOut) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme"));
+  auto acme = registration_with("acme");
+  co_await device.start_with(acme);
+
+  co_await offer(configuration("work", "globex", true) + configuration("lab", "acme"));
+  device.output->settings.refresh_mdm();
+  co_await async::sleep(1min);
+  accept(co_await sign_in(&device), registration_with("globex"));
+  co_await settle();
+  CO_ASSERT(device.state().matches_org({"globex"}));
+
+  auto switched = device.client_asks(switch_to("lab"));
+  co_await settle();
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(acme));
+  EXPECT_EQ(co_await switched.wait(), "Success");
+  EXPECT_EQ(device.active()->secrets.api_token, acme.secrets.api_token);
+}
+
+ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", true) + configuration("client", "globex"));
+  auto globex = registration_with("globex");
+  co_await put_aside(&device, globex);
+  co_await device.start();
+  auto slow = co_await sign_in(&device);
+
+  auto switched = device.client_asks(switch_to("client"));
+  co_await settle();
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(globex));
+  EXPECT_EQ(co_await switched.wait(), "Success");
+  auto late = registration_with("acme");
+  accept(std::move(slow), late);
+  co_await settle();
+  EXPECT_TRUE(device.state().matches_org({"globex"}));
+  EXPECT_TRUE(deletes_only(device, late));
+}
+
+ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", true));
+  auto waiting = registration_with("acme");
+  co_await put_aside(&device, waiting);
+  co_await device.start();
+  accept(co_await sign_in(&device), registration_with("acme"));
+  co_await settle();
+  CO_ASSERT(is<Registered>(device));
+  EXPECT_TRUE(deletes_only(device, waiting));
+  EXPECT_FALSE(co_await device.storage.get_reg_secrets_for_org({"acme"}, RegistrationKind::System));
 }
 
 ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {

@@ -70,10 +70,12 @@ Task<> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReas
     std::vector<settings::Organization> offered;
     for (const auto& [name, its] : state_.manager.mdm_configs().value()) offered.push_back(its);
     LOG_INFO("mdm configs in update_settings").with("orgs_in_mdm_configs", offered);
-    // The user may switch back to it.
+    // The user may switch back to it. A switch has put it aside already, an edited policy has not.
     if (reason == RegistrationInvalidatedReason::AccountMismatch &&
-        std::ranges::count(offered, *organization) > 0)
+        std::ranges::count(offered, *organization) > 0) {
+      if (!co_await active_.is_place_taken(old)) co_await active_.put_aside(old);
       co_return;
+    }
   }
   co_await active_.retire(old->secrets);
   co_await state_.storage.delete_by_id(old->secrets.registration_id);

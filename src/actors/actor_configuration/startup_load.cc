@@ -60,7 +60,11 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
       {api_session::SecretsOnlySessionContext::from_secrets(found.secrets),
        state->alternate_network});
   if (!response) {
-    LOG_WARN("Failed to fetch registration config from API").with("err", response.error());
+    bool has_no_client =
+        std::holds_alternative<api_transport::ClientCreationError>(response.error());
+    LOG_WARN("Failed to {}",
+             has_no_client ? "create API client" : "fetch registration config from API")
+        .with("err", response.error());
     co_return vayl_storage::fail(ApiFetchFailed, response.error());
   }
   auto config = std::move(*response).into_registration_config(found.config_name);
@@ -68,6 +72,9 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
     LOG_WARN("Failed to parse registration config from API response").with("err", config.error());
     co_return vayl_storage::fail(ApiFetchFailed, config.error());
   }
+  // Stored, the config of another registration would make the next start erase the secrets.
+  if (config->registration_id != found.secrets.registration_id)
+    co_return vayl_storage::fail(ApiFetchFailed, "the answer is about another registration");
   if (auto written = co_await state->storage.persist_config(*config); !written)
     LOG_WARN("Failed to persist recovered registration config to disk")
         .with("err", written.error());
@@ -113,9 +120,11 @@ Task<> bring_into_force(State* state, SharedRegistration registration) {
   const auto& manager = state->manager;
   const auto& config = registration->config;
   auto organization = config.organization();
-  if (config.config_name()) co_await manager.update_local_policy(config.config_name());
-  if (!organization)
+  if (config.config_name()) {
+    co_await manager.update_local_policy(config.config_name());
+  } else if (!organization) {
     require(co_await manager.build_consumer_overrides(), "Unable to build ConsumerOverrides");
+  }
   require(co_await manager.upgrade_user_prefs(organization),
           "Unable to modify UserOverrides with registered_org");
   if (organization)

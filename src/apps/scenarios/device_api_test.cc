@@ -80,6 +80,18 @@ TEST_F(DeviceApi, TakesTheEnrolmentAwayOnlyByRefusingItsToken) {
   EXPECT_FALSE(std::filesystem::exists(paths::system_reg_config_path()));
 }
 
+TEST_F(DeviceApi, ThatAnswersForAnotherRegistrationDoesNotHaveTheSecretsErased) {
+  const std::string id = enrol();
+  mac.stop_daemon();
+  ASSERT_TRUE(std::filesystem::remove(paths::system_reg_config_path()));
+  bed({"org", R"({"registration": {"id": "t.00000000-0000-0000-0000-000000000001"}})"});
+  start();
+  EXPECT_EQ(registration_id(), "");
+  bed({"org", R"({"registration": {"id": ")" + id + R"("}})"});
+  kill_and_start();
+  EXPECT_EQ(registration_id(), id);
+}
+
 TEST_F(DeviceApi, WithAnUntrustedCertificateIsToldNothing) {
   const std::string id = enrol();
   mac.stop_daemon();
