@@ -1,6 +1,7 @@
 #include "packet_tunnel/hosting.h"
 
 #include "async/blocking.h"
+#include "product/packet_tunnel.h"
 #include "tunnel_provider/log.h"
 #include "tunnel_provider/provider.h"
 
@@ -16,7 +17,8 @@ constexpr tunnel_provider::Log log{"NetworkExtension"};
 class LaunchingSystem final : public tunnel_provider::System {
  public:
   LaunchingSystem(const ProviderHost& host, bool enforces_routes) : host_(host) {
-    if (auto created = VirtualInterface::create(enforces_routes)) {
+    if (auto created = VirtualInterface::create(std::string(product::packet_tunnel_identifier),
+                                                enforces_routes)) {
       interface_ = std::make_shared<VirtualInterface>(*std::move(created));
     } else {
       log.error("Failed to create the virtual interface: {}", created.error().message());

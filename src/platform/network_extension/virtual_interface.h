@@ -27,8 +27,9 @@ struct TunnelNetworkSettings {
 // a time.
 class VirtualInterface {
  public:
-  // Routes that are enforced also win over those of the local networks.
-  static platform::Result<VirtualInterface> create(bool enforces_routes);
+  // `provider` is the extension's identifier, by which others find the device in the configuration
+  // store. Routes that are enforced also win over those of the local networks.
+  static platform::Result<VirtualInterface> create(std::string provider, bool enforces_routes);
   VirtualInterface(VirtualInterface&&) noexcept;
   ~VirtualInterface();
 

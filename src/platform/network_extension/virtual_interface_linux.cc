@@ -83,17 +83,49 @@ Result<> set_resolvers(const TunnelNetworkSettings& settings) {
   return store->remove(config_store::tunnel_dns_key);
 }
 
+// The VPN's entry among the services of the configuration store.
+constexpr char service_setup_key[] = "Setup:/Network/Service/PacketTunnel/VPN";
+constexpr char service_ipv4_key[] = "State:/Network/Service/PacketTunnel/IPv4";
+constexpr char service_ipv6_key[] = "State:/Network/Service/PacketTunnel/IPv6";
+
+Result<> publish_service(const std::string& provider, const std::string& interface,
+                         const std::vector<Prefix>& addresses) {
+  auto store = config_store::Store::open();
+  if (!store) return std::unexpected(store.error());
+  auto state_of = [&](bool v6) -> config_store::Dictionary {
+    config_store::Texts texts;
+    for (const Prefix& address : addresses) {
+      if (address.is_v6 == v6) texts.push_back(address.address_text());
+    }
+    return {{"InterfaceName", interface}, {"Addresses", texts}};
+  };
+  auto done = store->set(service_ipv6_key, state_of(true));
+  if (done) done = store->set(service_ipv4_key, state_of(false));
+  return done ? store->set(service_setup_key, {{"NEProviderBundleIdentifier", provider}}) : done;
+}
+
+Result<> remove_service() {
+  auto store = config_store::Store::open();
+  if (!store) return std::unexpected(store.error());
+  for (const char* key : {service_setup_key, service_ipv4_key, service_ipv6_key}) {
+    if (!store->get(key)) continue;
+    if (auto removed = store->remove(key); !removed) return removed;
+  }
+  return {};
+}
+
 }  // namespace
 
 // What the kernel has been told, entry by entry, so that a failure leaves it true.
 class VirtualInterface::Applied {
  public:
-  Applied(platform::Descriptor device, Socket kernel, bool enforces_routes)
+  Applied(platform::Descriptor device, Socket kernel, std::string provider, bool enforces_routes)
       : descriptor_(std::move(device)),
         device_(descriptor_.get()),
         name_(device_.name().value_or("")),
         index_(routing::index_of(name_).value_or(0)),
         kernel_(std::move(kernel)),
+        provider_(std::move(provider)),
         enforces_routes_(enforces_routes) {}
   ~Applied() { std::ignore = withdraw(); }
 
@@ -108,7 +140,8 @@ class VirtualInterface::Applied {
   Result<> withdraw() {
     auto resolvers = set_resolvers({});
     auto routes = remove_routes_and_addresses();
-    return routes ? resolvers : routes;
+    auto service = remove_service();
+    return !routes ? routes : !resolvers ? resolvers : service;
   }
 
  private:
@@ -116,6 +149,8 @@ class VirtualInterface::Applied {
   Result<> set_link(const TunnelNetworkSettings& settings) {
     if (settings.addresses == addresses_ && settings.mtu == mtu_) return {};
     auto done = remove_routes_and_addresses();
+    // First, so that nobody takes the device for another network's.
+    if (done) done = publish_service(provider_, name_, settings.addresses);
     if (done) done = device_.set_mtu(settings.mtu);
     if (done) done = device_.start();
     if (!done) return done;
@@ -185,6 +220,7 @@ class VirtualInterface::Applied {
   const std::string name_;
   const std::uint32_t index_;
   Socket kernel_;
+  const std::string provider_;
   const bool enforces_routes_;
   std::vector<Prefix> addresses_;
   std::uint16_t mtu_ = 0;
@@ -196,13 +232,13 @@ VirtualInterface::VirtualInterface(std::unique_ptr<Applied> applied)
 VirtualInterface::VirtualInterface(VirtualInterface&&) noexcept = default;
 VirtualInterface::~VirtualInterface() = default;
 
-Result<VirtualInterface> VirtualInterface::create(bool enforces_routes) {
+Result<VirtualInterface> VirtualInterface::create(std::string provider, bool enforces_routes) {
   auto device = tun_device::open();  // only in the root's own network
   if (!device) return std::unexpected(device.error());
   auto kernel = Socket::open(NETLINK_ROUTE);
   if (!kernel) return std::unexpected(kernel.error());
-  return VirtualInterface(
-      std::make_unique<Applied>(std::move(*device), std::move(*kernel), enforces_routes));
+  return VirtualInterface(std::make_unique<Applied>(std::move(*device), std::move(*kernel),
+                                                    std::move(provider), enforces_routes));
 }
 
 const std::string& VirtualInterface::name() const { return applied_->name(); }
@@ -214,6 +250,7 @@ Result<> VirtualInterface::apply(const std::optional<TunnelNetworkSettings>& set
 void VirtualInterface::clear_leftovers() {
   if (!platform::check_own_network()) return;
   std::ignore = set_resolvers({});
+  std::ignore = remove_service();
   if (auto kernel = Socket::open(NETLINK_ROUTE)) std::ignore = remove_routing(*kernel);
 }
 
