@@ -2,6 +2,7 @@
 //
 // A module's tests are linked into one program, and CTest runs it once for each of its test files
 // with `--file=<name>_test.cc`: a crash costs one file, and no test has to be listed anywhere.
+// A filter that only excludes, `--gtest_filter=-PATTERN`, holds beside that.
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -48,7 +49,8 @@ int main(int argc, char** argv) {
       std::fprintf(stderr, "no test stands in %s\n", argv[i] + option.size());
       return 1;
     }
-    testing::GTEST_FLAG(filter) = filter;
+    const std::string given = testing::GTEST_FLAG(filter);
+    testing::GTEST_FLAG(filter) = given.starts_with('-') ? filter + given : filter;
   }
   return RUN_ALL_TESTS();
 }

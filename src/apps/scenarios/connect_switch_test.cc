@@ -16,6 +16,7 @@ TEST_P(ConnectSwitch, ATrustedNetworkNeedsNoProtection) {
 
   mac.cli({"trusted", "ssid", "add", "home"});
   wait_for_status("Disabled for Network");
+  wait_until_retired();
   EXPECT_EQ(mac.network_state(), before);
 
   bed({"uplink", "cafe"});

@@ -49,8 +49,7 @@ TEST_P(Connect, ProtectsAllTrafficAndLeavesTheMacAsItWas) {
   }
   stop_watching();
 
-  mac.cli({"disconnect"});
-  wait_for_status("Manual Disconnection");
+  switch_off();
   EXPECT_EQ(mac.network_state(), before);
   EXPECT_EQ(way(), "direct");
 }

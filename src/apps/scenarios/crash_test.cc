@@ -10,8 +10,7 @@ class Crash : public Protected {
  protected:
   void disconnect_and_expect(const std::string& state) {
     stop_watching();
-    mac.cli({"disconnect"});
-    wait_for_status("Manual Disconnection");
+    switch_off();
     EXPECT_EQ(mac.network_state(), state);
   }
 };
@@ -63,8 +62,7 @@ TEST_P(Crash, WhileDisconnectingLeavesNothingThatTheNextStartDoesNotClear) {
 
   mac.start_daemon();
   wait_for_status("Manual Disconnection");
-  // An extension that has outlived the daemon is retired beside the start.
-  bed::wait_until("the extension to end", [&] { return !mac.extension_id(); });
+  wait_until_retired();
   EXPECT_EQ(mac.network_state(), before);
   EXPECT_EQ(way(), "direct");
 }

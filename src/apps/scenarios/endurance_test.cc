@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "scenarios/command_line.h"
+#include "scenarios/protected.h"
 
 namespace scenarios {
 namespace {
@@ -14,7 +14,7 @@ std::size_t occurrences(const std::string& text, const std::string& part) {
   return count;
 }
 
-class Endurance : public CommandLine {
+class Endurance : public Protected {
  protected:
   void SetUp() override {
     // What the sanitizer keeps of freed memory, of frames and of call stacks would hide a leak.
@@ -36,11 +36,12 @@ class Endurance : public CommandLine {
       });
     };
     for (int round = 0; round < rounds; ++round) {
-      mac.cli({"connect"});
+      ask(request::SetAlwaysOn{true});
       wait_for(": Connected");
-      mac.cli({"disconnect"});
+      ask(request::SetAlwaysOn{false});
       wait_for("Manual Disconnection");
     }
+    wait_until_retired();
   }
 
   std::string tasks() { return mac.cli({"debug", "task-dump"}); }
@@ -62,10 +63,11 @@ class Endurance : public CommandLine {
     return "/proc/" + std::to_string(mac.daemon_id()) + "/" + file;
   }
 };
+TELL_WITH(Endurance, any_protocol());
 
-TEST_F(Endurance, TwoHundredConnectionsLeaveMemoryDescriptorsAndTasksLevel) {
+TEST_P(Endurance, TwoHundredConnectionsLeaveMemoryDescriptorsAndTasksLevel) {
   const std::string network = mac.network_state();
-  start_and_enrol();
+  enrol_for_carrier();
   connect_and_disconnect(50);  // pools and caches fill
   const auto tasks_before = task_count();
   const auto descriptors_before = descriptor_count();

@@ -19,13 +19,8 @@ class Extension : public Protected {
     ::kill(id, SIGKILL);
     return id;
   }
-  void wait_until_retired() {
-    bed::wait_until("the extension to end", [&] { return !mac.extension_id(); });
-  }
   void disconnect_and_expect(const std::string& state) {
-    mac.cli({"disconnect"});
-    wait_for_status("Manual Disconnection");
-    wait_until_retired();
+    switch_off();
     EXPECT_EQ(mac.network_state(), state);
   }
 };
@@ -72,14 +67,15 @@ TEST_P(Extension, ThatIsNotApprovedSaysWhatToDo) {
   enrol_unattended(provider("network_extension"));
   const std::pair<std::string, std::string> refusals[] = {
       {"deny", "approve the Quorvane Vayl system extension"},
+      // Only who activates the extension learns of a policy, and the daemon's app never does.
+      {"block", "approve the Quorvane Vayl system extension"},
       {"deny-configuration", "allow the Quorvane Vayl VPN configuration"}};
   for (const auto& [answer, advice] : refusals) {
     mac.answer_for_extension(answer);
     mac.cli({"connect"});
     wait_for_status(advice);
     EXPECT_FALSE(mac.extension_id());
-    mac.cli({"disconnect"});
-    wait_for_status("Manual Disconnection");
+    switch_off();
   }
   mac.answer_for_extension("approve");
   connect();
@@ -102,8 +98,7 @@ TEST_P(Extension, WhoseAppHangsDoesNotHoldUpTheDaemon) {
   bed::wait_until("the app", starting_app);
   wait_for_status("Connecting");
 
-  mac.cli({"disconnect"});
-  wait_for_status("Manual Disconnection");
+  switch_off();
   bed::wait_until("the app to be ended", [&] { return !starting_app(); });
   EXPECT_EQ(mac.network_state(), before);
   holder.stop();
@@ -128,8 +123,7 @@ TEST_P(Extension, EnforcesRoutesAlsoForNamesThatAreExcluded) {
   bed.set_policy(R"({"exclude": [{"host": "site.example"}]})");
   mac.answer_for_extension("approve");
   enrol_unattended(provider("network_extension") + "<key>enforce_routes</key><true/>");
-  mac.cli({"connect"});
-  wait_for_status("Connected");
+  switch_on();
   EXPECT_EQ(way({"--ipv4"}), "direct");
 
   // A route of another program's takes nothing out of the tunnel.
@@ -143,8 +137,7 @@ TEST_P(Extension, NamesTheResolversInAModeWithoutATunnel) {
   const std::string before = mac.network_state();
   enrol_for_carrier();
   mac.cli({"mode", "doh"});
-  mac.cli({"connect"});
-  wait_for_status("Connected");
+  switch_on();
   EXPECT_THAT(mac.daemon_log(), HasSubstr("Packet tunnel provider is publishing"));
   EXPECT_THAT(mac.run({"cat", "/etc/resolv.conf"}).output, HasSubstr("127.0.2.2"));
   EXPECT_EQ(way(), "direct");

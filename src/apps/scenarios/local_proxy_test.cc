@@ -1,6 +1,6 @@
 // The proxy mode: programs that ask for it go through the edge, and the Mac stays as it is.
 
-#include "scenarios/product.h"
+#include "scenarios/protected.h"
 #include "vayl_stats/vayl_stats.h"
 
 namespace scenarios {
@@ -8,10 +8,10 @@ namespace {
 
 using testing::HasSubstr;
 
-class LocalProxy : public Product {
+class LocalProxy : public Protected {
  protected:
   void connect_as_consumer() {
-    start();
+    start_for_carrier();
     mac.cli({"registration", "new"});
     mac.cli({"mode", "proxy"});
     mac.cli({"connect"});
@@ -25,10 +25,11 @@ class LocalProxy : public Product {
   }
   std::string last_target() { return bed.requests("connect_tcp").back().host; }
 };
+TELL_WITH(LocalProxy, any_protocol());
 
-TEST_F(LocalProxy, CarriesEveryKindOfClientUntilItIsDisconnected) {
+TEST_P(LocalProxy, CarriesEveryKindOfClientUntilItIsDisconnected) {
   connect_as_consumer();
-  mac.wait_for_status("Connected");
+  wait_for_status("Connected");
   EXPECT_THAT(page(), HasSubstr("direct"));
   for (const char* kind : {"socks4", "socks4a", "socks5", "socks5h", "http"}) {
     EXPECT_THAT(page(through(kind)), HasSubstr("proxy")) << kind;
@@ -48,11 +49,10 @@ TEST_F(LocalProxy, CarriesEveryKindOfClientUntilItIsDisconnected) {
   bed::wait_until("the port to close", [&] { return page(through("http")).empty(); });
 }
 
-TEST_F(LocalProxy, LeavesTheNamesOfAnOrganisationToTheEdgeAndComesBackWithIt) {
+TEST_P(LocalProxy, LeavesTheNamesOfAnOrganisationToTheEdgeAndComesBackWithIt) {
   bed.set_policy(R"({"service_mode_v2": {"mode": "proxy", "port": 1080}})");
-  enrol();
-  mac.cli({"connect"});
-  mac.wait_for_status("Connected");
+  enrol_for_carrier();
+  switch_on();
   const bed::Words socks = through("socks5h", "1080");
   EXPECT_THAT(page(socks), HasSubstr("proxy"));
   EXPECT_EQ(last_target(), "site.example");
@@ -66,14 +66,14 @@ TEST_F(LocalProxy, LeavesTheNamesOfAnOrganisationToTheEdgeAndComesBackWithIt) {
   bed::wait_until("the proxy to be back", [&] { return page(socks).contains("proxy"); });
 }
 
-TEST_F(LocalProxy, NamesTheProgramThatHoldsItsPort) {
+TEST_P(LocalProxy, NamesTheProgramThatHoldsItsPort) {
   auto squatter = mac.start({"socat", "TCP4-LISTEN:40000,bind=127.0.0.1,fork", "/dev/null"});
   bed::wait_until("the port", [&] { return mac.run({"ss", "-Hltn"}).output.contains(":40000"); });
   connect_as_consumer();
   mac.wait_for_log(R"(ProxyAddressNotAvailable { bound_processes: Some(["socat"]) })");
 
   mac.cli({"proxy", "port", "40001"});
-  mac.wait_for_status("Connected");
+  wait_for_status("Connected");
   EXPECT_THAT(page(through("http", "40001")), HasSubstr("proxy"));
 }
 

@@ -1,6 +1,6 @@
 // What the client makes of the network that it is on.
 
-#include "scenarios/command_line.h"
+#include "scenarios/protected.h"
 
 namespace scenarios {
 namespace {
@@ -9,23 +9,26 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-using DebugNetwork = CommandLine;
+using DebugNetwork = Protected;
+TELL_WITH(DebugNetwork, any_protocol());
 
-TEST_F(DebugNetwork, ShowsTheUplinkAndWhatAConnectionAddsToIt) {
+TEST_P(DebugNetwork, ShowsTheUplinkAndWhatAConnectionAddsToIt) {
   const std::string home =
       "IPv4: [en0; 192.168.1.2; WiFi: home; Gateway: Some(192.168.1.1)]\n"
       "IPv6: [en0; 2001:db8:1::2; WiFi: home; Gateway: Some(2001:db8:1::1)]\n"
       "DNS servers:\n 192.168.1.1:53\n [2001:db8:1::1]:53\n";
   auto shown = [&] { return mac.cli({"debug", "network"}); };
-  start_and_enrol();
+  enrol_for_carrier();
   EXPECT_EQ(shown(), home + "Captive Network?: false");
 
-  connect();
-  EXPECT_THAT(shown(), AllOf(StartsWith(home + "Setup DNS:\n  127.0.2.2\n"),
+  switch_on();
+  // The extension's resolvers go before those of the services, and leave them as they are.
+  const std::string setup = GetParam().provider == "daemon" ? "Setup DNS:\n  127.0.2.2\n" : "";
+  EXPECT_THAT(shown(), AllOf(StartsWith(home + setup), Not(HasSubstr("Non-Primary")),
                              HasSubstr("Interface Name: utun0\n"),
                              HasSubstr("IPv4: " + bed.devices().at(0).addresses.at(0).to_text())));
 
-  disconnect();
+  switch_off();
   bed({"uplink", "cafe"});
   bed({"portal", "redirect", "noticed"});
   bed::wait_until("the cafe and its portal", [&] {
@@ -35,7 +38,7 @@ TEST_F(DebugNetwork, ShowsTheUplinkAndWhatAConnectionAddsToIt) {
   EXPECT_THAT(shown(), Not(HasSubstr("utun0")));
 }
 
-class ManagedNetwork : public CommandLine {
+class ManagedNetwork : public Protected {
  protected:
   // Both are looked for at the home router. The first has another certificate than that shows.
   void SetUp() override {
@@ -56,25 +59,30 @@ class ManagedNetwork : public CommandLine {
     bed::wait_until(way, [&] { return way_to("v6.example", {"--max-time", "2"}) == way; });
   }
 };
+TELL_WITH(ManagedNetwork, any_protocol());
 
-TEST_F(ManagedNetwork, IsKnownByItsCertificateAndBringsItsOwnPolicy) {
+TEST_P(ManagedNetwork, IsKnownByItsCertificateAndBringsItsOwnPolicy) {
   bed({"policy", "--network", "office", R"({"include": [{"host": "other.example"}]})"});
-  start_and_enrol();
+  enrol_for_carrier();
   wait_for_network("office");
   bed::wait_until("the office's policy",
                   [&] { return mac.cli({"settings"}).contains("Include mode"); });
-  connect();
+  switch_on();
   EXPECT_EQ(way_to("v6.example"), "direct");
 
   bed({"uplink", "v6only"});
   wait_for_network("<None>");
   wait_for_way("tunnel");
+  wait_for_status("Connected");
+  watch();
+  EXPECT_FALSE(can_bypass("[2001:db8:120::1]"));
+  stop_watching();
 
   // Now it has to be found through the firewall, and past the tunnel.
   bed({"uplink", "home"});
   wait_for_network("office");
   wait_for_way("direct");
-  wait_until_connected();
+  wait_for_status("Connected");
 }
 
 }  // namespace

@@ -1,7 +1,7 @@
 // Each mode from `connect` to `disconnect`: which way pages and names take meanwhile, and that
 // nothing is left afterwards.
 
-#include "scenarios/product.h"
+#include "scenarios/protected.h"
 
 namespace scenarios {
 namespace {
@@ -15,7 +15,7 @@ struct Mode {
   std::string names;  // the resolver, the transport, and the way there
 };
 
-class Modes : public Product, public testing::WithParamInterface<Mode> {
+class Modes : public Protected {
  protected:
   // Of a name that nobody has asked for before.
   std::string way_of(const std::string& name) {
@@ -25,41 +25,50 @@ class Modes : public Product, public testing::WithParamInterface<Mode> {
     }
     return "nowhere";
   }
+
+  void expect_traffic_and_nothing_left_behind(const Mode& mode) {
+    bed.set_policy(R"({"gateway_id": null})");  // which would be asked over HTTPS in all modes
+    enrol_for_carrier();
+    mac.cli({"mode", mode.name});
+    const std::string before = mac.network_state();
+
+    switch_on();
+    EXPECT_THAT(mac.fetch("https://site.example", {"-4"}), Optional(HasSubstr(mode.pages)));
+    EXPECT_THAT(mac.fetch("https://site.example", {"-6"}), Optional(HasSubstr(mode.pages)));
+    EXPECT_TRUE(mac.downloads(1'000'000));
+    EXPECT_EQ(way_of("connected.site.example"), mode.names);
+
+    switch_off();
+    EXPECT_EQ(mac.network_state(), before);
+    EXPECT_THAT(mac.fetch("https://site.example"), Optional(HasSubstr("direct")));
+    EXPECT_EQ(way_of("disconnected.site.example"), "router udp direct");
+  }
 };
+TELL_WITH(Modes, any_protocol());
 
-TEST_P(Modes, CarryTheirTrafficAndLeaveNothingBehind) {
-  const Mode& mode = GetParam();
-  bed.set_policy(R"({"gateway_id": null})");  // which would be asked over HTTPS in all modes
-  enrol();
-  mac.cli({"mode", mode.name});
-  const std::string before = mac.network_state();
-
-  mac.cli({"connect"});
-  mac.wait_for_status("Connected");
-  EXPECT_THAT(mac.fetch("https://site.example", {"-4"}), Optional(HasSubstr(mode.pages)));
-  EXPECT_THAT(mac.fetch("https://site.example", {"-6"}), Optional(HasSubstr(mode.pages)));
-  EXPECT_TRUE(mac.downloads(1'000'000));
-  EXPECT_EQ(way_of("connected.site.example"), mode.names);
-
-  mac.cli({"disconnect"});
-  mac.wait_for_status("Disconnected");
-  EXPECT_EQ(mac.network_state(), before);
-  EXPECT_THAT(mac.fetch("https://site.example"), Optional(HasSubstr("direct")));
-  EXPECT_EQ(way_of("disconnected.site.example"), "router udp direct");
+TEST_P(Modes, Tunnel) {
+  expect_traffic_and_nothing_left_behind({"vayl", "tunnel", "service udp tunnel"});
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Modes,
-                         testing::Values(Mode{"vayl", "tunnel", "service udp tunnel"},
-                                         Mode{"vayl+doh", "tunnel", "service https tunnel"},
-                                         Mode{"vayl+dot", "tunnel", "service tls direct"},
-                                         Mode{"tunnel_only", "tunnel", "router udp direct"},
-                                         Mode{"doh", "direct", "service https direct"},
-                                         Mode{"dot", "direct", "service tls direct"}),
-                         [](const auto& info) {
-                           std::string name = info.param.name;
-                           std::ranges::replace(name, '+', '_');
-                           return name;
-                         });
+TEST_P(Modes, TunnelWithDoh) {
+  expect_traffic_and_nothing_left_behind({"vayl+doh", "tunnel", "service https tunnel"});
+}
+
+TEST_P(Modes, TunnelWithDot) {
+  expect_traffic_and_nothing_left_behind({"vayl+dot", "tunnel", "service tls direct"});
+}
+
+TEST_P(Modes, TunnelOnly) {
+  expect_traffic_and_nothing_left_behind({"tunnel_only", "tunnel", "router udp direct"});
+}
+
+TEST_P(Modes, Doh) {
+  expect_traffic_and_nothing_left_behind({"doh", "direct", "service https direct"});
+}
+
+TEST_P(Modes, Dot) {
+  expect_traffic_and_nothing_left_behind({"dot", "direct", "service tls direct"});
+}
 
 }  // namespace
 }  // namespace scenarios

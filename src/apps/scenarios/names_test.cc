@@ -1,6 +1,6 @@
 // What becomes of names while the DNS proxy answers them.
 
-#include "scenarios/product.h"
+#include "scenarios/protected.h"
 #include "vayl_ipc/answers.h"
 
 namespace scenarios {
@@ -10,13 +10,12 @@ using testing::Contains;
 using testing::HasSubstr;
 using testing::Optional;
 
-class Names : public Product {
+class Names : public Protected {
  protected:
   void connect_with(const std::string& policy) {
     bed.set_policy(policy);
-    enrol();
-    mac.cli({"connect"});
-    mac.wait_for_status("Connected");
+    enrol_for_carrier();
+    switch_on();
   }
 
   std::string dig(const std::string& name) { return mac.run({"dig", "+timeout=30", name}).output; }
@@ -29,8 +28,9 @@ class Names : public Product {
     return resolvers;
   }
 };
+TELL_WITH(Names, any_protocol());
 
-TEST_F(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
+TEST_P(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
   connect_with(R"({"fallback_domains": [
       {"suffix": "corp.example"}, {"suffix": "no..name"},
       {"suffix": "other.example", "dns_server": ["192.168.1.1"]}]})");
@@ -46,7 +46,7 @@ TEST_F(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
   EXPECT_THAT(bed.requests("doh").back().headers, Contains(testing::Key("qz-authorization")));
 }
 
-TEST_F(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
+TEST_P(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
   connect_with(
       R"({"disable_auto_fallback": true, "fallback_domains": [{"suffix": "corp.example"}]})");
 
@@ -54,7 +54,7 @@ TEST_F(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
   EXPECT_THAT(resolvers_asked_for("intranet.corp.example"), testing::IsEmpty());
 }
 
-TEST_F(Names, OfExcludedHostsLeadPastTheTunnelFromTheFirstPacket) {
+TEST_P(Names, OfExcludedHostsLeadPastTheTunnelFromTheFirstPacket) {
   connect_with(R"({"exclude": [{"address": "192.168.1.0/24"}, {"host": "alias.example"}]})");
 
   EXPECT_THAT(mac.fetch("https://other.example"), Optional(HasSubstr("tunnel")));
@@ -62,15 +62,15 @@ TEST_F(Names, OfExcludedHostsLeadPastTheTunnelFromTheFirstPacket) {
   EXPECT_THAT(mac.fetch("http://alias.example", {"-6"}), Optional(HasSubstr("direct")));
 }
 
-TEST_F(Names, OfIncludedHostsAloneLeadIntoTheTunnel) {
+TEST_P(Names, OfIncludedHostsAloneLeadIntoTheTunnel) {
   connect_with(R"({"include": [{"host": "*.site.example"}]})");
 
   EXPECT_THAT(mac.fetch("https://other.example"), Optional(HasSubstr("direct")));
   EXPECT_THAT(mac.fetch("https://www.site.example"), Optional(HasSubstr("tunnel")));
 }
 
-TEST_F(Names, CannotBeServedWhileAnotherProgramHasThePort) {
-  enrol();
+TEST_P(Names, CannotBeServedWhileAnotherProgramHasThePort) {
+  enrol_for_carrier();
   const std::string before = mac.network_state();
   bed::Process other = mac.start({"perl", "-MIO::Socket::INET", "-e", R"(
       my $socket = IO::Socket::INET->new(LocalPort => 53, Proto => "udp") or die;
@@ -78,18 +78,16 @@ TEST_F(Names, CannotBeServedWhileAnotherProgramHasThePort) {
   bed::wait_until("the port to be taken", [&] { return other.output() == "bound"; });
 
   mac.cli({"connect"});
-  mac.wait_for_status("perl");
-  mac.cli({"disconnect"});
-  mac.wait_for_status("Disconnected");
+  wait_for_status("perl");
+  switch_off();
   EXPECT_EQ(mac.network_state(), before);
 
   other.stop();
-  mac.cli({"connect"});
-  mac.wait_for_status("Connected");
+  switch_on();
 }
 
-TEST_F(Names, AreNotTakenFromAResolverWithAFalseCertificate) {
-  enrol();
+TEST_P(Names, AreNotTakenFromAResolverWithAFalseCertificate) {
+  enrol_for_carrier();
   // Only theirs: of several checks that fail, the daemon reports whichever is first.
   bed({"certificates", "untrusted-resolvers"});
   mac.cli({"connect"});

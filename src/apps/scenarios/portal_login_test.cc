@@ -1,6 +1,6 @@
 // Connecting on a network that wants a login first.
 
-#include "scenarios/product.h"
+#include "scenarios/protected.h"
 
 namespace scenarios {
 namespace {
@@ -8,31 +8,33 @@ namespace {
 using testing::HasSubstr;
 using testing::Optional;
 
-using PortalLogin = Product;
+using PortalLogin = Protected;
+TELL_WITH(PortalLogin, any_protocol());
 
-TEST_F(PortalLogin, GetsThroughTheFirewallWhichClosesBehindIt) {
+TEST_P(PortalLogin, GetsThroughTheFirewallWhichClosesBehindIt) {
   bed.set_policy(R"({"captive_portal": 180})");
-  enrol();
+  enrol_for_carrier();
   bed({"portal", "redirect"});
   mac.cli({"connect"});
   mac.wait_for_log("Detected captive portal");
   EXPECT_THAT(mac.cli({"status"}), HasSubstr("Connecting"));
 
   ASSERT_TRUE(mac.fetch("http://192.168.1.1/login", {"--data", ""}));
-  mac.wait_for_status("Connected");
+  wait_for_status("Connected");
   EXPECT_THAT(mac.fetch("https://site.example"), Optional(HasSubstr("tunnel")));
-  EXPECT_FALSE(mac.fetch("http://site.example", {"--interface", "en0", "--max-time", "2"}));
+  watch();
+  EXPECT_FALSE(can_bypass());
 }
 
-TEST_F(PortalLogin, IsWaitedForWithoutATunnelToo) {
+TEST_P(PortalLogin, IsWaitedForWithoutATunnelToo) {
   bed.set_policy(R"({"captive_portal": 180, "operation_mode": "DnsOverHttps"})");
-  enrol();
+  enrol_for_carrier();
   bed({"portal", "redirect"});
   mac.cli({"connect"});
   mac.wait_for_log("Detected captive portal");
 
   ASSERT_TRUE(mac.fetch("http://192.168.1.1/login", {"--data", ""}));
-  mac.wait_for_status("Connected");
+  wait_for_status("Connected");
   EXPECT_THAT(mac.fetch("https://site.example"), Optional(HasSubstr("direct")));
 }
 

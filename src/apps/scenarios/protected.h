@@ -50,6 +50,11 @@ class Protected : public Product, public testing::WithParamInterface<Carrier> {
   // Both start the daemon; the second has it enrol in "acme".
   void start_for_carrier();
   void enrol_for_carrier();
+  // As a user does it. They return when the status says so, and the second when the extension has
+  // gone.
+  void switch_on();
+  void switch_off();
+  // Returns when site.example is reached through the tunnel.
   void connect();
   void enrol_connect_and_watch();
 
@@ -61,16 +66,21 @@ class Protected : public Product, public testing::WithParamInterface<Carrier> {
   // Expects that nothing has leaked so far, and holds what follows to other terms.
   void from_now_on(Terms terms);
 
-  // How site.example is reached: "tunnel", "direct", or "" when it is not.
+  // How a host, given by name or address, is reached: "tunnel", "direct", or "" when it is not.
+  std::string way_to(const std::string& host, const bed::Words& options = {});
+  // The same for site.example, over TLS and with little patience.
   std::string way(const bed::Words& options = {});
   // As mac.wait_for_status(), without starting a program each time it asks.
   void wait_for_status(const std::string& text);
   // Until the status says Connected, and it is true.
   void wait_for_protection();
+  // Until the extension has ended for good, which the status does not wait for: while it is armed,
+  // the system launches it again.
+  void wait_until_retired();
   // The edge's newest tunnel, once that is none of these.
   bed::Tunnel wait_for_tunnel_other_than(const std::vector<bed::Tunnel>& known);
   // Whether a program that insists on the uplink gets past the tunnel.
-  bool can_bypass();
+  bool can_bypass(const std::string& address = "203.0.113.10");
 
  private:
   std::optional<bed::Capture> router_;

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "daemon_status/daemon_status.h"
+#include "network_extension/vpn_preferences.h"
 
 namespace scenarios {
 namespace {
@@ -28,6 +29,10 @@ bool is_allowed(const bed::Flow& flow, Terms terms) {
   if (terms == Terms::searching && is_like_a_probe) return true;
   return (flow.protocol == "icmp" && !flow.destination.is_v4()) ||
          (port == 53 && flow.destination == ip::Address(192, 168, 1, 1));
+}
+
+std::string way_told_by(const std::string& page) {
+  return page.contains("here: tunnel") ? "tunnel" : page.contains("here: direct") ? "direct" : "";
 }
 
 }  // namespace
@@ -53,6 +58,17 @@ void Protected::enrol_for_carrier() {
   if (GetParam().provider == "network_extension") mac.answer_for_extension("approve");
   if (GetParam().protocol == "wireguard") bed.set_policy(R"({"tunnel_protocol": "wireguard"})");
   enrol_unattended(keys_of(GetParam()));
+}
+
+void Protected::switch_on() {
+  mac.cli({"connect"});
+  wait_for_status("Connected");
+}
+
+void Protected::switch_off() {
+  mac.cli({"disconnect"});
+  wait_for_status("Manual Disconnection");
+  wait_until_retired();
 }
 
 void Protected::connect() {
@@ -105,11 +121,14 @@ std::vector<std::string> Protected::take_leaks() {
   return lines;
 }
 
+std::string Protected::way_to(const std::string& host, const bed::Words& options) {
+  return way_told_by(mac.fetch("http://" + host, options).value_or(""));
+}
+
 std::string Protected::way(const bed::Words& options) {
   bed::Words all = {"--max-time", "3"};
   all.insert(all.end(), options.begin(), options.end());
-  const std::string page = mac.fetch("https://site.example", all).value_or("");
-  return page.contains("tunnel") ? "tunnel" : page.contains("direct") ? "direct" : "";
+  return way_told_by(mac.fetch("https://site.example", all).value_or(""));
 }
 
 void Protected::wait_for_status(const std::string& text) {
@@ -130,6 +149,15 @@ void Protected::wait_for_protection() {
   wait_for_status("Connected");
 }
 
+void Protected::wait_until_retired() {
+  using namespace network_extension;
+  bed::wait_until("the extension to be retired", [] {
+    return std::ranges::all_of(load_all_configurations().value(), [](const VpnConfiguration& vpn) {
+      return !is_armed_to_connect(vpn) && is_down(tunnel_status(vpn.id));
+    });
+  });
+}
+
 bed::Tunnel Protected::wait_for_tunnel_other_than(const std::vector<bed::Tunnel>& known) {
   std::vector<bed::Tunnel> open;
   bed::wait_until("another tunnel", [&] {
@@ -142,8 +170,8 @@ bed::Tunnel Protected::wait_for_tunnel_other_than(const std::vector<bed::Tunnel>
   return open.back();
 }
 
-bool Protected::can_bypass() {
-  return way({"--interface", "en0", "--resolve", "site.example:443:203.0.113.10"}) == "direct";
+bool Protected::can_bypass(const std::string& address) {
+  return way_to(address, {"--interface", "en0", "--max-time", "3"}) == "direct";
 }
 
 using LeakCheck = Protected;

@@ -1,39 +1,26 @@
 // Some traffic goes through the tunnel and some past it. In every story site.example is to stay
 // outside, and other.example, to which the careless program sends, inside.
 
-#include "scenarios/command_line.h"
+#include "scenarios/protected.h"
 
 namespace scenarios {
 namespace {
 
 using testing::Each;
-using testing::IsEmpty;
 
 const bed::Words site = {"203.0.113.10", "[2001:db8:110::1]"};
 const bed::Words other = {"203.0.113.20", "[2001:db8:120::1]"};
 
-struct Split {
-  std::string name;
-  std::string policy;
+const std::string excluded_host = R"({"exclude": [
+    {"address": "192.168.1.0/24"}, {"host": "Site.Example."}]})";
+const std::string included_host = R"({"include": [{"host": "other.example"}]})";
 
-  friend void PrintTo(const Split& split, std::ostream* out) { *out << split.name; }
-};
-
-const Split excluded_networks = {"excluded_networks", R"({"exclude": [
-    {"address": "192.168.1.0/24"}, {"address": "203.0.113.0/28"},
-    {"address": "2001:db8:110::/48"}]})"};
-const Split included_networks = {"included_networks", R"({"include": [
-    {"address": "203.0.113.16/28"}, {"address": "2001:db8:120::/48"}]})"};
-const Split excluded_host = {"excluded_host", R"({"exclude": [
-    {"address": "192.168.1.0/24"}, {"host": "Site.Example."}]})"};
-const Split included_host = {"included_host", R"({"include": [{"host": "other.example"}]})"};
-
-class SplitTunnel : public CommandLine {
+class SplitTunnel : public Protected {
  protected:
-  void connect_with(const Split& split) {
-    bed.set_policy(split.policy);
-    start_and_enrol();
-    connect();
+  void connect_with(const std::string& policy) {
+    bed.set_policy(policy);
+    enrol_for_carrier();
+    switch_on();
   }
 
   // By address, so that the DNS proxy learns nothing from it.
@@ -43,55 +30,58 @@ class SplitTunnel : public CommandLine {
   bed::Words ways_by_name(const std::string& name) {
     return {way_to(name, {"--ipv4"}), way_to(name, {"--ipv6"})};
   }
-};
 
-class EachSplit : public SplitTunnel, public testing::WithParamInterface<Split> {};
-INSTANTIATE_TEST_SUITE_P(, EachSplit,
-                         testing::Values(excluded_networks, included_networks, excluded_host,
-                                         included_host),
-                         testing::PrintToStringParamName());
+  void expect_to_hold_also_while_the_edge_is_away(const std::string& policy) {
+    const std::string before = mac.network_state();
+    connect_with(policy);
+    EXPECT_THAT(ways_by_name("site.example"), Each("direct"));
+    EXPECT_THAT(ways_by_name("other.example"), Each("tunnel"));
+    watch();
+    for (const std::string& address : other) EXPECT_FALSE(can_bypass(address)) << address;
 
-TEST_P(EachSplit, HoldsAlsoWhileTheEdgeIsAway) {
-  const std::string before = mac.network_state();
-  connect_with(GetParam());
-  EXPECT_THAT(ways_by_name("site.example"), Each("direct"));
-  EXPECT_THAT(ways_by_name("other.example"), Each("tunnel"));
-  {
-    auto router = bed.watch_router();
-    auto chatter = start_chatter();
-    for (const std::string& address : other) EXPECT_FALSE(can_bypass_to(address)) << address;
-    EXPECT_THAT(router.leaks(), IsEmpty());
-
+    from_now_on(Terms::searching);
     bed({"edge", "stop"});
-    mac.wait_for_status("Connecting");
-    for (const std::string& address : site) {
-      EXPECT_EQ(way_to(address), "direct") << address;
-    }
+    wait_for_status("Connecting");
+    EXPECT_THAT(ways_to(site), Each("direct"));
     bed({"edge", "start"});
-    wait_until_connected();
+    wait_for_status("Connected");
     EXPECT_THAT(ways_to(site), Each("direct"));
     EXPECT_THAT(ways_to(other), Each("tunnel"));
-    EXPECT_THAT(leaks_of_an_outage(router), IsEmpty());
-    EXPECT_TRUE(chatter.running());
+    stop_watching();
+
+    switch_off();
+    EXPECT_EQ(mac.network_state(), before);
   }
-  disconnect();
-  EXPECT_EQ(mac.network_state(), before);
+};
+TELL_WITH(SplitTunnel, any_protocol());
+
+TEST_P(SplitTunnel, ByExcludedNetworks) {
+  expect_to_hold_also_while_the_edge_is_away(R"({"exclude": [
+      {"address": "192.168.1.0/24"}, {"address": "203.0.113.0/28"},
+      {"address": "2001:db8:110::/48"}]})");
 }
 
-TEST_F(SplitTunnel, AnIncludedHostIsProtectedFromTheAnswerForItsNameOn) {
+TEST_P(SplitTunnel, ByIncludedNetworks) {
+  expect_to_hold_also_while_the_edge_is_away(R"({"include": [
+      {"address": "203.0.113.16/28"}, {"address": "2001:db8:120::/48"}]})");
+}
+
+TEST_P(SplitTunnel, ByAnExcludedHost) { expect_to_hold_also_while_the_edge_is_away(excluded_host); }
+
+TEST_P(SplitTunnel, ByAnIncludedHost) { expect_to_hold_also_while_the_edge_is_away(included_host); }
+
+TEST_P(SplitTunnel, AnIncludedHostIsProtectedFromTheAnswerForItsNameOn) {
   connect_with(included_host);
-  auto router = bed.watch_router();
-  auto chatter = start_chatter();
+  watch();
   bed::wait_until("packets to addresses that nobody has asked for",
-                  [&] { return !router.leaks().empty(); });
+                  [&] { return !take_leaks().empty(); });
 
   for (const char* type : {"A", "AAAA"}) mac.run({"dig", "+timeout=60", "other.example", type});
-  router.clear();
+  take_leaks();
   EXPECT_THAT(ways_to(other), Each("tunnel"));
-  EXPECT_THAT(router.leaks(), IsEmpty());
 }
 
-TEST_F(SplitTunnel, AnExcludedHostIsProtectedAgainWhenThePolicyDropsIt) {
+TEST_P(SplitTunnel, AnExcludedHostIsProtectedAgainWhenThePolicyDropsIt) {
   connect_with(excluded_host);
   EXPECT_THAT(ways_to(site), Each("tunnel"));
   EXPECT_THAT(ways_by_name("site.example"), Each("direct"));
@@ -99,9 +89,9 @@ TEST_F(SplitTunnel, AnExcludedHostIsProtectedAgainWhenThePolicyDropsIt) {
   bed.set_policy(R"({"exclude": [{"address": "192.168.1.0/24"}]})");
   mac.cli({"vnet"});  // fetches the registration first
   bed::wait_until("the new policy", [&] { return way_to(site[0], {"-m2"}) == "tunnel"; });
-  wait_until_connected();
+  wait_for_status("Connected");
   EXPECT_THAT(ways_by_name("site.example"), Each("tunnel"));
-  for (const std::string& address : site) EXPECT_FALSE(can_bypass_to(address)) << address;
+  for (const std::string& address : site) EXPECT_FALSE(can_bypass(address)) << address;
 }
 
 }  // namespace
