@@ -5,6 +5,7 @@
 
 #include "actor_ipc/interface_state.h"
 #include "actor_ipc/test_daemon.h"
+#include "async/join.h"
 #include "async/testing.h"
 #include "connection_requests/requests.h"
 #include "events/capture.h"
@@ -119,6 +120,19 @@ ASYNC_TEST(Dispatcher, RefusesValuesThatMakeNoSenseAndChangesNothing) {
 
   EXPECT_EQ(co_await desk.status(SetCustomEndpoint{}), Success);
   EXPECT_FALSE(desk.settings()->override_vayl_endpoint);
+}
+
+ASYNC_TEST(Dispatcher, AdditionsAtOnceLeaveTheSettingsShortEnoughForClients) {
+  Desk desk;
+  co_await desk.open();
+  std::vector<Task<IpcStatus>> additions;
+  for (int i = 0; i < 8; ++i)
+    additions.push_back(
+        desk.status(AddExcludedHost{{std::to_string(i), std::string(100'000, 'x')}}));
+  EXPECT_EQ(
+      std::ranges::count(co_await async::join_all(std::move(additions)), IpcStatus(LimitReached)),
+      7);
+  EXPECT_TRUE(co_await (co_await desk.connect()).send(GetAppSettings{}));
 }
 
 ASYNC_TEST(Dispatcher, EntriesOfListsAreTheSameHoweverTheyAreSpelled) {

@@ -4,6 +4,7 @@
 
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
+#include "async/semaphore.h"
 #include "error/try.h"
 #include "settings/domain_name.h"
 #include "settings/global_configuration.h"
@@ -18,11 +19,15 @@ using settings::SplitConfig;
 constexpr std::size_t longest_domain = 253;
 
 // A status may carry two whole configurations, and no client can read it beyond the size of a
-// frame.
-Outcome<> ensure_room_for(const vayl_ipc::IpcRequest& addition, const Call& call) {
-  auto size = record::to_json(*call.settings).size() + record::to_json(addition).size();
-  if (size > vayl_ipc::longest_message / 4) return std::unexpected(IpcStatus::LimitReached);
-  return {};
+// frame. So additions take turns, and each is measured with what the one before it has left.
+template <class R>
+Task<Outcome<>> add_if_room(R request, Call call, Task<Outcome<>> (*add)(R, Call),
+                            std::shared_ptr<async::Semaphore> turns) {
+  auto turn = co_await turns->acquire();
+  call.settings = call.manager().configuration().value();
+  auto size = record::to_json(*call.settings).size() + record::to_json(request.value).size();
+  if (size > vayl_ipc::longest_message / 4) co_return std::unexpected(IpcStatus::LimitReached);
+  co_return co_await add(std::move(request), std::move(call));
 }
 
 Outcome<std::string> valid_domain(std::string_view text) {
@@ -60,7 +65,6 @@ auto list_hosts(const vayl_ipc::IpcRequest&, const Call& call) {
 }
 
 Task<Outcome<>> add_excluded_ip(request::AddExcludedIP request, Call call) {
-  CO_TRY(ensure_room_for(request, call));
   auto& [network, description] = request.value;
   co_return co_await call.change(
       mutators::add_excluded_ip({network.masked(), description}, call.settings->split_config));
@@ -73,7 +77,6 @@ Task<Outcome<>> clear_excluded_ip(request::ClearExcludedIP request, Call call) {
 
 Task<Outcome<>> add_excluded_host(request::AddExcludedHost request, Call call) {
   auto host = CO_TRY(valid_domain(request.value.value));
-  CO_TRY(ensure_room_for(request, call));
   co_return co_await call.change(
       mutators::add_excluded_host({host, request.value.description}, call.settings->split_config));
 }
@@ -94,7 +97,6 @@ auto list_fallback_domains(request::GetFallbackDomains, const Call& call) {
 
 Task<Outcome<>> add_fallback_domain(request::AddFallbackDomain request, Call call) {
   auto suffix = CO_TRY(valid_domain(request.value.value));
-  CO_TRY(ensure_room_for(request, call));
   co_return co_await call.change(mutators::add_fallback_domain(suffix, request.value.description,
                                                                call.settings->fallback_domains));
 }
@@ -108,7 +110,6 @@ Task<Outcome<>> clear_fallback_domain(request::ClearFallbackDomain request, Call
 
 Task<Outcome<>> set_trusted_ssid(request::SetTrustedSSID request, Call call) {
   auto name = CO_TRY(valid_ssid(request.value));
-  CO_TRY(ensure_room_for(request, call));
   co_return co_await call.change(mutators::set_trusted_ssid(name));
 }
 
@@ -121,22 +122,28 @@ Task<Outcome<>> clear_trusted_ssid(request::ClearTrustedSSID request, Call call)
 
 void add_list_requests(Dispatcher& dispatcher) {
   using namespace request;
+  auto if_room = [turns = std::make_shared<async::Semaphore>(1)](auto add) {
+    return [=](auto request, Call call) {
+      return add_if_room(std::move(request), std::move(call), add, turns);
+    };
+  };
+
   dispatcher.on<GetExcludedIps>(list_ips<SplitConfig::Exclude>);
   dispatcher.on<GetIncludeRoutes>(list_ips<SplitConfig::Include>);
   dispatcher.on<GetExcludedHosts>(list_hosts<SplitConfig::Exclude>);
   dispatcher.on<GetIncludedHosts>(list_hosts<SplitConfig::Include>);
-  dispatcher.on<AddExcludedIP>(add_excluded_ip);
+  dispatcher.on<AddExcludedIP>(if_room(add_excluded_ip));
   dispatcher.on<ClearExcludedIP>(clear_excluded_ip);
-  dispatcher.on<AddExcludedHost>(add_excluded_host);
+  dispatcher.on<AddExcludedHost>(if_room(add_excluded_host));
   dispatcher.on<ClearExcludedHost>(clear_excluded_host);
   dispatcher.on_change<ExcludePrivateIps>(mutators::exclude_private_ips);
 
   dispatcher.on<GetFallbackDomains>(list_fallback_domains);
-  dispatcher.on<AddFallbackDomain>(add_fallback_domain);
+  dispatcher.on<AddFallbackDomain>(if_room(add_fallback_domain));
   dispatcher.on<ClearFallbackDomain>(clear_fallback_domain);
   dispatcher.on_change<RestoreDefaultFallbackDomains>(mutators::restore_default_fallback_domains);
 
-  dispatcher.on<SetTrustedSSID>(set_trusted_ssid);
+  dispatcher.on<SetTrustedSSID>(if_room(set_trusted_ssid));
   dispatcher.on<ClearTrustedSSID>(clear_trusted_ssid);
 }
 
