@@ -144,19 +144,20 @@ class ChainWriter {
 // before the change and the old hook just after it would meet no rule at all.
 std::string frame_of(const std::string& table) {
   struct Hook {
-    std::string chain, hook, rules;
+    std::string chain, hook, priority, rules;
   };
-  // What the computer forwards must pass on its way in and again on its way out.
-  const Hook hooks[] = {{"input", "input", "inbound"},
-                        {"output", "output", "outbound"},
-                        {"forward_in", "forward", "inbound"},
-                        {"forward_out", "forward", "outbound"}};
+  // What the computer forwards must pass on its way in and again on its way out. In this order,
+  // which equal priorities do not give: the mark of a rule that lets it out would also let it in.
+  const Hook hooks[] = {{"input", "input", "filter", "inbound"},
+                        {"output", "output", "filter", "outbound"},
+                        {"forward_in", "forward", "filter", "inbound"},
+                        {"forward_out", "forward", "filter + 1", "outbound"}};
   std::string in_table = " inet " + table + " ";
   std::string script = "add table inet " + table + "\nflush table inet " + table + "\n";
   script += "add chain" + in_table + "inbound\nadd chain" + in_table + "outbound\n";
-  for (const auto& [chain, hook, rules] : hooks) {
-    script += "add chain" + in_table + chain + " { type filter hook " + hook +
-              " priority filter; policy accept; }\n";
+  for (const auto& [chain, hook, priority, rules] : hooks) {
+    script += "add chain" + in_table + chain + " { type filter hook " + hook + " priority " +
+              priority + "; policy accept; }\n";
     script += "add rule" + in_table + chain + " jump " + rules + "\n";
   }
   return script;

@@ -51,9 +51,11 @@ bool arrives(const Descriptor& socket, int milliseconds = 20'000) {
 
 bool sends(const Descriptor& socket) { return send(socket.get(), "x", 1, MSG_NOSIGNAL) == 1; }
 
-// An exchange between a socket on the Mac and one on the router.
+// An exchange between a socket on the Mac, or on another host, and one on the router.
 struct UdpFlow {
-  UdpFlow(Mac* mac, std::string_view remote) : near(open_socket(SOCK_DGRAM, endpoint(remote))) {
+  UdpFlow(Mac* mac, std::string_view remote, const std::string& host = "") {
+    auto open = [&] { near = open_socket(SOCK_DGRAM, endpoint(remote)); };
+    host.empty() ? open() : mac->on_host(host, open);
     mac->on_router([&] { far = bound(SOCK_DGRAM, endpoint(remote)); });
     EXPECT_TRUE(connect_to(near, endpoint(remote)));
     ip::Sockaddr local;
@@ -78,17 +80,23 @@ bool tcp_passes(Mac* mac, std::string_view remote) {
 }
 
 // What is dropped is known to be so once a ping that went the same way after it has been answered.
-bool comes_in(Mac* mac, const UdpFlow& flow) {
+bool arrives_before(const Descriptor& from, const Descriptor& to,
+                    const std::function<void()>& ping) {
   int core = sched_getcpu();  // packets of one core keep their order
   cpu_set_t all, one;
   sched_getaffinity(0, sizeof all, &all);
   CPU_ZERO(&one);
   CPU_SET(core, &one);
   sched_setaffinity(0, sizeof one, &one);
-  EXPECT_TRUE(sends(flow.far));
-  mac->run_on_router("ping -c1 -W20 fd07::2 >/dev/null");
+  EXPECT_TRUE(sends(from));
+  ping();
   sched_setaffinity(0, sizeof all, &all);
-  return arrives(flow.near, 0);
+  return arrives(to, 0);
+}
+
+bool comes_in(Mac* mac, const UdpFlow& flow) {
+  return arrives_before(flow.far, flow.near,
+                        [&] { mac->run_on_router("ping -c1 -W20 fd07::2 >/dev/null"); });
 }
 
 struct Running {
@@ -193,6 +201,61 @@ NETWORK_TEST(Packets, ATunnelsConnectionDoesNotLeaveInClearWhenItsRouteGoes) {
   EXPECT_TRUE(flow.echoes());
   mac->run("ip route delete 203.0.113.0/24");
   EXPECT_FALSE(sends(flow.near));
+}
+
+// A computer behind the Mac, like a virtual machine: 192.168.8.2 and fd08::2, on its bridge0.
+class Guest {
+ public:
+  explicit Guest(Mac* mac) : mac_(mac), host_(mac->add_host()) {
+    mac->run("set -e; ip link add bridge0 type veth peer name en0 netns " + host_ +
+             "; ip address add 192.168.8.1/24 dev bridge0;"
+             "ip address add fd08::1/64 dev bridge0 nodad; ip link set bridge0 up;"
+             "echo 1 >/proc/sys/net/ipv4/ip_forward;"
+             "echo 1 >/proc/sys/net/ipv6/conf/all/forwarding");
+    run("ip address add 192.168.8.2/24 dev en0; ip address add fd08::2/64 dev en0 nodad;"
+        "ip link set en0 up; ip route add default via 192.168.8.1;"
+        "ip route add default via fd08::1");
+    mac->run_on_router(
+        "ip route add 192.168.8.0/24 via 192.168.7.2; ip route add fd08::/64 via fd07::2");
+    // With all neighbours known, no packet waits while a later one overtakes it.
+    run("ping -c1 -W20 192.168.7.1 >/dev/null");
+    ping_router();
+  }
+
+  // Whether its datagram reaches the router, and then the router's answer comes back.
+  bool echoes(std::string_view remote) {
+    UdpFlow flow(mac_, remote, host_);
+    return passes(flow.near, flow.far) && passes(flow.far, flow.near);
+  }
+
+ private:
+  void run(const std::string& command) { mac_->run_on(host_, command); }
+  void ping_router() { run("ping -c1 -W20 fd07::1 >/dev/null"); }
+
+  bool passes(const Descriptor& from, const Descriptor& to) {
+    return arrives_before(from, to, [this] { ping_router(); });
+  }
+
+  Mac* mac_;
+  std::string host_;
+};
+
+NETWORK_TEST(Packets, WhatIsForwardedMustBeLetInAndOut) {
+  Guest guest(mac);
+  const char* const edges[] = {"203.0.113.2:500", "[2001:db8:f::2]:500"};
+  Running firewall;
+  co_await firewall.commit(
+      Builder()
+          .start({}, CatchAllPolicy::Deny)
+          .allow_tunnel(Protocol::Udp, {endpoint(edges[0]), endpoint(edges[1])}));
+  // The state of the rule that would let it out must not let it in.
+  for (auto edge : edges) EXPECT_FALSE(guest.echoes(edge)) << edge;
+
+  co_await firewall.commit(Builder().allow_interfaces({"bridge0"}));
+  for (auto edge : edges) EXPECT_TRUE(guest.echoes(edge)) << edge;
+  for (auto other : {"203.0.113.9:7", "[2001:db8:f::9]:7"}) {
+    EXPECT_FALSE(guest.echoes(other)) << other;
+  }
 }
 
 NETWORK_TEST(Packets, RulesThatSomebodyRemovedArePutBack) {

@@ -23,8 +23,10 @@ Mac::Mac() {
   std::filesystem::create_directories(platform::resolve("/Library/Application Support/Quorvane"));
 }
 
-void Mac::run_on_router(const std::string& command) {
-  run("ip netns exec " + router_ + " sh -ec '" + command + "'");
+void Mac::run_on_router(const std::string& command) { run_on(router_, command); }
+
+void Mac::run_on(const std::string& host, const std::string& command) {
+  run("ip netns exec " + host + " sh -ec '" + command + "'");
 }
 
 std::string Mac::output_of(const std::string& command) {
@@ -32,7 +34,11 @@ std::string Mac::output_of(const std::string& command) {
   return read("/tmp/output");
 }
 
-void Mac::on_router(const std::function<void()>& open) { network_.on_host(router_, open); }
+void Mac::on_router(const std::function<void()>& open) { on_host(router_, open); }
+
+void Mac::on_host(const std::string& host, const std::function<void()>& open) {
+  network_.on_host(host, open);
+}
 
 void Mac::add_uplink(const std::string& name, int number) {
   std::string n = std::to_string(number), v4 = "192.168." + n + ".", v6 = "fd0" + n + "::";

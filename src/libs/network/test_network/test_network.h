@@ -39,6 +39,11 @@ class Mac {
   // Sockets that `open` makes are the router's.
   void on_router(const std::function<void()>& open);
 
+  // A further computer, without a link yet, by its name for `ip`; and the same two for it.
+  std::string add_host() { return network_.add_host(); }
+  void run_on(const std::string& host, const std::string& command);
+  void on_host(const std::string& host, const std::function<void()>& open);
+
   // A further link to the router: the Mac is 192.168.<number>.2 and fd0<number>::2 there. Its
   // default routes lose against those with a lower number.
   void add_uplink(const std::string& name, int number);
