@@ -71,10 +71,9 @@ platform::Result<LiveKeys> LiveKeys::collect() {
     live.links_.push_back(std::move(link));
   }
   for (bool v6 : {false, true}) {
-    auto routes = routing::routes(v6);
+    auto routes = routing::default_routes(v6, live.links_);
     if (!routes) return std::unexpected(routes.error());
-    std::ranges::copy_if(*routes, std::back_inserter(live.default_routes_),
-                         [](const auto& route) { return route.destination.length == 0; });
+    std::ranges::copy(*routes, std::back_inserter(live.default_routes_));
   }
   return live;
 }

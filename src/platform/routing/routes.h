@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -13,6 +14,7 @@
 
 namespace routing {
 
+struct Link;
 namespace netlink {
 class Socket;
 }
@@ -21,11 +23,11 @@ struct Route {
   Prefix destination;
   std::optional<Prefix> gateway;
   std::uint32_t interface = 0;  // its index
+  std::uint32_t metric = 0;     // of several routes to one network, the lowest wins
 };
 
-// Those of one family that lead somewhere now. Of several to one network, the preferred comes
-// first.
-platform::Result<std::vector<Route>> routes(bool v6);
+// Those of one family that lead somewhere now, the preferred first. Tunnels' do not count.
+platform::Result<std::vector<Route>> default_routes(bool v6, std::span<const Link> links);
 
 // The index of the interface through which a packet to this host would leave.
 platform::Result<std::uint32_t> interface_towards(const Prefix& host);

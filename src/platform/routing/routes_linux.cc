@@ -1,6 +1,8 @@
 #include <linux/rtnetlink.h>
 #include <sys/socket.h>
 
+#include <set>
+
 #include "platform/own_network.h"
 #include "platform/socket_options.h"
 #include "routing/links.h"
@@ -15,12 +17,15 @@ using netlink::bytes_of;
 using netlink::Message;
 using netlink::read_as;
 
+constexpr std::uint32_t any_interface = 0;
+
 std::uint8_t family_of(bool v6) { return v6 ? AF_INET6 : AF_INET; }
 
 Route route_of(const Message& message) {
   auto header = message.header<rtmsg>();
   Route route{.destination = Prefix::of(message.attribute<rtmsg>(RTA_DST), header.rtm_dst_len),
-              .interface = read_as<std::uint32_t>(message.attribute<rtmsg>(RTA_OIF))};
+              .interface = read_as<std::uint32_t>(message.attribute<rtmsg>(RTA_OIF)),
+              .metric = read_as<std::uint32_t>(message.attribute<rtmsg>(RTA_PRIORITY))};
   route.destination.is_v6 = header.rtm_family == AF_INET6;  // a default route has no address
   if (auto gateway = message.attribute<rtmsg>(RTA_GATEWAY); !gateway.empty()) {
     route.gateway = Prefix::host(gateway);
@@ -31,6 +36,11 @@ Route route_of(const Message& message) {
 // The kernel has further tables, for the computer's own addresses among others.
 bool is_ordinary(const rtmsg& route) {
   return route.rtm_table == RT_TABLE_MAIN && !(route.rtm_flags & RTM_F_CLONED);
+}
+
+bool leads_everywhere(const rtmsg& route) {
+  return is_ordinary(route) && route.rtm_dst_len == 0 && route.rtm_type == RTN_UNICAST &&
+         !(route.rtm_flags & RTNH_F_DEAD);
 }
 
 std::optional<Change> change_of(const Message& message) {
@@ -61,21 +71,38 @@ std::optional<Change> change_of(const Message& message) {
 
 }  // namespace
 
-platform::Result<std::vector<Route>> routes(bool v6) {
+// The kernel sends a long list in pieces, and for IPv6 finds its place again by counting: when a
+// tunnel's routes go meanwhile, it skips others. So each link is asked for its own few, which fit
+// into one piece. The list of IPv4 has no such trouble, and as a whole also orders equal metrics.
+platform::Result<std::vector<Route>> default_routes(bool v6, std::span<const Link> links) {
   auto socket = netlink::Socket::open(NETLINK_ROUTE);
   if (!socket) return std::unexpected(socket.error());
+  auto filters = platform::set_option(socket->descriptor(), SOL_NETLINK, NETLINK_GET_STRICT_CHK, 1);
+  if (!filters) return std::unexpected(filters.error());
+
+  std::set<std::uint32_t> interfaces;
+  for (const Link& link : links) {
+    if (link.kind != Link::tunnel && link.kind != Link::loopback) interfaces.insert(link.index);
+  }
   std::vector<Route> routes;
   auto keep = [&](const Message& message) {
     auto header = message.header<rtmsg>();
     // A kernel without IPv6 answers with the routes of the other families.
-    if (header.rtm_family == family_of(v6) && is_ordinary(header) &&
-        header.rtm_type == RTN_UNICAST && !(header.rtm_flags & RTNH_F_DEAD)) {
-      routes.push_back(route_of(message));
+    if (header.rtm_family != family_of(v6) || !leads_everywhere(header)) return;
+    if (Route route = route_of(message); interfaces.contains(route.interface)) {
+      routes.push_back(route);
     }
   };
-  auto listed =
-      socket->ask({RTM_GETROUTE, NLM_F_DUMP, bytes_of(rtmsg{.rtm_family = family_of(v6)})}, keep);
-  if (!listed) return std::unexpected(listed.error());
+  for (std::uint32_t interface : v6 ? interfaces : std::set{any_interface}) {
+    netlink::Request request(RTM_GETROUTE, NLM_F_DUMP,
+                             bytes_of(rtmsg{.rtm_family = family_of(v6)}));
+    if (interface != any_interface) request.with(RTA_OIF, bytes_of(interface));
+    auto listed = socket->ask(std::move(request), keep);
+    if (!listed && listed.error() != std::errc::no_such_device) {  // it has gone since
+      return std::unexpected(listed.error());
+    }
+  }
+  std::ranges::stable_sort(routes, {}, &Route::metric);
   return routes;
 }
 

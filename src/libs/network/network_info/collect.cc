@@ -56,10 +56,9 @@ class Collector {
   // Those with a default route of the family, the primary one first.
   std::vector<ServiceId> network_services(const std::string& family) const {
     std::vector<ServiceId> services;
-    auto routes = routing::routes(family == "IPv6");
+    auto routes = routing::default_routes(family == "IPv6", links_);
     if (!routes) LOG_ERROR("Unable to fetch {} interfaces", family).with("err", routes.error());
     for (const routing::Route& route : routes.value_or(std::vector<routing::Route>())) {
-      if (route.destination.length != 0) continue;
       auto link = std::ranges::find(links_, route.interface, &routing::Link::index);
       if (link == links_.end() || !service_of_interface_.contains(link->name)) continue;
       add_once(services, service_of_interface_.at(link->name));

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <thread>
+
 #include "async/tcp.h"
 #include "async/testing.h"
 #include "network_info/dns_setup.h"
@@ -45,6 +48,25 @@ NETWORK_TEST(Collect, ShowsUplinksInTheOrderOfTheirRoutes) {
   mac->run("ip link set en0 down");
   EXPECT_EQ(collect()->to_text(),
             "Captive Network?: false\nNon-Primary Interfaces: bridge0, en0, en1, vmenet0\n");
+}
+
+NETWORK_TEST(Collect, KeepsTheUplinkWhileATunnelsRoutesComeAndGo) {
+  mac->run("ip tuntap add utun4 mode tun");
+  const NetworkInfo calm = collect().value();
+  CO_ASSERT(calm.v6_ifaces.size() == 1);
+
+  std::atomic<bool> done = false;
+  std::jthread tunnels([&] {
+    mac->run(
+        "for round in $(seq 20); do echo link set utun4 up;"
+        "  seq -f 'route add 2001:db8:%g::/48 dev utun4' 1000; echo link set utun4 down;"
+        "done | ip -batch -");
+    done = true;
+  });
+  do {
+    NetworkInfo info = collect().value();
+    EXPECT_TRUE(info == calm) << info.to_text();
+  } while (!done && !testing::Test::HasFailure());
 }
 
 NETWORK_TEST(Collect, TakesAHiddenWifiNameFromTheCurrentLease) {
