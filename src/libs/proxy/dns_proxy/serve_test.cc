@@ -25,6 +25,7 @@ using settings::DnsMode;
 using testing::AllOf;
 using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::MatchesRegex;
 using testing::StartsWith;
 
 constexpr ip::SocketAddress listening{{127, 0, 2, 2}, 53};
@@ -88,17 +89,15 @@ class Serving : public testing::TestWithParam<DnsMode> {
       auto ask = [&](std::string arguments) {
         return output_of(client + "@127.0.2.2 " + arguments);
       };
+      // Two questions for each start of a client, since those take most of this test's time.
       for (std::string path : {"+noadflag ", "+adflag "}) {
-        EXPECT_EQ(co_await ask(path + "+short alias.example"), "host.example.\n192.0.2.1\n");
-        EXPECT_EQ(co_await ask(path + "+short -x 192.0.2.1"), "host.example.\n");
-        EXPECT_THAT(co_await ask(path + "missing.example"),
-                    AllOf(HasSubstr("NXDOMAIN"), HasSubstr("admin.example.")));
-        EXPECT_THAT(co_await ask(path + "large.example TXT"), HasSubstr("ANSWER: 20"));
+        EXPECT_THAT(co_await ask(path + "+short alias.example -x 192.0.2.1"),
+                    MatchesRegex("host.example.\n192.0.2.1\n+host.example.\n"));
+        EXPECT_THAT(co_await ask(path + "missing.example large.example TXT"),
+                    ContainsRegex("NXDOMAIN.*admin.example..*NOERROR.*ANSWER: 20"));
       }
-      EXPECT_THAT(co_await ask("+dnssec host.example"),
-                  AllOf(HasSubstr("ra ad;"), HasSubstr("RRSIG")));
-      EXPECT_THAT(co_await ask("+dnssec missing.example"),
-                  AllOf(HasSubstr("ra ad;"), HasSubstr("NSEC")));
+      EXPECT_THAT(co_await ask("+dnssec host.example missing.example"),
+                  ContainsRegex("NOERROR.*ra ad;.*RRSIG.*NXDOMAIN.*ra ad;.*NSEC"));
     }
     EXPECT_THAT(co_await dig("+ignore +noedns large.example TXT"), HasSubstr("flags: qr tc"));
     EXPECT_THAT(co_await dig("+ignore +bufsize=8000 large.example TXT"), HasSubstr("ANSWER: 20"));
