@@ -25,13 +25,13 @@ struct LearntPreferences {
 
 // Holds the one connection, and takes no other until the firewall is rid of this one's rules.
 //
-//   in                              on                                 it goes to
-//   Disconnected                    set_connection                     Connecting
-//   Connecting                      the start succeeds                 Connected
-//   Connecting                      the start fails; stop FirewallReconciliationPending Connected
-//   a component fails                  Connected, until it is stopped Connected stop
-//   FirewallReconciliationPending FirewallReconciliationPending   complete_firewall_reconciliation
-//   Disconnected
+//   in            on                                it goes to
+//   Disconnected  set_connection                    Connecting
+//   Connecting    the start succeeds                Connected
+//   Connecting    the start fails; stop             Pending (FirewallReconciliationPending)
+//   Connected     a component fails                 Connected, until it is stopped
+//   Connected     stop                              Pending
+//   Pending       complete_firewall_reconciliation  Disconnected
 //
 // For the run loop only. The start is a task of its own: one that stood still while the loop
 // handles something else could hold a lock that the handler waits for.

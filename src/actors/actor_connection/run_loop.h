@@ -24,13 +24,13 @@ struct ConnectionActorArgs {
 // Decides when the device is connected. It handles one event at a time, to its end, and between two
 // events it rests in one of these states:
 //
-//   state           what it waits for                      and then
-//   down            the switch, a registration, a network  connect: DNS delay or connecting
-//   DNS delay       the system to take its resolvers back  connecting, after 5 s in any case
-//   connecting      the start                              connected; after a failure: retry or
-//   down connected       a failure, another uplink or policy    reconnect: DNS delay, connecting or
-//   down retry           a delay, then a usable network         reconnect shutting down   the end
-//   nothing; no message is taken any more
+//   state          what it waits for                      and then
+//   down           the switch, a registration, a network  DNS delay or connecting
+//   DNS delay      the system to take its resolvers back  connecting, after 5 s in any case
+//   connecting     the start                              connected; if it fails, retry or down
+//   connected      a failure, another uplink or policy    DNS delay, connecting or down
+//   retry          a delay, then a usable network         DNS delay or connecting
+//   shutting down  the end                                nothing; no message is taken any more
 //
 // Whatever ends a connection goes the same way: stop it, put the base firewall in place of its
 // rules, publish why. The controller takes no new connection before the second step has succeeded.

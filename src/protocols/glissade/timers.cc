@@ -3,8 +3,8 @@
 //   since                              after    and if                            it
 //   a session was made                 120 s    we began it and have sent data    shakes hands anew
 //                                      165 s    we began it and received data     shakes hands anew
-//                                      180 s                                      drops that
-//                                      session 540 s    none followed                     expires
+//                                      180 s                                      drops the session
+//                                      540 s    none followed                     expires
 //   a handshake began                   90 s    it has no answer                  expires
 //   an initiation was sent               5 s    it has no answer                  sends another
 //   the peer was heard                  15 s    we have sent data since           shakes hands anew

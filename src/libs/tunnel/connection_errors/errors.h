@@ -29,13 +29,13 @@ struct AnnotatedIoError {
 // Local sockets that could not be bound.
 struct SocketBindError {
   enum Kind : std::uint8_t {
-    Addresses,
-    Address,
-    Io
-  };  // of DNS; of the proxy; not an address's fault
+    Addresses,  // those of DNS
+    Address,    // that of the proxy
+    Io,         // no address's fault
+  };
   Kind kind;
   std::set<ip::SocketAddress> addresses = {};
-  error::IoError io = error::IoKind::other;  // of the last
+  error::IoError io = error::IoKind::other;  // for Io
 };
 
 struct VaylStartupError {
