@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "settings/queries.h"
 #include "settings/global_configuration.h"
 
 namespace actor_connection {
@@ -31,10 +32,7 @@ bool has_lost_its_source(const NetworkChanges& changes, const std::optional<ip::
 
 bool outdates_split_tunnel_cache(const NetworkChanges& changes,
                                  const settings::GlobalConfiguration& settings) {
-  const OperationMode& mode = settings.operation_mode;
-  bool resolves_for_a_tunnel = mode == OperationMode::Vayl ||
-                               mode == OperationMode::VaylWithDnsOverHttps ||
-                               mode == OperationMode::VaylWithDnsOverTls;
+  bool resolves_for_a_tunnel = has_tunnel(settings.operation_mode) && proxies_dns(settings.operation_mode);
   bool is_own_doing =
       changes.contains(AddedVaylDnsServers) || changes.contains(RemovedVaylDnsServers);
   return changes.contains(DnsServersChanged) && !is_own_doing && resolves_for_a_tunnel &&

@@ -3,26 +3,18 @@
 #include "events/log.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
+#include "network_info/primary_kind.h"
 #include "settings/queries.h"
 
 namespace actor_connection {
 
 using namespace std::chrono_literals;
 using namespace daemon_status;
-using settings::OperationMode;
 
 namespace {
 
 bool is_in_emergency(const settings::GlobalConfiguration& settings) {
   return settings.emergency_disconnect && settings.emergency_disconnect->disconnect;
-}
-
-template <class Kind>
-bool has_primary_of_kind(const network_info::NetworkInfo& network) {
-  auto begins_with_it = [](const std::vector<network_info::Interface>& interfaces) {
-    return !interfaces.empty() && std::holds_alternative<Kind>(interfaces.front().kind);
-  };
-  return begins_with_it(network.v4_ifaces) || begins_with_it(network.v6_ifaces);
 }
 
 std::optional<registration::RegistrationMissingReason> why_unregistered(
@@ -151,26 +143,13 @@ settings::EndTime captive_portal_fw_until(const registration::Registration& regi
   return settings::EndTime::until(async::after(std::chrono::seconds(std::min(seconds, century))));
 }
 
-bool is_tunnel_mode(const settings::GlobalConfiguration& settings) {
-  const OperationMode& mode = settings.operation_mode;
-  return mode == OperationMode::Vayl || mode == OperationMode::VaylWithDnsOverHttps ||
-         mode == OperationMode::VaylWithDnsOverTls || mode == OperationMode::TunnelOnly;
-}
-
 bool wants_base_firewall(const Situation& situation) {
   const auto& settings = *situation.settings;
   bool shall_be_connected =
       situation.always_on() ||
       (settings.switch_locked && emergency_gate(situation) == EmergencyGate::Overridden);
-  return is_tunnel_mode(settings) && situation.registration.get_registration() &&
+  return has_tunnel(settings.operation_mode) && situation.registration.get_registration() &&
          shall_be_connected && !trusted_network_reason(situation);
-}
-
-bool uses_packet_tunnel(const settings::GlobalConfiguration& settings) {
-  if (settings.tunnel_provider != settings::TunnelProvider::NetworkExtension) return false;
-  const OperationMode& mode = settings.operation_mode;
-  bool is_dns_only = mode == OperationMode::DnsOverHttps || mode == OperationMode::DnsOverTls;
-  return is_tunnel_mode(settings) || (is_dns_only && settings.non_primary_dns != true);
 }
 
 std::optional<async::Duration> retry_delay(const ConnectionStartupFailure& failure) {

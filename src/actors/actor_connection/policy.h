@@ -65,12 +65,8 @@ daemon_status::DaemonStatus disconnected_reason(const Situation& situation,
 settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
                                           const settings::GlobalConfiguration& settings);
 
-// Whether the mode takes the device's traffic into a tunnel, and so has a firewall.
-bool is_tunnel_mode(const settings::GlobalConfiguration& settings);
 // Whether traffic is held back also while there is no tunnel.
 bool wants_base_firewall(const Situation& situation);
-// Whether a connection with these settings runs in the packet-tunnel extension.
-bool uses_packet_tunnel(const settings::GlobalConfiguration& settings);
 
 // How long after a failed start the next is tried; nothing when it takes the user. A refused
 // virtual network has delays of its own.

@@ -5,6 +5,8 @@
 #include "async/select.h"
 #include "events/log.h"
 #include "extension_commands/retirement.h"
+#include "settings/queries.h"
+#include "settings/global_configuration.h"
 #include "supervision/select_watcher.h"
 
 namespace actor_connection {
@@ -135,7 +137,7 @@ Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
   if (shutting_down_) {
     LOG_DEBUG("firewall watcher tick while shutting down; ignoring");
   } else if (!std::holds_alternative<Disconnected>(current_status_) &&
-             is_tunnel_mode(*situation_.settings)) {
+             has_tunnel(situation_.settings->operation_mode)) {
     co_await host_->ensure_firewall_enabled();
   }
 }
@@ -144,7 +146,7 @@ Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
 Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
   bool will_connect = controller_.has_connection() || recheck_.is_pending() ||
                       dns_restore_deadline_ != async::never;
-  bool is_needed = !shutting_down_ && will_connect && uses_packet_tunnel(*situation_.settings);
+  bool is_needed = !shutting_down_ && will_connect && uses_network_extension(*situation_.settings);
   bool was_retired = std::exchange(packet_tunnel_retired_, !is_needed);
   if (!is_needed && !was_retired) co_await extension_commands::retire_packet_tunnel();
 }

@@ -3,10 +3,8 @@
 #include "async/time.h"
 #include "error/try.h"
 #include "events/log.h"
-#include "json/value.h"
 #include "record/describe.h"
-#include "text/base64.h"
-#include "text/bytes.h"
+#include "registration/jwt_parts.h"
 #include "url/url.h"
 
 namespace registration {
@@ -91,24 +89,8 @@ DESCRIBE_RECORD(DecodedJwt) {
   record.field("claims", claims);
 }
 
-std::expected<json::Value, std::string> decode_part(std::string_view text) {
-  auto bytes = text::from_base64(text, text::Base64::url);
-  if (!bytes) return std::unexpected(std::string(text::to_text(bytes.error())));
-  auto value = json::Value::parse(text::characters_of(*bytes));
-  if (!value) return std::unexpected(value.error().to_text());
-  return *std::move(value);
-}
-
-// The parts stand between the last two dots and around them. The last one, the signature, is not
-// read.
 std::expected<DecodedJwt, std::string> decode(std::string_view token) {
-  std::size_t signature = token.rfind('.');
-  std::size_t payload = token.substr(0, signature).rfind('.');
-  if (signature == token.npos || payload == token.npos)
-    return std::unexpected("the token does not have three parts");
-
-  auto header_part = TRY(decode_part(token.substr(0, payload)));
-  auto claims_part = TRY(decode_part(token.substr(payload + 1, signature - payload - 1)));
+  auto [header_part, claims_part] = TRY(JwtParts::of(token));
   auto header = record::from_value<Header>(header_part);
   if (!header) return std::unexpected(header.error().to_text());
   auto claims = record::from_value<AccessJwtClaims>(claims_part);

@@ -7,6 +7,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
+#include "settings/queries.h"
 #include "record/describe.h"
 
 namespace connectivity_check {
@@ -62,11 +63,6 @@ std::string ConnectivityCheckConfig::to_debug() const {
          ", outside_tunnel_ips: " + record::to_debug(outside_tunnel_ips) +
          ", operation_mode: " + operation_mode.to_debug() + ", metadata: " + metadata.to_debug() +
          " }";
-}
-
-bool proxies_dns(settings::OperationMode mode) {
-  using enum settings::OperationMode::Kind;
-  return mode != VaylProxy && mode != PostureOnly && mode != TunnelOnly;
 }
 
 async::Task<Checked<edge::TraceResult>> check_trace(ConnectivityCheckConfig config) {

@@ -16,9 +16,6 @@ struct ConnectivityCheckConfig {
   std::string to_debug() const;
 };
 
-// Whether the system's queries go to the local DNS proxy in this mode.
-bool proxies_dns(settings::OperationMode mode);
-
 // The trace from inside the tunnel, or the first failure. Also starts a latency probe for each
 // address outside. What still runs when this ends or is dropped goes on to its own time limit, so
 // that the log has the outcome of every check.

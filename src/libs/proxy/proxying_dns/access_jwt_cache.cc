@@ -6,8 +6,7 @@
 #include "api_endpoints/credentials.h"
 #include "error/try.h"
 #include "events/log.h"
-#include "json/value.h"
-#include "text/base64.h"
+#include "registration/jwt_parts.h"
 
 namespace proxying_dns {
 namespace {
@@ -25,19 +24,9 @@ constexpr Moment earliest_expiry(-377'705'116'800s), latest_expiry(253'402'300'7
 
 Moment now() { return std::chrono::floor<std::chrono::seconds>(async::wall_now()); }
 
-error::Result<json::Value> decode_part(std::string_view part) {
-  auto bytes = TRY(text::from_base64(part, text::Base64::url));
-  return TRY(json::Value::parse(std::string(bytes.begin(), bytes.end())));
-}
-
-// Nothing is verified: that is for the resolver to do.
-error::Result<Moment> expiry_claim(std::string_view token) {
-  if (std::ranges::count(token, '.') != 2) return std::unexpected("not a JSON web token");
-  std::size_t payload = token.find('.') + 1;
-  TRY(decode_part(token.substr(0, payload - 1)), "invalid header");
-  auto claims =
-      TRY(decode_part(token.substr(payload, token.rfind('.') - payload)), "invalid claims");
-  const json::Value* exp = claims.find("exp");
+std::expected<Moment, std::string> expiry_claim(std::string_view token) {
+  auto parts = TRY(registration::JwtParts::of(token));
+  const json::Value* exp = parts.claims.find("exp");
   if (!exp || !exp->as_i64()) return std::unexpected("no integer `exp`");
   return Moment(std::chrono::seconds(*exp->as_i64()));
 }

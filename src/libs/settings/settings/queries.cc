@@ -45,6 +45,23 @@ std::uint64_t pause_end_secs(const C& configuration) {
 
 // ---- Changes ----
 
+bool has_tunnel(OperationMode mode) {
+  using enum OperationMode::Kind;
+  return mode == Vayl || mode == VaylWithDnsOverHttps || mode == VaylWithDnsOverTls ||
+         mode == TunnelOnly;
+}
+
+bool proxies_dns(OperationMode mode) {
+  using enum OperationMode::Kind;
+  return mode != VaylProxy && mode != PostureOnly && mode != TunnelOnly;
+}
+
+bool uses_network_extension(const C& configuration) {
+  if (configuration.tunnel_provider != TunnelProvider::NetworkExtension) return false;
+  return has_tunnel(configuration.operation_mode) ||
+         (proxies_dns(configuration.operation_mode) && configuration.non_primary_dns != true);
+}
+
 bool requires_restart(const C& before, const C& after) {
   return differs(
              before, after, &C::operation_mode, &C::disable_for_wifi, &C::disable_for_ethernet,

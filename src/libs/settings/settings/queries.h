@@ -13,11 +13,19 @@
 namespace settings {
 
 struct GlobalConfiguration;
+class OperationMode;
 
 // Whether the device should be connected now: the switch, unless it is locked or a pause runs.
 bool always_on(const GlobalConfiguration& configuration);
 // Until the pause ends; the largest number when it never does.
 std::uint64_t pause_end_secs(const GlobalConfiguration& configuration);
+
+// Whether the mode takes the device's traffic into a tunnel, and so has a firewall.
+bool has_tunnel(OperationMode mode);
+// Whether the system's queries go to the local DNS proxy in this mode.
+bool proxies_dns(OperationMode mode);
+// Whether the extension carries the packets, or in a mode without any names the resolvers.
+bool uses_network_extension(const GlobalConfiguration& configuration);
 
 // Whether a change takes effect only in a new connection.
 bool requires_restart(const GlobalConfiguration& before, const GlobalConfiguration& after);

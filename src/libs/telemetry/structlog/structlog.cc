@@ -11,8 +11,6 @@
 
 namespace structlog {
 
-using namespace std::chrono_literals;
-
 namespace {
 
 constexpr const char* unknown = "unknown";
@@ -23,21 +21,12 @@ const std::string& session_id() {
   return id;
 }
 
-async::Task<std::string> within_a_second(StructLogLayer::OsVersion look_up) {
-  auto version = co_await async::timeout(1s, look_up());
-  if (!version) {
-    LOG_WARN_TO("utilities::device_info", "Failed to retrieve OS version within 1s timeout");
-    co_return unknown;
-  }
-  co_return version->value_or(unknown);
-}
-
 // What logs may be a task, which cannot wait for another: the look-up has its own thread.
 std::string read_os_version(const StructLogLayer::OsVersion& look_up) {
   return std::async(std::launch::async,
                     [&] {
                       async::Runtime runtime({.threads = 1});
-                      return runtime.block_on(within_a_second(look_up));
+                      return runtime.block_on(look_up()).value_or(unknown);
                     })
       .get();
 }

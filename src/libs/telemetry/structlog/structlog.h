@@ -18,11 +18,11 @@
 namespace structlog {
 
 // Makes the records. It never waits for the uploader: a record that finds the channel full is lost,
-// and the log says so. The first record of all waits up to a second for the version of the
-// operating system.
+// and the log says so. The first record of all waits for the version of the operating system.
 class StructLogLayer final : public events::Subscriber {
  public:
-  // Asked once, on a thread and a runtime of its own. Without one the version stays "unknown".
+  // Asked once, on a thread and a runtime of its own. It must give up soon, as whoever logs
+  // waits for it. Without one, or without its answer, the version stays "unknown".
   using OsVersion = std::function<async::Task<std::optional<std::string>>()>;
 
   StructLogLayer(async::Sender<json::Value> uploader, OsVersion os_version)

@@ -11,9 +11,9 @@ namespace {
 using testing::ElementsAre;
 
 async::Task<std::optional<std::string>> version() { co_return "15.1.0"; }
-async::Task<std::optional<std::string>> too_late() {
-  co_await async::sleep(async::Duration::max());
-  co_return "15.1.0";
+async::Task<std::optional<std::string>> giving_up() {
+  co_await async::sleep(std::chrono::milliseconds(1));
+  co_return std::nullopt;
 }
 
 // The layer in the place of the whole log, and what it logs itself.
@@ -88,9 +88,9 @@ TEST_F(StructLog, SaysWhatIsLost) {
 }
 
 // From a task, which cannot wait for the one that reads the version.
-ASYNC_TEST_ON_THREADS(StructLogVersion, IsUnknownWhenItTakesTooLong) {
+ASYNC_TEST_ON_THREADS(StructLogVersion, IsUnknownWhenTheLookUpGivesUp) {
   auto [sender, receiver] = async::channel<json::Value>(2);
-  events::install(std::make_shared<StructLogLayer>(sender, too_late));
+  events::install(std::make_shared<StructLogLayer>(sender, giving_up));
   for (int i = 0; i < 2; ++i) LOG_INFO_TO("structlog", "record");
   events::install(nullptr);
   for (int i = 0; i < 2; ++i) {

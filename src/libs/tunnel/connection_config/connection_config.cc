@@ -1,6 +1,7 @@
 #include "connection_config/connection_config.h"
 
 #include "connection_config/connection_platform.h"
+#include "settings/queries.h"
 #include "settings/global_configuration.h"
 
 namespace connection_config {
@@ -8,7 +9,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using edge_dialer::SocketConfigurator;
-using settings::OperationMode;
 
 // A whole network depends on a connector, so it gives up on a silent edge soon.
 constexpr auto connector_idle_timeout = 3s;
@@ -47,14 +47,6 @@ edge_dialer::TunnelConnectionSettings tunnel_settings_of(const ConnectionInputs&
   return tunnel;
 }
 
-bool uses_network_extension(const settings::GlobalConfiguration& settings) {
-  if (settings.tunnel_provider != settings::TunnelProvider::NetworkExtension) return false;
-  OperationMode mode = settings.operation_mode;
-  if (mode == OperationMode::DnsOverHttps || mode == OperationMode::DnsOverTls)
-    return !settings.non_primary_dns.value_or(false);
-  return has_tunnel(mode);
-}
-
 }  // namespace
 
 ConnectionConfig::ConnectionConfig(ConnectionInputs inputs,
@@ -65,10 +57,5 @@ ConnectionConfig::ConnectionConfig(ConnectionInputs inputs,
       connector(registration.config.connector_config),
       tunnel_settings(tunnel_settings_of(*this, connector.has_value())),
       use_network_extension(uses_network_extension(*settings)) {}
-
-bool has_tunnel(OperationMode mode) {
-  return mode == OperationMode::Vayl || mode == OperationMode::VaylWithDnsOverHttps ||
-         mode == OperationMode::VaylWithDnsOverTls || mode == OperationMode::TunnelOnly;
-}
 
 }  // namespace connection_config

@@ -56,6 +56,4 @@ struct ConnectionConfig : ConnectionInputs {
 
 using SharedConnectionConfig = std::shared_ptr<const ConnectionConfig>;
 
-bool has_tunnel(settings::OperationMode mode);
-
 }  // namespace connection_config

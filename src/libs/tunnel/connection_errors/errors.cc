@@ -1,10 +1,13 @@
 #include "connection_errors/errors.h"
 
+#include "tunnel_protocol/causes.h"
 #include "text/quote.h"
 
 namespace connection_errors {
 
 using tunnel_protocol::TunnelConnectionError;
+using tunnel_protocol::causes::as_debug;
+using tunnel_protocol::causes::as_text;
 
 namespace {
 
@@ -48,33 +51,6 @@ constexpr struct {
     {"NetworkExtensionDnsSessionLost", "The Network Extension ended the DNS-only session"},
 };
 static_assert(std::size(runtime_wordings) == VaylRuntimeError::NetworkExtensionDnsSessionLost + 1);
-
-std::string text_of(std::monostate) { return ""; }
-std::string text_of(const auto& cause) { return cause.to_text(); }
-
-std::string debug_of(std::monostate) { return ""; }
-std::string debug_of(const std::string& cause) { return text::quoted(cause); }
-std::string debug_of(const error::Error& cause) { return cause.to_text(); }
-std::string debug_of(const std::vector<std::string>& cause) {
-  std::string list;
-  for (const auto& each : cause) list += (list.empty() ? "" : ", ") + text::quoted(each);
-  return "[" + list + "]";
-}
-std::string debug_of(const auto& cause) {
-  if constexpr (requires { cause.to_debug(); }) {
-    return cause.to_debug();
-  } else {
-    return to_debug(cause);
-  }
-}
-
-std::string debug_of_any(const auto& cause) {
-  return std::visit([](const auto& each) { return debug_of(each); }, cause);
-}
-
-std::string as_debug(std::string_view name, const auto& cause) {
-  return std::string(name) + (cause.index() == 0 ? "" : "(" + debug_of_any(cause) + ")");
-}
 
 }  // namespace
 
@@ -130,8 +106,7 @@ std::optional<VaylStartupError> VaylRuntimeError::into_startup_error() const {
 }
 
 std::string VaylRuntimeError::to_text() const {
-  return std::string(runtime_wordings[kind].text) +
-         std::visit([](const auto& each) { return text_of(each); }, cause);
+  return as_text(runtime_wordings[kind].text, cause);
 }
 
 std::string VaylRuntimeError::to_debug() const {
@@ -149,7 +124,8 @@ std::optional<VaylStartupError> VaylError::into_startup_error() const {
 }
 
 std::string VaylError::to_debug() const {
-  return (index() == 0 ? "FailedStart(" : "Inflight(") + debug_of_any(*this) + ")";
+  auto inner = std::visit([](const auto& each) { return each.to_debug(); }, *this);
+  return (index() == 0 ? "FailedStart(" : "Inflight(") + inner + ")";
 }
 
 }  // namespace connection_errors

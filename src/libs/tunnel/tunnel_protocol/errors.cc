@@ -1,12 +1,14 @@
 #include "tunnel_protocol/errors.h"
 
-#include "text/quote.h"
+#include "tunnel_protocol/causes.h"
 
 namespace tunnel_protocol {
 
+using causes::as_debug;
+using causes::as_text;
+
 namespace {
 
-// A text that ends in a blank is followed by the cause.
 struct Wording {
   std::string_view name, text;
 };
@@ -68,35 +70,6 @@ constexpr Wording of_connection[] = {
 };
 static_assert(std::size(of_connection) == TunnelConnectionError::InsideTunnelCheckFailed + 1);
 
-std::string debug_of(std::monostate) { return ""; }
-std::string debug_of(std::size_t number) { return std::to_string(number); }
-std::string debug_of(const std::string& cause) { return text::quoted(cause); }
-std::string debug_of(const auto& cause) { return cause.to_debug(); }
-
-template <class Cause>
-std::string text_of(const Cause& cause) {
-  if constexpr (std::is_same_v<Cause, std::string>) {
-    return cause;
-  } else if constexpr (requires { cause.to_text(); }) {
-    return cause.to_text();
-  } else {
-    return debug_of(cause);
-  }
-}
-
-std::string as_text(const Wording& wording, const auto& cause) {
-  std::string text(wording.text);
-  return text.ends_with(' ')
-             ? text + std::visit([](const auto& each) { return text_of(each); }, cause)
-             : text;
-}
-
-std::string as_debug(const Wording& wording, const auto& cause) {
-  std::string name(wording.name);
-  if (cause.index() == 0) return name;
-  return name + "(" + std::visit([](const auto& each) { return debug_of(each); }, cause) + ")";
-}
-
 }  // namespace
 
 bool ConnectionEstablishmentError::is_timeout() const {
@@ -106,11 +79,11 @@ bool ConnectionEstablishmentError::is_timeout() const {
 }
 
 std::string ConnectionEstablishmentError::to_text() const {
-  return as_text(of_establishment[kind], cause);
+  return as_text(of_establishment[kind].text, cause);
 }
 
 std::string ConnectionEstablishmentError::to_debug() const {
-  return as_debug(of_establishment[kind], cause);
+  return as_debug(of_establishment[kind].name, cause);
 }
 
 std::string SocketSendFailContext::to_debug() const {
@@ -134,12 +107,12 @@ bool TunnelConnectionError::is_vnet_rejection() const {
 }
 
 std::string TunnelConnectionError::to_text() const {
-  std::string text = as_text(of_connection[kind], cause);
+  std::string text = as_text(of_connection[kind].text, cause);
   if (const auto* length = std::get_if<std::size_t>(&cause))
-    text += debug_of(*length) + ") is not valid";
+    text += std::to_string(*length) + ") is not valid";
   return text;
 }
 
-std::string TunnelConnectionError::to_debug() const { return as_debug(of_connection[kind], cause); }
+std::string TunnelConnectionError::to_debug() const { return as_debug(of_connection[kind].name, cause); }
 
 }  // namespace tunnel_protocol

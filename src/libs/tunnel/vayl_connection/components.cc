@@ -1,9 +1,9 @@
 #include "vayl_connection/components.h"
 
 #include "async/select.h"
-#include "connectivity_check/check_trace.h"
 #include "events/log.h"
 #include "ne_tunnel/ne_tunnel.h"
+#include "settings/queries.h"
 #include "vayl_tunnel/vayl_tunnel.h"
 
 namespace vayl_connection {
@@ -31,7 +31,7 @@ std::optional<async::Task<VaylRuntimeError>> next_error_of(ComponentTasks* tasks
 Components Components::for_mode(const connection_config::SharedConnectionConfig& config,
                                 const registration::Registration& registration) {
   Components parts;
-  if (connection_config::has_tunnel(config->operation_mode)) {
+  if (has_tunnel(config->operation_mode)) {
     parts.routing = starting_routing(*config);
     if (config->use_network_extension) {
       parts.tunnel = std::make_unique<ne_tunnel::NeTunnel>(config, registration);
@@ -39,7 +39,7 @@ Components Components::for_mode(const connection_config::SharedConnectionConfig&
       parts.tunnel = std::make_unique<vayl_tunnel::VaylTunnel>(config, registration);
     }
   }
-  if (connectivity_check::proxies_dns(config->operation_mode))
+  if (proxies_dns(config->operation_mode))
     parts.dns = std::make_unique<proxying_dns::ProxyingDns>(config, registration);
   if (config->operation_mode == settings::OperationMode::PostureOnly)
     parts.mtls = std::make_unique<posture_identity::MtlsIdentityProvider>(config->status);

@@ -9,6 +9,7 @@
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "vayl_connection/components.h"
+#include "network_info/primary_kind.h"
 #include "vayl_connection/start_stats.h"
 
 namespace vayl_connection {
@@ -27,14 +28,6 @@ std::string_view enabled(const std::unique_ptr<Component>& component) {
   return component ? "enabled" : "disabled";
 }
 
-template <class Kind>
-bool has_primary_interface(const network_info::NetworkInfo& network) {
-  auto is_first_of = [](const std::vector<network_info::Interface>& family) {
-    return !family.empty() && std::holds_alternative<Kind>(family.front().kind);
-  };
-  return is_first_of(network.v4_ifaces) || is_first_of(network.v6_ifaces);
-}
-
 bool is_failed_lookup(const VaylStartupError& error) {
   const auto* reason = error.as<ConnectivityCheckFailureReason>();
   return reason && *reason == ConnectivityCheckFailureReason::DNSLookupFailed;
@@ -49,9 +42,9 @@ StartupResult<> check_network(const network_info::NetworkInfo& network,
   if (network.v4_ifaces.empty() && network.v6_ifaces.empty() && !network.captive_network)
     return refuse(VaylStartupError::NoNetwork);
   if (settings.operation_mode == settings::OperationMode::VaylProxy) return {};
-  if (settings.disable_for_wifi && has_primary_interface<machine::WiFi>(network))
+  if (settings.disable_for_wifi && has_primary_of_kind<machine::WiFi>(network))
     return refuse(VaylStartupError::DisabledForWiFi);
-  if (settings.disable_for_ethernet && has_primary_interface<machine::Ethernet>(network))
+  if (settings.disable_for_ethernet && has_primary_of_kind<machine::Ethernet>(network))
     return refuse(VaylStartupError::DisabledForEthernet);
   if (network.is_trusted(settings.disable_for_networks))
     return refuse(VaylStartupError::DisabledForNetwork);

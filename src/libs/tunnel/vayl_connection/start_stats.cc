@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "bus/send.h"
-#include "connection_config/connection_config.h"
 #include "stats/recorder.h"
+#include "settings/queries.h"
 #include "vayl_stats/messages.h"
 
 namespace vayl_connection {
@@ -35,7 +35,7 @@ void record_stats(const connect_attempt::AttemptFacts& facts, settings::Operatio
 
   std::vector<stats::Label> labels = {{"mode", label_of(mode)}};
   if (facts.captive_portal_ssid) labels.push_back({"ssid", *facts.captive_portal_ssid});
-  if (connection_config::has_tunnel(mode) && facts.last_tunnel_protocol)
+  if (has_tunnel(mode) && facts.last_tunnel_protocol)
     labels.push_back({"protocol", label_of(*facts.last_tunnel_protocol)});
   labels.push_back({"captive-portal", behind_portal ? "detected" : "authenticated"});
   if (auto last = facts.last_attempted_component; failed && last) {
