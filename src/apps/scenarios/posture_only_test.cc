@@ -57,5 +57,22 @@ TEST_F(PostureOnly, KeepsItsIdentityUntilItHasAnother) {
   });
 }
 
+TEST_F(PostureOnly, RenewsItsIdentityUndisturbedByFetchesThatFail) {
+  bed({"org", R"({"certificate_seconds": 100})"});
+  // Each puts an equal registration in the place of the last, which nobody else needs any more.
+  auto fail_a_fetch = [&] {
+    bed({"script", "get_registration_config", "--body", "<html>"});
+    EXPECT_NE(status_of(request::RefreshRegistration{}), "Success");
+  };
+  enrol();
+  fail_a_fetch();
+  connect();
+  fail_a_fetch();
+
+  const auto before = bed.requests("dp_signature").size();
+  bed::wait_until("two renewals", [&] { return bed.requests("dp_signature").size() > before + 1; });
+  EXPECT_FALSE(mac.daemon_log().contains("Connection task experienced error"));
+}
+
 }  // namespace
 }  // namespace scenarios

@@ -29,7 +29,8 @@ bool awaits_logon(const error::Error& error) {
   return of_store && of_store->kind == X509CertError::Kind::AwaitUserLogon;
 }
 
-// A registration that is the whole device's is named after it.
+// Only the registration of one user among several carries the device's id. For any other, the
+// registration's own id is the device's.
 error::Result<std::string> get_device_id(const Registration& registration) {
   if (!registration.config.organization())
     return std::unexpected("Device posture only mode needs a Guild registration");

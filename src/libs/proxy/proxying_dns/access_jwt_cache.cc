@@ -63,9 +63,14 @@ DateTime refresh_time_of(std::string_view token) {
 }
 
 async::Task<std::optional<std::string>> get_cached_jwt(
-    std::shared_ptr<registration::JwtCache> slot,
+    std::weak_ptr<registration::JwtCache> of_registration,
     std::optional<api_session::GuildSessionContext> session) {
   if (!session) co_return std::nullopt;
+  auto slot = of_registration.lock();
+  if (!slot) {
+    LOG_WARN("Unable to retrieve DoH JWT. Has the current registration been deleted?");
+    co_return std::nullopt;
+  }
   std::optional<CachedJwt> kept = slot->get();
   if (kept && kept->refresh_time > DateTime(async::wall_now()))
     co_return std::string(kept->token.reveal());
@@ -100,6 +105,10 @@ AccessJwtCache::AccessJwtCache(const registration::Registration& registration)
 
 async::Task<std::optional<std::string>> AccessJwtCache::get_jwt() {
   return get_cached_jwt(slot_, session_);
+}
+
+void AccessJwtCache::invalidate_jwt() {
+  if (auto slot = slot_.lock()) slot->set(std::nullopt);
 }
 
 }  // namespace proxying_dns

@@ -8,16 +8,17 @@ namespace proxying_dns {
 
 // The token for an organisation's resolver: the one that the registration has kept, or a new one
 // from the device API twelve hours before that expires. While the API does not answer, the old one
-// serves until it has expired. Other devices have none.
+// serves until it has expired. Other devices have none, and neither has one whose registration
+// has gone.
 class AccessJwtCache final : public dns_proxy::DohJwtCache {
  public:
   explicit AccessJwtCache(const registration::Registration& registration);
 
   async::Task<std::optional<std::string>> get_jwt() override;
-  void invalidate_jwt() override { slot_->set(std::nullopt); }
+  void invalidate_jwt() override;
 
  private:
-  const std::shared_ptr<registration::JwtCache> slot_;
+  const std::weak_ptr<registration::JwtCache> slot_;
   std::optional<api_session::GuildSessionContext> session_;
 };
 

@@ -38,7 +38,8 @@ struct Tokens {
   std::optional<std::string> issued;  // none: the API fails
   int requests = 0;
   bus::TestBus bus;
-  AccessJwtCache cache{of_an_organization()};
+  registration::Registration registration = of_an_organization();
+  AccessJwtCache cache{registration};
 };
 
 ASYNC_TEST(AccessToken, IsKeptUntilItsTimeAndNeverPastItsExpiry) {
@@ -69,6 +70,16 @@ ASYNC_TEST(AccessToken, BridgesAFailingApiUntilItExpiresOrIsRefused) {
     if (!refused) co_await async::sleep(1h);
     EXPECT_EQ(co_await tokens.cache.get_jwt(), std::nullopt);
   }
+}
+
+ASYNC_TEST(AccessToken, GoesWithItsRegistration) {
+  Tokens tokens;
+  tokens.issued = token_for(30h);
+  EXPECT_EQ(co_await tokens.cache.get_jwt(), tokens.issued);
+  tokens.registration = {};
+  EXPECT_EQ(co_await tokens.cache.get_jwt(), std::nullopt);
+  tokens.cache.invalidate_jwt();
+  EXPECT_EQ(tokens.requests, 1);
 }
 
 }  // namespace

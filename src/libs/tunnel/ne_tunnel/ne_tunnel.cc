@@ -11,6 +11,7 @@
 #include "ne_tunnel/ne_connect.h"
 #include "ne_tunnel/route_updater.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 #include "tunnel_data_plane/preparations.h"
 
 namespace ne_tunnel {
@@ -128,7 +129,7 @@ Task<StartupResult<TunnelConnectionInfo>> NeTunnel::connect(ConnectParameters pa
                                             config_->firewall));
 
   auto connection_ids = cycle_.senders().subscribe_connection_id();
-  co_await cycle_.begin({.on_demand = config_->settings->always_on,
+  co_await cycle_.begin({.on_demand = always_on(*config_->settings),
                          .enforce_routes = config_->settings->enforce_routes});
   tasks_.spawn("Network Extension connection identifier recorder",
                record_connection_ids(std::move(connection_ids), config_->connection_id_cache,

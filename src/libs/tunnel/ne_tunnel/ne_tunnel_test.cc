@@ -1,7 +1,9 @@
 // The parts of the tunnel, with the test in the actor's place. The whole is in the scenarios.
 
+#include "ne_tunnel/ne_tunnel.h"
 #include "async/testing.h"
 #include "bus/testing.h"
+#include "connection_config/test_surroundings.h"
 #include "connection_errors/dns_only_failure.h"
 #include "ne_tunnel/dns_writers.h"
 #include "ne_tunnel/ne_connect.h"
@@ -74,6 +76,18 @@ ASYNC_TEST(NeConnectAttempt, IsNotEndedByTheFailureOfTheRunBefore) {
 
   EXPECT_TRUE(co_await test.attempt.run({}));
   EXPECT_FALSE(co_await async::timeout(1s, test.starts.receive()));
+}
+
+ASYNC_TEST(NeTunnel, IsStartedAgainByTheSystemAlsoWhereTheSwitchIsLockedAndWasNeverSet) {
+  bus::TestBus bus;
+  auto cycles = bus.listen<BeginConnectCycle>();
+  bus.start();
+  connection_config::TestSurroundings around;
+  around.settings.switch_locked = true;
+  NeTunnel tunnel(around.config(), around.registration);
+  auto registration = std::make_shared<registration::Registration>(around.registration);
+  auto connecting = async::spawn_local("connect", tunnel.connect({registration, {}}));
+  EXPECT_TRUE((co_await cycles.receive())->configuration.on_demand);
 }
 
 ASYNC_TEST(ProviderLoss, KeepsTheReasonsThatTheControllerActsOn) {

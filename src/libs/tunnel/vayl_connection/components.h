@@ -11,8 +11,12 @@
 
 namespace vayl_connection {
 
-// What a connection is made of. Each is null in the modes that lack it.
+// What a connection is made of. Each component is null in the modes that lack it.
 struct Components {
+  // What they were started with. They refer to it weakly, and its other holders let go of it
+  // whenever an equal one takes its place, which is no reason to reconnect.
+  std::shared_ptr<const registration::Registration> registration = nullptr;
+
   std::unique_ptr<tunnel_data_plane::TunnelDataPlane> tunnel = nullptr;
   split_tunnel::TunnelRouting routing = {};  // of the tunnel
   // What the running tunnel has for the DNS proxy, until that takes it.

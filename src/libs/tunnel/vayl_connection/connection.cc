@@ -68,6 +68,7 @@ VaylConnection::~VaylConnection() = default;
 Task<VaylConnectionStart> VaylConnection::start(ConnectionStartParameters parameters,
                                                 async::CancellationToken token) {
   config_->status.advance_stage(daemon_status::InitializingSettings{});
+  parts_->registration = parameters.registration;
   const auto context = parameters.attempt_context;
   using Outcome = std::optional<StartupResult<>>;
   Outcome outcome =
@@ -138,7 +139,7 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
     std::optional<Task<connection_errors::VaylRuntimeError>> session_loss;
     if (config_->use_network_extension && !has_tunnel()) {
       auto session = std::make_unique<ne_tunnel::DnsOnlySession>(
-          config_->interface.v4, config_->interface.v6, settings.always_on);
+          config_->interface.v4, config_->interface.v6, always_on(settings));
       session_loss.emplace(session->loss());
       writer = std::move(session);
     }
