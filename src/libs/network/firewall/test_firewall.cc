@@ -20,10 +20,10 @@ class RecordedFilter::Handle final : public packet_filter::Control {
   Done replace_rules(const std::string&, std::span<const packet_filter::Rule> rules) override {
     std::lock_guard lock(filter_->mutex_);
     ++filter_->loads_;
-    if (!filter_->failures_.empty()) {
-      packet_filter::Error failure = filter_->failures_.front();
-      filter_->failures_.pop_front();
-      return std::unexpected(failure);
+    if (!filter_->next_loads_.empty()) {
+      Done scripted = filter_->next_loads_.front();
+      filter_->next_loads_.pop_front();
+      if (!scripted) return scripted;
     }
     filter_->rules_.clear();
     for (const auto& rule : rules) filter_->rules_ += rule.to_text() + '\n';
@@ -58,7 +58,13 @@ int RecordedFilter::loads() const {
 
 void RecordedFilter::fail_next_loads(std::size_t count, packet_filter::Error error) {
   std::lock_guard lock(mutex_);
-  failures_.assign(count, error);
+  next_loads_.assign(count, std::unexpected(error));
+}
+
+void RecordedFilter::fail_one_load_after(std::size_t passing) {
+  std::lock_guard lock(mutex_);
+  next_loads_.assign(passing, {});
+  next_loads_.emplace_back(std::unexpect, "no room for rules");
 }
 
 void RecordedFilter::switch_off(bool for_good) {

@@ -23,6 +23,7 @@ class RecordedFilter : public std::enable_shared_from_this<RecordedFilter> {
   int loads() const;          // also those that failed
 
   void fail_next_loads(std::size_t count, packet_filter::Error error = {"no room for rules"});
+  void fail_one_load_after(std::size_t passing);
   void switch_off(bool for_good = false);
 
  private:
@@ -31,7 +32,7 @@ class RecordedFilter : public std::enable_shared_from_this<RecordedFilter> {
   mutable std::mutex mutex_;
   std::string rules_;
   int loads_ = 0;
-  std::deque<packet_filter::Error> failures_;
+  std::deque<packet_filter::Result<>> next_loads_;
   bool running_ = true;
   bool can_start_ = true;
 };

@@ -35,8 +35,9 @@ class TunnelScenario : public bed::Scenario {
     Scenario::TearDown();
   }
 
-  // As the bed names them: "wireguard", "h3" or "h2"; or "race". Enrols, and starts the firewall.
-  void use(std::string protocol) {
+  // As the bed names them: "wireguard", "h3" or "h2"; or "race". Enrols, and starts the firewall
+  // on `filter`, or on the Mac's own.
+  void use(std::string protocol, std::unique_ptr<packet_filter::Control> filter = nullptr) {
     using enum settings::MasqueHttpVersion;
     using enum settings::VaylTunnelProtocol;
     configuration.vayl_tunnel_protocol = protocol == "wireguard" ? Wireguard : Masque;
@@ -46,7 +47,8 @@ class TunnelScenario : public bed::Scenario {
     registration_ = std::make_shared<registration::Registration>(
         test_enrolment::enrol(mac, configuration.vayl_tunnel_protocol));
     mac.inside([&] {
-      auto engine = firewall::FirewallEngine::create().value();
+      auto engine = firewall::FirewallEngine::create(filter ? std::move(filter)
+                                                            : packet_filter::open().value());
       firewall_ = engine.commander;
       firewall_engine = daemon_->spawner().spawn("firewall", std::move(engine.task));
     });
@@ -89,6 +91,11 @@ class TunnelScenario : public bed::Scenario {
   void disconnect() {
     if (tunnel) run(tunnel->stop());
     tunnel.reset();
+  }
+
+  // Until it has handled what nobody has waited for.
+  void wait_for_firewall() {
+    run(firewall::FirewallTransactionBuilder().commit(*firewall_)).value();
   }
 
   // As the daemon would, and waits for it.

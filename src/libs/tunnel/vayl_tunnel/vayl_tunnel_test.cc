@@ -1,3 +1,4 @@
+#include "firewall/test_firewall.h"
 #include "vayl_tunnel/tunnel_scenario.h"
 
 namespace vayl_tunnel {
@@ -63,6 +64,24 @@ TEST_F(Session, DoesNotReachForTheEdgeWithoutTheFirewall) {
   EXPECT_THAT(router.flows(),
               testing::Each(testing::Field(&bed::Flow::protocol, testing::Ne("udp"))));
   EXPECT_FALSE(run(tunnel->vayl_stats()));
+}
+
+TEST_F(Session, FailsWhicheverOfItsLoadsTheFilterRefuses) {
+  auto filter = std::make_shared<firewall::RecordedFilter>();
+  use("wireguard", filter->open());
+  const int before = filter->loads();
+  ASSERT_EQ(connect(), "");
+  const int loads = filter->loads() - before;
+  EXPECT_GE(loads, 4);  // the split, the edge, the device, the routes
+
+  for (int passing = 0; passing < loads; ++passing) {
+    disconnect();
+    wait_for_firewall();
+    filter->fail_one_load_after(passing);
+    EXPECT_THAT(connect(), HasSubstr("commit firewall rules")) << passing;
+    disconnect();
+    EXPECT_THAT(mac.run({"ip", "link"}).output, Not(HasSubstr("utun"))) << passing;
+  }
 }
 
 TEST_F(Session, ClosesItsHolesWhenItIsStoppedWhileItConnects) {
