@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "settings/queries.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 
 namespace actor_connection {
 
@@ -32,7 +32,8 @@ bool has_lost_its_source(const NetworkChanges& changes, const std::optional<ip::
 
 bool outdates_split_tunnel_cache(const NetworkChanges& changes,
                                  const settings::GlobalConfiguration& settings) {
-  bool resolves_for_a_tunnel = has_tunnel(settings.operation_mode) && proxies_dns(settings.operation_mode);
+  bool resolves_for_a_tunnel =
+      has_tunnel(settings.operation_mode) && proxies_dns(settings.operation_mode);
   bool is_own_doing =
       changes.contains(AddedVaylDnsServers) || changes.contains(RemovedVaylDnsServers);
   return changes.contains(DnsServersChanged) && !is_own_doing && resolves_for_a_tunnel &&

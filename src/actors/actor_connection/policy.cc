@@ -1,9 +1,9 @@
 #include "actor_connection/policy.h"
 
 #include "events/log.h"
+#include "network_info/primary_kind.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
-#include "network_info/primary_kind.h"
 #include "settings/queries.h"
 
 namespace actor_connection {

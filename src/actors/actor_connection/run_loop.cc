@@ -5,8 +5,8 @@
 #include "async/select.h"
 #include "events/log.h"
 #include "extension_commands/retirement.h"
-#include "settings/queries.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 #include "supervision/select_watcher.h"
 
 namespace actor_connection {

@@ -7,8 +7,8 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
-#include "settings/queries.h"
 #include "record/describe.h"
+#include "settings/queries.h"
 
 namespace connectivity_check {
 namespace {

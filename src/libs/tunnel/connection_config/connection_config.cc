@@ -1,8 +1,8 @@
 #include "connection_config/connection_config.h"
 
 #include "connection_config/connection_platform.h"
-#include "settings/queries.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 
 namespace connection_config {
 namespace {

@@ -1,7 +1,7 @@
 #include "connection_errors/errors.h"
 
-#include "tunnel_protocol/causes.h"
 #include "text/quote.h"
+#include "tunnel_protocol/causes.h"
 
 namespace connection_errors {
 

@@ -113,6 +113,8 @@ std::string TunnelConnectionError::to_text() const {
   return text;
 }
 
-std::string TunnelConnectionError::to_debug() const { return as_debug(of_connection[kind].name, cause); }
+std::string TunnelConnectionError::to_debug() const {
+  return as_debug(of_connection[kind].name, cause);
+}
 
 }  // namespace tunnel_protocol

@@ -6,10 +6,10 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "ne_tunnel/dns_writers.h"
+#include "network_info/primary_kind.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "vayl_connection/components.h"
-#include "network_info/primary_kind.h"
 #include "vayl_connection/start_stats.h"
 
 namespace vayl_connection {

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "bus/send.h"
-#include "stats/recorder.h"
 #include "settings/queries.h"
+#include "stats/recorder.h"
 #include "vayl_stats/messages.h"
 
 namespace vayl_connection {
