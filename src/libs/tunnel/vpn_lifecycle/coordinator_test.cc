@@ -4,6 +4,8 @@
 
 #include "async/join.h"
 #include "async/testing.h"
+#include "fs/file.h"
+#include "platform/paths.h"
 #include "vpn_lifecycle/test_system.h"
 
 namespace vpn_lifecycle {
@@ -68,6 +70,8 @@ ASYNC_TEST(VpnOperationCoordinator, ReplacesTheExtensionOnceAndNotUnderAnAdminis
   EXPECT_EQ(first, Replacement::none);
   EXPECT_EQ(second, Replacement::replaced);
   EXPECT_EQ(app.state().extensions[app.extension].bundle_version, "2");
+  EXPECT_THAT(fs::read_to_string_nofollow(platform::resolve("/var/log/system.log")).value(),
+              testing::HasSubstr("actionForReplacingExtension existing=1.1 new=1.2; returning"));
   EXPECT_EQ(co_await app.provisioner.is_active_or_armed(), false);
 }
 

@@ -35,6 +35,15 @@ std::optional<std::string> bundled_value(std::string_view key) {
   return text ? std::optional(*text) : std::nullopt;
 }
 
+std::string bundled_version() {
+  return bundled_value("CFBundleShortVersionString").value_or("unknown");
+}
+
+void log_replacement(const std::string& existing) {
+  log.info("delegate: actionForReplacingExtension existing=" + existing +
+           " new=" + bundled_version() + "; returning .replace");
+}
+
 SysexInstallState state_of(const std::vector<ExtensionProperties>& copies) {
   if (auto enabled = std::ranges::find_if(copies, &ExtensionProperties::is_enabled);
       enabled != copies.end()) {
@@ -95,7 +104,7 @@ void SysexInstaller::begin_activation(std::optional<async::OneshotSender<Result<
 }
 
 Task<> SysexInstaller::activate(std::optional<async::OneshotSender<Result<>>> caller) {
-  auto result = co_await system_->activate([this] {
+  auto result = co_await system_->activate(log_replacement, [this] {
     log.info("delegate: requestNeedsUserApproval");
     transition({awaitingUserApproval});
   });
@@ -109,7 +118,7 @@ Result<> SysexInstaller::on_activation_ended(network_extension::Result<RequestRe
     log.info("delegate: didFinishWithResult rawValue=" +
              std::to_string(std::to_underlying(*result)));
     if (*result == RequestResult::completed) {
-      transition({installed, bundled_value("CFBundleShortVersionString").value_or("unknown")});
+      transition({installed, bundled_version()});
       return {};
     }
     if (*result == RequestResult::will_complete_after_reboot) {

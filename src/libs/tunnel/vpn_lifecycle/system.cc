@@ -69,7 +69,10 @@ SystemCall<std::vector<system::ExtensionProperties>> SystemExtensionRequests::pr
 }
 
 SystemCall<RequestResult> SystemExtensionRequests::activate(
+    std::function<void(const std::string&)> on_replacing,
     std::function<void()> on_needs_user_approval) {
+  if (auto copies = co_await properties(); copies && !copies->empty())
+    on_replacing(copies->front().bundle_short_version);
   auto result = co_await blocking([] { return system::activate_extension(extension()); });
   if (result != RequestResult::needs_user_approval) co_return result;
   on_needs_user_approval();

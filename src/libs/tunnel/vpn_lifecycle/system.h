@@ -38,8 +38,10 @@ class SystemExtensionRequests {
   virtual ~SystemExtensionRequests() = default;
 
   virtual SystemCall<std::vector<network_extension::ExtensionProperties>> properties();
-  // Waits for the user, if it has to; it says so once.
+  // Tells the version of the copy that it replaces, if there is one. Waits for the user, if it has
+  // to; it says so once.
   virtual SystemCall<network_extension::RequestResult> activate(
+      std::function<void(const std::string&)> on_replacing,
       std::function<void()> on_needs_user_approval);
   virtual SystemCall<network_extension::RequestResult> deactivate();
 };
