@@ -38,6 +38,16 @@ TEST_P(Extension, ThatIsKilledComesBackWithoutALeak) {
   disconnect_and_expect(before);
 }
 
+TEST_P(Extension, ThatHangsIsGivenUpAndEndedByTheSystem) {
+  const std::string before = mac.network_state();
+  enrol_for_carrier();
+  connect();
+  ::kill(mac.extension_id().value(), SIGSTOP);
+  disconnect_and_expect(before);
+  EXPECT_THAT(mac.daemon_log(), HasSubstr("teardown=Unconfirmed(TimedOut)"));
+  connect();
+}
+
 TEST_P(Extension, OutlivesAKilledDaemonAndServesTheNextOne) {
   enrol_connect_and_watch();
   from_now_on(Terms::between_tunnels);

@@ -18,7 +18,7 @@ class PortalAppears : public Protected {
     auto told = mac.start({mac.program("vayl-cli"), "--listen", "status"});
     bed::wait_until("the listener", [&] { return told.output().contains("Connected"); });
 
-    from_now_on(Terms::tunnel_is_up);
+    EXPECT_THAT(take_leaks(), testing::IsEmpty());
     bed({"portal", kind_of_portal});
     bed::wait_until("news of the portal",
                     [&] { return told.output().contains("Captive portal detected"); });

@@ -26,10 +26,7 @@ std::string output_of(const Outcome& outcome) {
 
 }  // namespace
 
-// Killed, launchd could not take the extension along.
-Mac::~Mac() {
-  if (launchd_ && launchd_->running()) launchd_->stop();
-}
+Mac::~Mac() { stop_launchd(); }
 
 platform::NetworkVisit Mac::enter() const {
   return platform::NetworkVisit(bed_({"namespace", "mac"}));
@@ -113,6 +110,14 @@ void Mac::answer_for_extension(const std::string& answer) {
   install();
   if (!launchd_) launchd_.emplace(start({platform::resolve("/sbin/launchd")}));
   bed_({"extension", answer});
+}
+
+// Killed, it could not take the extension along. An extension that has crashed is launched again
+// and the story goes on, so the sanitizer's report is all that shows it.
+void Mac::stop_launchd() {
+  if (!launchd_) return;
+  EXPECT_EQ(launchd_->stop().errors, "") << "launchd or the extension has crashed";
+  launchd_.reset();
 }
 
 std::optional<int> Mac::extension_id() const {

@@ -62,6 +62,8 @@ class Mac {
   // Starts launchd, which runs the packet-tunnel extension, if that has not been done, and answers
   // as the user or the administrator: "approve", "deny-configuration", "deny", "block", "manage".
   void answer_for_extension(const std::string& answer);
+  // Expects that neither it nor an extension has crashed.
+  void stop_launchd();
   // Of the extension's process, while there is one.
   std::optional<int> extension_id() const;
 
