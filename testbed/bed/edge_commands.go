@@ -7,6 +7,10 @@ import (
 
 var edgeCommands = []command{
 	{"edge stop|start|restart|crash", "a crash is a restart of which no client is told beforehand", with(1, 1, (*Bed).cycleEdge)},
+	{"edge hang-up", "end the MASQUE tunnels, and stay the same server", with(0, 0, func(b *Bed, _ *invocation) error {
+		b.edge.HangUp()
+		return nil
+	})},
 	{"edge key right|wrong", "which key it shows in new handshakes", choice(func(b *Bed, word string) {
 		b.edge.Change(func(is *edge.Behaviour) { is.WrongKey = word == "wrong" })
 	}, "right", "wrong")},

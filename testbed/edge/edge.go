@@ -116,6 +116,11 @@ func (e *Edge) Stop(crash bool) {
 	s.connections.Wait()
 }
 
+// HangUp ends the streams of the MASQUE tunnels. Their connections stay, and so does the server.
+func (e *Edge) HangUp() {
+	e.hub.endUnless(func(t Tunnel) bool { return t.Protocol == "wireguard" })
+}
+
 // Change lets the function change the behaviour.
 func (e *Edge) Change(change func(*Behaviour)) {
 	e.mutex.Lock()
@@ -129,8 +134,8 @@ func (e *Edge) Change(change func(*Behaviour)) {
 // OnDevicesChanged lets new keys in and ends the tunnels of those who are no longer enrolled.
 func (e *Edge) OnDevicesChanged() {
 	e.Change(func(*Behaviour) {})
-	e.hub.endUnless(func(id string) bool {
-		_, enrolled := e.Registry.Device(func(d registry.Device) bool { return d.ID == id })
+	e.hub.endUnless(func(t Tunnel) bool {
+		_, enrolled := e.Registry.Device(func(d registry.Device) bool { return d.ID == t.Device })
 		return enrolled
 	})
 }

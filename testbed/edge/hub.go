@@ -170,11 +170,11 @@ func (s *session) pump(send func(packet []byte) error) {
 	}
 }
 
-func (h *hub) endUnless(stays func(device string) bool) {
+func (h *hub) endUnless(stays func(Tunnel) bool) {
 	h.mutex.Lock()
 	defer h.mutex.Unlock()
 	for _, s := range h.sessions {
-		if !stays(s.tunnel.Device) {
+		if !stays(s.tunnel) {
 			s.end()
 		}
 	}

@@ -92,12 +92,13 @@ void StreamCtx::on_reset(std::uint64_t code) {
   }
   end_response(
       std::unexpected(SendRequestError{.kind = SendRequestError::StreamReset, .stream_id = id_}));
-  // Its owner reads only datagrams, and would not notice that none will come any more.
-  if (flow_id_) reset_sending(corvel_h3::h3_no_error);
 }
 
 void StreamCtx::end_response(RequestResult<> how) {
   recv_done_ = true;
+  // The owner of a flow reads only datagrams, and would not notice that none will come any more
+  // (RFC 9297 section 2.1).
+  if (flow_id_) reset_sending(corvel_h3::h3_no_error);
   std::lock_guard lock(exchange_->mutex);
   exchange_->audit_stats.recvd_fin = how.has_value();
   exchange_->response_end = std::move(how);

@@ -21,6 +21,11 @@ DESCRIBE_RECORD(TunnelPostQuantumSettings) {
 
 DESCRIBE_RECORD(PmtudConfig) { record.field("search_interval_secs", search_interval_secs); }
 
+DESCRIBE_RECORD(InnerReconnectConditions) {
+  record.field("max_retries", max_retries);
+  record.field("minimum_connection_duration", minimum_connection_duration);
+}
+
 std::optional<std::size_t> always_on_qlog_bytes(std::uint32_t mebibytes) {
   if (mebibytes == 0) return std::nullopt;
   return std::size_t{std::min(mebibytes, 50u)} << 20;

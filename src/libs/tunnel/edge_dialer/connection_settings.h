@@ -39,6 +39,14 @@ struct PmtudConfig {
   RECORD(PmtudConfig);
 };
 
+// When a tunnel's connection that has failed is made anew in place. One that fails sooner or more
+// often has a fault that another to the same address won't mend.
+struct InnerReconnectConditions {
+  std::uint64_t max_retries = 5;  // after the first reconnect
+  std::optional<async::Duration> minimum_connection_duration = std::chrono::seconds(300);
+  RECORD(InnerReconnectConditions);
+};
+
 // The size of the connection log that is always kept, for a setting in MiB. None for 0.
 std::optional<std::size_t> always_on_qlog_bytes(std::uint32_t mebibytes);
 
@@ -58,6 +66,7 @@ struct TunnelConnectionSettings {
   IdleTimeout idle_timeout = IdleTimeout::initial(IdleProtocol::Masque);
   ConnectionIdCache connection_id_cache;
   settings::TunnelReceiveBuffer receive_buffer;
+  InnerReconnectConditions inner_reconnect_conditions;
   // Told of each exchange of statistics with the edge, on the tunnel's thread. May be empty.
   std::function<void(vayl_stats::MasqueTunnelStatsMessage)> on_masque_stats;
 

@@ -13,19 +13,6 @@ using async::Task;
 using tunnel_protocol::Result;
 using Failure = tunnel_protocol::TunnelConnectionError;
 
-// A connection that fails sooner or more often has a fault that another to the same address won't
-// mend.
-struct InnerReconnectConditions {
-  static constexpr std::uint64_t max_retries = 5;  // after the first reconnect
-  static constexpr auto minimum_connection_duration = 300s;
-
-  std::string to_debug() const {
-    return "InnerReconnectConditions { max_retries: " + std::to_string(max_retries) +
-           ", minimum_connection_duration: Some(" +
-           std::to_string(minimum_connection_duration.count()) + "s) }";
-  }
-};
-
 }  // namespace
 
 Task<TunnelConnection::Made> TunnelConnection::finish(Winner winner,
@@ -126,7 +113,7 @@ bool TunnelConnection::may_reconnect(const Failure& error) const {
         .with("err", error);
     return false;
   }
-  constexpr InnerReconnectConditions conditions;
+  const auto& conditions = parameters_.settings.inner_reconnect_conditions;
   async::Duration age = connection_start_ ? async::now() - *connection_start_ : 0s;
   if (inner_reconnect_count_ <= conditions.max_retries &&
       age >= conditions.minimum_connection_duration)
