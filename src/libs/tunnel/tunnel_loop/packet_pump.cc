@@ -100,6 +100,7 @@ bool PacketPump::prepare_for_edge(std::span<std::uint8_t> bytes) {
   if (clamps(bytes.size()) && packet->has_tcp_flags(Packet::syn) && is_doh_resolver(destination)) {
     stats_.clamped_doh_mss_on_egress += clamp(bytes, "SYN");
   }
+  fit_segment_size(bytes);
   return true;
 }
 
@@ -124,6 +125,7 @@ void PacketPump::deliver(std::span<std::uint8_t> bytes) {
       stats_.clamped_doh_mss_on_ingress += clamp(bytes, "SYN+ACK");
     }
   }
+  fit_segment_size(bytes);
   if (!device_.add(bytes)) ++stats_.dropped_edge_packet;
 }
 
@@ -141,6 +143,15 @@ void PacketPump::inject(const DnsChannelResponse& answer) {
 
 bool PacketPump::clamps(std::size_t packet_size) const {
   return context_.enable_doh_mss_clamp && packet_size <= largest_tcp_handshake;
+}
+
+// A system that keeps IPv6 on so narrow a link cannot be told to send less than 1280 bytes, and its
+// TCP would hang at the first full segment. Nor would it ask its peers for smaller ones.
+void PacketPump::fit_segment_size(std::span<std::uint8_t> packet) const {
+  auto mtu = device_.narrow_mtu();
+  if (!mtu || packet.size() > largest_tcp_handshake) return;
+  int headers = packet[0] >> 4 == 6 ? 60 : 40;
+  if (*mtu > headers) l3forge::clamp_tcp_mss(packet, std::uint16_t(*mtu - headers));
 }
 
 bool PacketPump::is_doh_resolver(const ip::Address& address) const {

@@ -62,6 +62,7 @@ class PacketPump final : public tunnel_protocol::PacketSink {
   tunnel_protocol::Result<> encapsulate(tunnel_protocol::TunnelProtocol& protocol,
                                         std::span<const std::uint8_t> packet);
   bool clamps(std::size_t packet_size) const;
+  void fit_segment_size(std::span<std::uint8_t> packet) const;
   bool is_doh_resolver(const ip::Address& address) const;
   std::size_t write_gathered();
 

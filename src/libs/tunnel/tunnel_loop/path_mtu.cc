@@ -12,7 +12,7 @@ namespace {
 
 constexpr std::size_t masque_overhead = 53;
 constexpr std::size_t least_mtu = 1147, most_mtu = 1420;
-constexpr std::size_t least_ipv6_mtu = 1280;  // RFC 8200 section 5
+constexpr std::size_t least_ipv6_mtu = vayl_tun::PacketIo::least_ipv6_mtu;
 
 TunMtuState state_of(std::size_t mtu) {
   if (mtu < 1200) return TunMtuState::BelowMinimum;

@@ -25,7 +25,7 @@ auto receive_from(std::optional<async::Receiver<T>>& receiver) {
 
 // One task does three things side by side, so that none waits for another: packets to the edge,
 // packets from it, and all that is not packets. When one of them stops, all do; after a reconnect
-// they begin anew on the new protocol.
+// they begin anew on the new protocol. Meanwhile the device is not read, and keeps its packets.
 class TunnelLoop {
  public:
   explicit TunnelLoop(TunnelLoopInputs inputs);

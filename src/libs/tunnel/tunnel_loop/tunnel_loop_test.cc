@@ -72,6 +72,7 @@ struct FakeConnection : FixedConnection {
   bool discovers_path_mtu() const override { return true; }
   Task<Result<>> maybe_reconnect_inner(std::optional<Failure> error) override {
     if (edge->reconnects++ > 0) co_return std::unexpected(*error);
+    co_await async::sleep(1s);
     co_return {};
   }
   Edge* edge;
@@ -219,11 +220,14 @@ ASYNC_TEST(TunnelLoop, HoldsPacketsBackWhileTheEdgeIsFullAndStillReceives) {
   EXPECT_EQ(tunnel.edge.received, packets);
 }
 
-ASYNC_TEST(TunnelLoop, GoesOnAfterAReconnectAndEndsWithoutOne) {
+ASYNC_TEST(TunnelLoop, HoldsPacketsBackDuringAReconnectAndEndsWithoutOne) {
   Tunnel tunnel;
   tunnel.edge.batches.sender.send(std::nullopt);
   co_await async::sleep(1ms);
   co_await tunnel.send({udp_of_size(local4, site, 50)});
+  co_await async::sleep(900ms);
+  EXPECT_EQ(tunnel.edge.received.size(), 0U) << "the old connection would lose it";
+  co_await async::sleep(200ms);
   auto [reply, stats] = async::oneshot<std::optional<vayl_stats::VaylStats>>();
   co_await tunnel.messages.sender.send(message::Stats{std::move(reply)});
   EXPECT_EQ((*co_await stats.receive())->bytes_sent, 1U);

@@ -8,6 +8,12 @@ platform::Result<PacketIo> PacketIo::open(tun_device::Offloads offloads) {
   return PacketIo(TRY(tun_device::open(offloads)));
 }
 
+platform::Result<> PacketIo::set_mtu(std::uint16_t mtu) {
+  TRY(device_.set_mtu(mtu));
+  narrow_mtu_ = mtu < least_ipv6_mtu ? std::optional(mtu) : std::nullopt;
+  return {};
+}
+
 bool PacketIo::add(std::span<const std::uint8_t> packet) {
   if (packet.empty() || (packet[0] >> 4 != 4 && packet[0] >> 4 != 6)) return false;
   gathered_.push_back(packet);

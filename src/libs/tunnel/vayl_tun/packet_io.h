@@ -1,6 +1,7 @@
 #pragma once
 
 #include <deque>
+#include <optional>
 #include <vector>
 
 #include "async/descriptor.h"
@@ -22,6 +23,7 @@ namespace vayl_tun {
 class PacketIo {
  public:
   static constexpr std::size_t most_backlog_bytes = 512 * 1024;
+  static constexpr std::uint16_t least_ipv6_mtu = 1280;  // RFC 8200 section 5
 
   static platform::Result<PacketIo> open(tun_device::Offloads offloads = tun_device::Offloads::on);
   static PacketIo from_owned_fd(platform::Descriptor device) { return PacketIo(std::move(device)); }
@@ -32,7 +34,9 @@ class PacketIo {
   platform::Result<> set_addr(const ip::Address& address) {
     return device_.add_address(address.bytes());
   }
-  platform::Result<> set_mtu(std::uint16_t mtu) { return device_.set_mtu(mtu); }
+  platform::Result<> set_mtu(std::uint16_t mtu);
+  // The MTU, while it is less than IPv6 asks of a link.
+  std::optional<std::uint16_t> narrow_mtu() const { return narrow_mtu_; }
   platform::Result<> start() { return device_.start(); }
 
   // ---- Reading: a packet is the caller's until it reads again. An empty one is the end. ----
@@ -57,6 +61,7 @@ class PacketIo {
 
   async::Descriptor descriptor_;
   tun_device::Device device_;
+  std::optional<std::uint16_t> narrow_mtu_;
   std::vector<std::span<const std::uint8_t>> gathered_;
   std::deque<std::vector<std::uint8_t>> backlog_;
   std::size_t backlog_bytes_ = 0;
