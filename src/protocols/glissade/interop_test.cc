@@ -42,8 +42,8 @@ struct Client {
   // The peer takes at most one initiation in 20 ms, and a busy one may take none.
   Task<> shake_hands() {
     do {
-      while (socket.try_receive(in)) continue;
       co_await async::sleep(25ms);
+      while (socket.try_receive(in)) continue;
       engine.update_timers(out);
       co_await send(engine.format_handshake_initiation(out, true));
     } while (co_await receive() != EngineOutcome::SendTransport);
@@ -56,13 +56,18 @@ struct Client {
     } while (co_await receive() != EngineOutcome::DeliverIpv4);
   }
 
-  Task<> flood_until_given_a_cookie() {
-    while (!engine.has_cookie()) {
-      auto initiation =
-          engine.format_handshake_initiation(out, true).bytes.first(sizeof(HandshakeInitiation));
-      for (int i = 0; i < 2000; ++i) std::ignore = socket.try_send(initiation);
-      for (int i = 0; i < 5 && !engine.has_cookie(); ++i) co_await receive();
+  // Whether the peer asks a stranger for a cookie, who sends so many initiations.
+  Task<bool> is_under_load(PublicKey peer, int initiations) {
+    auto stranger = *PeerEngine::create({Key::random(), peer});
+    auto initiation =
+        stranger.format_handshake_initiation(out, true).bytes.first(sizeof(HandshakeInitiation));
+    for (int i = 0; i < initiations; ++i) std::ignore = socket.try_send(initiation);
+    while (!stranger.has_cookie()) {
+      auto size = co_await async::timeout(200ms, socket.receive(in));
+      if (!size || !*size) co_return false;
+      stranger.decapsulate({}, std::span(in).first(**size), out);
     }
+    co_return true;
   }
 
   PeerEngine engine;
@@ -86,24 +91,32 @@ Task<> talk(platform::TemporaryNetwork* network) {
       {.program = "/usr/bin/wireguard-go", .arguments = {"--foreground", device}});
   CO_ASSERT(peer);
   Key our_key = Key::random(), their_key = Key::random(), shared = Key::random();
+  Client client{*PeerEngine::create({our_key, public_key_of(their_key), shared})};
+  CO_ASSERT(client.socket.connect({loopback, 2408}));
   std::string control = "/var/run/wireguard/" + device + ".sock";
   co_await configure(
       control, "private_key=" + text::to_hex(their_key.bytes) +
                    "\nlisten_port=2408\npublic_key=" + text::to_hex(public_key_of(our_key)) +
-                   "\npreshared_key=" + text::to_hex(shared.bytes) + "\nallowed_ip=10.9.0.2/32\n");
+                   "\npreshared_key=" + text::to_hex(shared.bytes) +
+                   "\nendpoint=" + async::local_address(client.socket.descriptor())->to_text() +
+                   "\npersistent_keepalive_interval=60\nallowed_ip=10.9.0.2/32\n");
   network->run("ip address add 10.9.0.1/24 dev " + device + " && ip link set up " + device +
                " && echo 0 >/proc/sys/net/ipv4/icmp_ratelimit");
 
-  Client client{*PeerEngine::create({our_key, public_key_of(their_key), shared})};
-  CO_ASSERT(client.socket.connect({loopback, 2408}));
+  // Its keepalive makes it begin the first handshake, and then confirms our response.
+  while (!client.engine.stats().time_since_handshake) co_await client.receive();
+  co_await client.make_round_trip();
   for (int session = 0; session < 3; ++session) {
     co_await client.shake_hands();
     co_await client.make_round_trip();
   }
-  // It stays under load for a second, and then answers only who has the cookie.
-  co_await client.flood_until_given_a_cookie();
-  co_await client.shake_hands();
-  co_await client.make_round_trip();
+  // A flood puts it under load for a second. A handshake that ends within that needs the cookie.
+  do {
+    while (!co_await client.is_under_load(public_key_of(their_key), 2000)) continue;
+    co_await client.shake_hands();
+    co_await client.make_round_trip();
+  } while (!co_await client.is_under_load(public_key_of(their_key), 1));
+  EXPECT_TRUE(client.engine.has_cookie());
   ::unlink(control.c_str());
 }
 

@@ -101,6 +101,7 @@ ASYNC_TEST(PeerEngine, DropsWhatIsForgedOrCutWithoutHarm) {
   EXPECT_EQ(spoil(ends.client, ends.edge.bytes, 76), SendTransport);
   ends.client.send(packet);
   EXPECT_EQ(spoil(ends.edge, ends.client.bytes, 92), DeliverIpv4);
+  EXPECT_EQ(ends.edge.receive(ends.client.bytes), Idle) << "replayed";
 
   Datagram padded = packet, cut(packet.begin(), packet.end() - 1);
   padded.resize(64);
