@@ -10,9 +10,8 @@ namespace corvel {
 // Finds the largest UDP payload that a path carries (RFC 8899): tries the largest that may be sent,
 // and then halves the range between what has passed and what has not.
 //
-//   searching   the bounds meet, or the largest size passes     -> settled
-//   settled     the raise interval is over                      -> searching, the result being
-//   stale
+//   searching   the bounds meet, or the largest size passes   -> settled
+//   settled     the raise interval is over                    -> searching; the result is stale
 class Pmtud {
  public:
   Pmtud(std::size_t max_mtu, std::uint8_t max_probes, std::optional<Duration> raise_interval);

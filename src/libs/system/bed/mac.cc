@@ -59,6 +59,14 @@ bool Mac::downloads(std::size_t bytes, const Words& options) const {
          run({"sha256sum", file}).output.starts_with(wanted->substr(0, 64));
 }
 
+bool Mac::uploads(std::size_t bytes, const Words& options) const {
+  const std::string file = platform::resolve("/var/log/upload");
+  std::string sent = output_of(run({"sh", "-c", R"(head -c $1 /dev/urandom | tee "$0" | sha256sum)",
+                                    file, std::to_string(bytes)}));
+  auto arrived = fetch("https://site.example/sha256", options + Words{"--data-binary", "@" + file});
+  return arrived && arrived->starts_with(sent.substr(0, 64));
+}
+
 // Without link-local addresses, which the kernel adds when it pleases.
 std::string Mac::network_state() const {
   return output_of(run({"sh", "-ec", R"(

@@ -45,6 +45,7 @@ class Mac {
   std::optional<std::string> fetch(const std::string& url, const Words& options = {}) const;
   // Whether so many bytes arrive from site.example with the right checksum.
   bool downloads(std::size_t bytes, const Words& options = {}) const;
+  bool uploads(std::size_t bytes, const Words& options = {}) const;  // the same, to it
   // Addresses, routes, routing rules, filter and resolver as text, to compare before and after.
   std::string network_state() const;
 

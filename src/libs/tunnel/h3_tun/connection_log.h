@@ -8,10 +8,9 @@ namespace h3_tun {
 
 // Where the trace of one connection goes:
 //
-//   state     to                                            ends by
-//   Enabled   a file without bounds, "<scid>.sqlog"         disable()
-//   Disabled  the always-on buffer, if the settings ask     enable(), which leaves its final
-//   snapshot
+//   state     to                                          ends by
+//   Enabled   a file without bounds, "<scid>.sqlog"       disable()
+//   Disabled  the always-on buffer, if the settings ask   enable(), leaving a final snapshot
 //
 // Failures are logged, and leave the state as it was.
 class ConnectionLog {

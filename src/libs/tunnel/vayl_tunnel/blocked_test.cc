@@ -5,26 +5,22 @@ namespace {
 
 using testing::HasSubstr;
 
-struct Blocked : TunnelScenario {};
+struct BlockedPort : EachProtocol {};
+// HTTP/2 has only one.
+FOR_PROTOCOLS(BlockedPort, OVER_EITHER_FAMILY("wireguard"), OVER_EITHER_FAMILY("h3"));
 
-TEST_F(Blocked, APortOfWireguardIsPassedOver) {
-  use("wireguard");
-  bed({"block", "udp", "2408"});
+TEST_P(BlockedPort, IsPassedOver) {
+  std::uint16_t first = protocol() == "h3" ? 443 : 2408;
+  bed({"block", "udp", std::to_string(first)});
   ASSERT_EQ(connect(), "");
-  EXPECT_NE(tunnel->connected_peer()->port, 2408);
+  EXPECT_NE(tunnel->connected_peer()->port, first);
   expect_traffic();
 }
 
-TEST_F(Blocked, APortOfHttp3IsPassedOver) {
-  use("h3");
-  bed({"block", "udp", "443"});
-  ASSERT_EQ(connect(), "");
-  EXPECT_NE(tunnel->connected_peer()->port, 443);
-  expect_traffic();
-}
+struct Blocked : EachProtocol {};
+FOR_PROTOCOLS(Blocked, OVER_EITHER_FAMILY("race"));
 
-TEST_F(Blocked, UdpLetsHttp2WinTheRace) {
-  use("race");
+TEST_P(Blocked, UdpLetsHttp2WinTheRace) {
   bed({"block", "udp", "192.0.2.40"});
   bed({"block", "udp", "2001:db8:40::1"});
   ASSERT_EQ(connect(), "");
@@ -34,8 +30,7 @@ TEST_F(Blocked, UdpLetsHttp2WinTheRace) {
   expect_traffic();
 }
 
-TEST_F(Blocked, TcpLetsHttp3WinAlsoWhenItStartsSecond) {
-  use("race");
+TEST_P(Blocked, TcpLetsHttp3WinAlsoWhenItStartsSecond) {
   context.set(&connect_attempt::AttemptFacts::protocol_race_preference,
               edge::ProtocolRacePreference::SwapPrimaryAndSecondary);
   ASSERT_EQ(connect(), "");

@@ -6,7 +6,7 @@ namespace {
 using settings::PostQuantumSupport;
 
 struct Handshake : EachProtocol {};
-FOR_PROTOCOLS(Handshake, "h3", "h2");
+FOR_PROTOCOLS(Handshake, OVER_EITHER_FAMILY("h3"), OVER_EITHER_FAMILY("h2"));
 
 TEST_P(Handshake, GivesUpPostQuantumOnlyWhereThatIsAllowed) {
   struct Case {

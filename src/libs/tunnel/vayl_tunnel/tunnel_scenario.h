@@ -25,6 +25,7 @@ class TunnelScenario : public bed::Scenario {
       tunnel_thread_.emplace(async::Runtime::Options{.threads = 1});
     });
     configuration.operation_mode = settings::OperationMode::TunnelOnly;
+    configuration.enable_pmtud = true;  // as the built-in defaults have it
     configuration.split_config = {};
     for (auto local : {"192.168.1.0/24", "2001:db8:1::/64", "fe80::/10", "ff00::/8"})
       configuration.split_config.ips.push_back({.address = *ip::Network::from_text(local)});
@@ -82,9 +83,11 @@ class TunnelScenario : public bed::Scenario {
         .split_config = split_tunnel::active_split_config(configuration, {}, {}, network),
         .connection_id_cache = cache};
     auto config = std::make_shared<connection_config::ConnectionConfig>(inputs, *registration_);
+    config->tunnel_settings.inner_reconnect_conditions = reconnect_conditions;
     tunnel = std::make_unique<VaylTunnel>(config, *registration_);
     return tunnel->connect({.registration = registration_,
                             .routing = config->split_config.configured_tunnel_routing(),
+                            .mtu = configuration.override_tunnel_mtu.value_or(1280),
                             .attempt_context = context});
   }
 
@@ -122,6 +125,12 @@ class TunnelScenario : public bed::Scenario {
     }
   }
 
+  // Why the tunnel has ended, or nothing while it runs.
+  std::string failure() {
+    auto alive = run(tunnel->component_task_map().try_get_error());
+    return alive ? "" : alive.error().to_debug();
+  }
+
   vayl_stats::VaylStats stats() {
     std::optional<vayl_stats::VaylStats> answer;  // the tunnel waits only briefly for its loop
     bed::wait_until("statistics", [&] { return (answer = run(tunnel->vayl_stats())).has_value(); });
@@ -140,6 +149,7 @@ class TunnelScenario : public bed::Scenario {
 
  protected:
   settings::GlobalConfiguration configuration;
+  edge_dialer::InnerReconnectConditions reconnect_conditions;
   edge_dialer::ConnectionIdCache cache;
   connect_attempt::ConnectionAttemptContext context;
   async::TaskHandle<> firewall_engine;
@@ -147,17 +157,24 @@ class TunnelScenario : public bed::Scenario {
   std::unique_ptr<VaylTunnel> tunnel;
 };
 
-// Each test with each protocol.
+// Each test with each protocol. After "h3_ipv6" the edge answers only over that family.
 class EachProtocol : public TunnelScenario, public testing::WithParamInterface<std::string> {
  protected:
   void SetUp() override {
     TunnelScenario::SetUp();
-    if (bed) use(GetParam());
+    if (!bed) return;
+    use(protocol());
+    if (GetParam() != protocol())
+      bed({"block", over_ipv6() ? "192.0.2.40" : "2001:db8:40::1", "reject"});
   }
+
+  std::string protocol() const { return GetParam().substr(0, GetParam().find('_')); }
+  bool over_ipv6() const { return GetParam().ends_with("_ipv6"); }
 };
 
 #define FOR_PROTOCOLS(suite, ...)                                 \
   INSTANTIATE_TEST_SUITE_P(, suite, testing::Values(__VA_ARGS__), \
                            [](const auto& info) { return info.param; })
+#define OVER_EITHER_FAMILY(protocol) protocol "_ipv4", protocol "_ipv6"
 
 }  // namespace vayl_tunnel

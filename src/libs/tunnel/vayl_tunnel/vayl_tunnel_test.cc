@@ -23,6 +23,7 @@ TEST_P(Tunnel, CarriesBothFamiliesOverEitherAndLeaksNothing) {
     EXPECT_TRUE(pings("v4.example", "1252"));
     EXPECT_TRUE(pings("v6.example", "1232"));
     expect_traffic(1'000'000);
+    EXPECT_TRUE(mac.uploads(300'000, {blocked == "ipv4" ? "-4" : "-6"}));
     EXPECT_THAT(bed.tunnels(), Contains(testing::Field(&bed::Tunnel::protocol, GetParam())));
     EXPECT_GT(stats().bytes_received, 2'000'000u);
     // The router is the resolver, and outside the tunnel.

@@ -1,0 +1,73 @@
+#include "vayl_tunnel/tunnel_scenario.h"
+
+namespace vayl_tunnel {
+namespace {
+
+// The edge sends fragments where it must, so only uploads show whether our packets fit.
+struct NarrowPath : EachProtocol {
+  void expect_uploads() {
+    for (std::string family : {"-4", "-6"}) EXPECT_TRUE(mac.uploads(300'000, {family})) << family;
+    EXPECT_TRUE(mac.downloads(300'000));
+    EXPECT_EQ(failure(), "");
+  }
+};
+
+struct Http2Path : NarrowPath {};
+FOR_PROTOCOLS(Http2Path, OVER_EITHER_FAMILY("h2"));
+
+TEST_P(Http2Path, IsLeftToTcpWhenItNarrows) {
+  ASSERT_EQ(connect(), "");
+  bed({"mtu", "1280"});
+  expect_uploads();
+}
+
+struct WireguardPath : NarrowPath {};
+FOR_PROTOCOLS(WireguardPath, OVER_EITHER_FAMILY("wireguard"));
+
+// It measures no path, and its datagrams are not fragmented.
+TEST_P(WireguardPath, CostsThePacketsThatDoNotFitUntilTheMtuIsSet) {
+  ASSERT_EQ(connect(), "");
+  bed({"mtu", over_ipv6() ? "1360" : "1340"});
+  EXPECT_TRUE(pings("203.0.113.30", "1252"));
+
+  bed({"mtu", "1280"});
+  EXPECT_NE(mac.run({"ping", "-c3", "-i0.2", "-W0.5", "-s1252", "203.0.113.30"}).status, 0);
+  EXPECT_TRUE(pings("203.0.113.30"));
+  EXPECT_EQ(failure(), "") << "although the router has complained";
+
+  configuration.override_tunnel_mtu = 1200;
+  ASSERT_EQ(connect(), "");
+  expect_uploads();
+}
+
+struct Http3Path : NarrowPath {
+  void wait_for_a_narrow_tunnel() {
+    bed::wait_until("senders to be told of a smaller MTU", [&] {
+      mac.run({"ping", "-c1", "-W1", "-Mdo", "-s1252", "203.0.113.10"});
+      return mac.run({"ip", "route", "get", "203.0.113.10"})
+          .output.contains(over_ipv6() ? "mtu 1199" : "mtu 1219");
+    });
+  }
+};
+FOR_PROTOCOLS(Http3Path, OVER_EITHER_FAMILY("h3"));
+
+TEST_P(Http3Path, IsMeasuredAgainWhileTheTunnelRuns) {
+  ASSERT_EQ(connect(), "");
+  ASSERT_TRUE(pings("203.0.113.10", "1252"));
+  bed({"mtu", "1300", "silent"});
+  if (over_ipv6()) {
+    EXPECT_EQ(run(tunnel->component_task_map().get_next_error()).to_debug(),
+              "TunnelError(Ipv6PathMtuTooLow)");
+    // As the tunnel's owner answers that. Without IPv4 a small tunnel is better than none.
+    context.set(&connect_attempt::AttemptFacts::address_family_preference,
+                edge::AddressFamilyPreference::PreferIpv4);
+    ASSERT_EQ(connect(), "");
+  } else {
+    EXPECT_TRUE(mac.uploads(300'000, {"-4"})) << "begun before the next search";
+  }
+  wait_for_a_narrow_tunnel();
+  expect_uploads();
+}
+
+}  // namespace
+}  // namespace vayl_tunnel
