@@ -190,9 +190,10 @@ void transfer(tun_device::Offloads near_offloads, tun_device::Offloads far_offlo
         co_await async::timeout(60s, lossy(async::join(std::move(receiving), std::move(sending))));
     EXPECT_TRUE(done && std::get<0>(*done) == expected);
   }(receive_all(std::move(listener)), send_all({far, 80}, bytes), bytes));
+  // TCP has kept within it; others are told. The ping ends with that complaint.
   if (near_mtu < 1280)
-    near_network.run("ip route get " + far.to_text() + " | grep -q 'mtu " +
-                     std::to_string(near_mtu) + "'");
+    near_network.run("ping -c1 -W60 -Mdo -s1200 " + far.to_text() + " >/dev/null; ip route get " +
+                     far.to_text() + " | grep -q 'mtu " + std::to_string(near_mtu) + "'");
 }
 
 TEST(WireguardTunnel, CarriesTcpBetweenDevicesWithAndWithoutOffloads) {
