@@ -28,7 +28,8 @@ using async::Task;
 
 constexpr platform::SystemLog system_log{"launchd", "tunnels"};
 constexpr auto longest_stop = 20s;
-constexpr auto pause_between_launches = 500ms;
+// After an extension has ended. A start that somebody asks for does not wait.
+constexpr auto pause_of_on_demand = 2s;
 
 // This program does nothing else, so it lets the files hold it up.
 void change(const std::function<void(SystemState&)>& how) {
@@ -45,12 +46,12 @@ void move_status(std::uint64_t id, std::optional<VpnStatus> from, VpnStatus to) 
 }
 
 // While no extension runs: takes the first tunnel that shall, and puts the others down.
-std::optional<VpnConfiguration> choose_tunnel() {
+std::optional<VpnConfiguration> choose_tunnel(bool on_demand_too) {
   std::optional<VpnConfiguration> chosen;
   change([&](SystemState& state) {
     for (auto& [configuration, status, is_managed] : state.tunnels) {
       bool is_wanted = status == VpnStatus::connecting ||
-                       (is_down(status) && is_armed_to_connect(configuration));
+                       (on_demand_too && is_down(status) && is_armed_to_connect(configuration));
       bool runs = is_wanted && !chosen && state.can_run(configuration);
       status = runs ? VpnStatus::connecting : VpnStatus::disconnected;
       if (runs) chosen = configuration;
@@ -147,10 +148,13 @@ Task<error::Error> run_tunnels() {
   VirtualInterface::clear_leftovers();
   auto changes = fs::FileWatcher::start(change_marker());
   if (!changes) co_return changes.error();
+  async::Instant paused_until = async::now();
   while (true) {
-    auto configuration = choose_tunnel();
+    const bool is_paused = async::now() < paused_until;
+    auto configuration = choose_tunnel(!is_paused);
     if (!configuration) {
-      co_await changes->next_event();
+      std::ignore = co_await async::timeout_at(is_paused ? paused_until : async::never,
+                                               changes->next_event());
       continue;
     }
     if (auto launch = Launch::start(*configuration)) {
@@ -160,7 +164,7 @@ Task<error::Error> run_tunnels() {
       system_log.error("failed to launch the extension: " + launch.error().to_text());
     }
     move_status(configuration->id, std::nullopt, VpnStatus::disconnected);
-    co_await async::sleep(pause_between_launches);
+    paused_until = async::after(pause_of_on_demand);
   }
 }
 
