@@ -22,6 +22,6 @@ int main(int count, char** arguments) {
   const auto options = vayl_cli::GlobalOptions::of(*invocation);
   console.ansi = terminal::AnsiConfig::of(options.no_ansi);
   events::install_first(vayl_cli::diagnostic_log(console, options.verbose));
-  async::Runtime runtime({.threads = 1});
+  async::Runtime runtime({.on_calling_thread = true});
   return runtime.block_on(vayl_cli::carry_out(*std::move(invocation), console));
 }

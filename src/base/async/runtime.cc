@@ -40,7 +40,7 @@ class IoExecutor : public detail::Executor {
   std::atomic<std::thread::id> owner_ = {};
 };
 
-// One thread runs its tasks in the order in which they were woken.
+// The thread of block_on runs its tasks in the order in which they were woken.
 class SerialExecutor final : public IoExecutor {
  public:
   SerialExecutor(Runtime::Parts& owner, asio::io_context& io) : IoExecutor(owner), io_(io) {}
@@ -59,12 +59,13 @@ class PoolExecutor final : public IoExecutor {
       : IoExecutor(owner), workers(io, threads) {}
 
   void post(detail::TaskRef task) override { workers.post(std::move(task)); }
+  void post_again(detail::TaskRef task) override { workers.post_again(std::move(task)); }
 
   detail::Workers workers;
 };
 
 unsigned thread_count(const Runtime::Options& options) {
-  if (options.test_clock) return 0;
+  if (options.test_clock || options.on_calling_thread) return 0;
   return options.threads ? options.threads : std::max(1u, std::thread::hardware_concurrency());
 }
 
@@ -84,7 +85,7 @@ struct Runtime::Local {
 struct Runtime::Parts {
   explicit Parts(Options options);
 
-  asio::io_context io;
+  asio::io_context io{1};  // one thread at a time runs it
   asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
   asio::steady_timer alarm{io};
   detail::Timers timers{[this](Instant earliest) { set_alarm(earliest); }};
@@ -95,27 +96,24 @@ struct Runtime::Parts {
   std::vector<std::shared_ptr<detail::TaskRegistry>> registries;  // of all executors; the same
   std::shared_ptr<detail::BlockingPool> blocking = std::make_shared<detail::BlockingPool>();
   const Duration blocking_patience;
-  std::vector<std::thread> threads;
+  // Null when the thread of block_on runs the shared tasks too, with one io_context for all.
+  detail::Workers* workers = nullptr;
 
   void set_alarm(Instant earliest);
   void run_on_test_clock(const detail::TaskCore& main);
 };
 
-Runtime::Parts::Parts(Options options)
-    : io(int(std::max(1u, thread_count(options)))), blocking_patience(options.blocking_patience) {
-  unsigned count = thread_count(options);
-  PoolExecutor* pool = nullptr;
-  if (count > 1) {
-    shared.reset(pool = new PoolExecutor(*this, io, count));
+Runtime::Parts::Parts(Options options) : blocking_patience(options.blocking_patience) {
+  if (unsigned count = thread_count(options)) {
+    auto pool = std::make_unique<PoolExecutor>(*this, io, count);
+    workers = &pool->workers;
+    shared = std::move(pool);
   } else {
     shared = std::make_unique<SerialExecutor>(*this, io);
   }
   shared->registry = registries.emplace_back(std::make_shared<detail::TaskRegistry>());
   shared->timers = &timers;
   if (options.test_clock) test_clock.emplace();
-  for (unsigned i = 0; i < count; ++i) {
-    threads.emplace_back([this, pool, i] { pool ? pool->workers.work(i) : void(io.run()); });
-  }
 }
 
 void Runtime::Parts::set_alarm(Instant earliest) {
@@ -145,8 +143,7 @@ void Runtime::Parts::run_on_test_clock(const detail::TaskCore& main) {
 Runtime::Runtime(Options options) : parts_(std::make_unique<Parts>(options)) {}
 
 Runtime::~Runtime() {
-  parts_->io.stop();
-  for (auto& thread : parts_->threads) thread.join();
+  if (parts_->workers) parts_->workers->stop();
   parts_->shared->registry->abort_all();
   parts_->blocking->stop(parts_->blocking_patience);
 }
@@ -167,8 +164,7 @@ void Runtime::set_wall_time(timing::WallTime time) {
   parts_->test_clock->set_wall_time(time);
 }
 
-// With the test clock the thread runs the shared tasks too, and there is one io_context for all.
-Runtime::Local::Local(Parts& parts) : executor(parts, parts.test_clock ? parts.io : io) {
+Runtime::Local::Local(Parts& parts) : executor(parts, parts.workers ? io : parts.io) {
   std::lock_guard lock(parts.mutex);
   executor.registry = parts.registries.emplace_back(std::make_shared<detail::TaskRegistry>());
   executor.timers = &parts.timers;
@@ -185,7 +181,7 @@ Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
   }
   if (!local_) local_ = std::make_unique<Local>(parts_);
   local_->executor.set_owner(std::this_thread::get_id());
-  if (parts_.test_clock) parts_.shared->set_owner(std::this_thread::get_id());
+  if (!parts_.workers) parts_.shared->set_owner(std::this_thread::get_id());
 }
 
 Runtime::LocalThread::~LocalThread() {
@@ -199,7 +195,8 @@ detail::Executor& Runtime::LocalThread::executor() { return local_->executor; }
 
 void Runtime::LocalThread::run_until_ended(const detail::TaskCore& task) {
   if (parts_.test_clock) return parts_.run_on_test_clock(task);
-  while (!task.ended()) local_->io.run_one();
+  asio::io_context& io = parts_.workers ? local_->io : parts_.io;
+  while (!task.ended()) io.run_one();
 }
 
 namespace detail {

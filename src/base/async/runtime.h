@@ -53,6 +53,8 @@ class Runtime {
  public:
   struct Options {
     unsigned threads = 0;  // 0: one per core
+    // No threads of its own: all tasks run within block_on. For programs that are soon done.
+    bool on_calling_thread = false;
     bool test_clock = false;
     // How long the destructor waits for blocking work that nobody waits for any more.
     Duration blocking_patience = std::chrono::seconds(2);

@@ -10,6 +10,8 @@
 #include "async/oneshot.h"
 #include "async/select.h"
 #include "async/testing.h"
+#include "async/unix_socket.h"
+#include "async/yield.h"
 
 namespace async {
 namespace {
@@ -56,6 +58,41 @@ ASYNC_TEST_ON_THREADS(Runtime, AnIdleThreadTakesTheTaskOfAWakerThatStalls) {
   for (int i = 0; i < 20; ++i) EXPECT_TRUE(co_await spawn("waker", wake_and_stall()).wait());
 }
 
+Task<> meet(std::latch* all) {
+  co_await sleep(1ms);
+  all->arrive_and_wait();
+}
+
+// Each needs the reactor while those before it hold their threads.
+ASYNC_TEST_ON_THREADS(Runtime, CallsAllItsThreadsWhenTasksStall) {
+  for (int i = 0; i < 5; ++i) {
+    std::latch all(8);
+    std::vector<TaskHandle<>> tasks;
+    while (tasks.size() < 8) {
+      tasks.push_back(spawn("stalling", meet(&all)));
+      co_await sleep(i * 1ms);
+    }
+    for (auto& task : tasks) EXPECT_TRUE(co_await task.wait());
+  }
+}
+
+Task<> read_all(UnixStream stream) { std::ignore = co_await stream.read_to_end(1); }
+
+Task<bool> reader_ends_within_a_yield() {
+  auto [near, far] = *UnixStream::pair();
+  auto reader = spawn("reader", read_all(std::move(far)));
+  co_await yield();
+  std::ignore = co_await near.shutdown();
+  co_await yield();
+  co_return reader.ended();
+}
+
+// An answer from the device then leaves in one packet with the acknowledgement.
+ASYNC_TEST_WITH(Runtime, AYieldLetsThoseGoFirstWhomTheReactorWakes,
+                (Runtime::Options{.threads = 1})) {
+  EXPECT_EQ(co_await spawn("yielding", reader_ends_within_a_yield()).wait(), true);
+}
+
 Task<std::thread::id> thread_after_sleep() {
   co_await sleep(1ms);
   co_return std::this_thread::get_id();
@@ -70,6 +107,14 @@ ASYNC_TEST_ON_THREADS(Runtime, TakesTasksFromAnyThread) {
   auto thread = *co_await first.wait();
   EXPECT_EQ(*co_await second.wait(), thread);
   EXPECT_NE(std::this_thread::get_id(), thread);
+}
+
+TEST(Runtime, NeedsNoThreadOfItsOwn) {
+  auto thread = Runtime({.on_calling_thread = true}).block_on([]() static -> Task<std::thread::id> {
+    co_await blocking([] {});
+    co_return *co_await spawn("shared", thread_after_sleep()).wait();
+  }());
+  EXPECT_EQ(thread, std::this_thread::get_id());
 }
 
 ASYNC_TEST(KeptTimer, FollowsItsDeadlineBothWays) {

@@ -95,7 +95,7 @@ void TaskCore::unclaim(bool returned) noexcept {
     auto next = (state & ~claimed_bit) | (aborted ? woken_bit : 0);
     if (state_.compare_exchange_weak(state, next, std::memory_order_acq_rel,
                                      std::memory_order_acquire)) {
-      if (next & woken_bit) executor_.post(TaskRef(this));
+      if (next & woken_bit) executor_.post_again(TaskRef(this));
       if (aborted) state_.notify_all();
       return;
     }

@@ -21,6 +21,8 @@ class Executor {
  public:
   virtual ~Executor() = default;
   virtual void post(TaskRef task) = 0;
+  // For a task that was woken while it ran, as one that yields is: all else comes first.
+  virtual void post_again(TaskRef task) { post(std::move(task)); }
   // Whether this thread may destroy what the executor's tasks own.
   virtual bool is_here() const = 0;
 

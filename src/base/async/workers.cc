@@ -1,14 +1,14 @@
 #include "async/workers.h"
 
-#include <boost/asio/defer.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
-#include <boost/asio/steady_timer.hpp>
-#include <deque>
+#include <condition_variable>
 #include <optional>
+#include <thread>
 #include <vector>
 
 #include "async/task_core.h"
+#include "ring/queue.h"
 
 namespace async::detail {
 
@@ -16,31 +16,52 @@ namespace asio = boost::asio;
 
 namespace {
 
-using Tasks = std::deque<TaskRef>;
+using Tasks = ring::Queue<TaskRef>;
 
 constexpr auto patrol_period = std::chrono::milliseconds(1);
 // A worker that gets through fewer tasks than this between two patrols loses those that wait for
 // it.
 constexpr std::uint64_t least_pace = 8;
-// Then the thread turns to the common queue, or two tasks that talk could keep it for ever.
+// Then the thread turns to the reactor, or two tasks that talk could keep it for ever.
 constexpr int most_in_a_row = 128;
+// And then back to its tasks.
+constexpr int most_events_in_a_row = 16;
 
 struct alignas(64) Worker {
   TaskRef take_next() {
     std::lock_guard lock(mutex);
     if (kept.empty()) return {};
-    TaskRef task = std::move(kept.front());
-    kept.pop_front();
     ++taken;
-    return task;
+    return kept.pop_front();
+  }
+
+  void run_kept() {
+    for (int count = 0; count < most_in_a_row; ++count) {
+      const TaskRef task = take_next();
+      if (!task.get()) return;
+      task.get()->run();
+    }
+  }
+
+  bool has_tasks() {
+    std::lock_guard lock(mutex);
+    return has_tasks_locked();
+  }
+  bool has_tasks_locked() const { return !kept.empty() || !yielded.empty(); }
+
+  void queue_yielded() {
+    std::lock_guard lock(mutex);
+    queue_yielded_locked();
+  }
+  void queue_yielded_locked() {
+    while (!yielded.empty()) kept.push_back(yielded.pop_front());
   }
 
   Workers::Pool* pool = nullptr;
-  bool runs_task = false;     // else a handler of the reactor, which is short
-  bool has_deferred = false;  // since its last task
 
   std::mutex mutex;  // of the rest, which the patrol looks at
   Tasks kept;
+  Tasks yielded;  // until the reactor has been asked
   std::uint64_t taken = 0;
   std::optional<std::uint64_t> taken_at_last_patrol;  // if that found tasks here
 };
@@ -52,93 +73,139 @@ thread_local Worker* this_worker = nullptr;
 struct Workers::Pool {
   Pool(asio::io_context& context, unsigned count) : io(context), workers(count) {}
 
-  void offer(TaskRef task) {
-    asio::post(io, [this, task = std::move(task)]() mutable { run(std::move(task)); });
-  }
-  // Joins the common queue when the running handler has ended, and wakes no other thread.
-  void defer(TaskRef task) {
-    asio::defer(io, [this, task = std::move(task)]() mutable { run(std::move(task)); });
-  }
+  // ---- On the threads of the workers ----
 
-  void run(TaskRef task) {
-    Worker& worker = *this_worker;
-    worker.runs_task = true;
-    for (int count = 1; task.get(); ++count) {
-      task.get()->run();
-      task = count < most_in_a_row ? worker.take_next() : defer_rest(worker);
+  void work(Worker& worker) {
+    this_worker = &worker;
+    worker.pool = this;
+    while (!is_stopping) {
+      const bool has_tasks = worker.has_tasks();
+      if (!visit_reactor(/*may_wait=*/!has_tasks) && !has_tasks) rest();
+      worker.queue_yielded();
+      worker.run_kept();
     }
-    worker.runs_task = worker.has_deferred = false;
   }
 
-  // They stay together, whichever thread comes to them.
-  TaskRef defer_rest(Worker& worker) {
-    std::lock_guard lock(worker.mutex);
-    if (worker.kept.empty()) return {};
-    asio::defer(io, [this, rest = std::exchange(worker.kept, {})]() mutable {
-      for (TaskRef& task : rest) keep(*this_worker, std::move(task));
-      run(this_worker->take_next());
-    });
-    return {};
-  }
-
-  void keep(Worker& worker, TaskRef task) {
-    {
-      std::lock_guard lock(worker.mutex);
-      worker.kept.push_back(std::move(task));
+  // False when another thread is there. The handlers run no tasks; they hand them to this thread.
+  bool visit_reactor(bool may_wait) {
+    if (reactor_is_taken.exchange(true)) return false;
+    if (may_wait) {
+      io.run_one();
+    } else {
+      for (int count = 0; count < most_events_in_a_row && io.poll_one(); ++count) continue;
     }
+    ++reactor_visits;
+    reactor_is_taken = false;
+    schedule_patrol();
+    return true;
+  }
+
+  void rest() {
+    std::unique_lock lock(rest_mutex);
+    called.wait(lock, [this] { return is_stopping || std::exchange(is_called, false); });
+  }
+
+  // ---- On any thread ----
+
+  void post(Tasks Worker::* queue, TaskRef task) {
+    Worker* worker = this_worker;
+    if (!worker || worker->pool != this) return offer(std::move(task));
+    std::unique_lock lock(worker->mutex);
+    (worker->*queue).push_back(std::move(task));
+    lock.unlock();
     schedule_patrol();
   }
 
-  void schedule_patrol() {
-    if (patrol_is_due || patrol_is_due.exchange(true)) return;
-    std::lock_guard lock(timer_mutex);
-    timer.expires_after(patrol_period);
-    timer.async_wait([this](const boost::system::error_code& cancelled) {
-      if (!cancelled) patrol();
-    });
+  void offer(TaskRef task) {
+    asio::post(io,
+               [this, task = std::move(task)]() mutable { post(&Worker::kept, std::move(task)); });
   }
 
-  // The flag goes first: a task that is kept after the look below schedules the next patrol.
+  // A single worker has no patrol, which so stays due for ever.
+  void schedule_patrol() {
+    if (patrol_is_due || patrol_is_due.exchange(true)) return;
+    std::lock_guard lock(rest_mutex);
+    patrol_scheduled.notify_one();
+  }
+
+  void stop() {
+    std::unique_lock lock(rest_mutex);
+    is_stopping = true;
+    lock.unlock();
+    called.notify_all();
+    patrol_scheduled.notify_one();
+    io.stop();
+    threads.clear();
+  }
+
+  // ---- On the thread of the patrol ----
+
   void patrol() {
-    patrol_is_due = false;
-    for (Worker& worker : workers) {
-      std::unique_lock lock(worker.mutex);
-      auto before = std::exchange(worker.taken_at_last_patrol, std::nullopt);
-      if (worker.kept.empty()) continue;
-      if (before && worker.taken - *before < least_pace) {
-        Tasks waiting = std::exchange(worker.kept, {});
-        lock.unlock();
-        for (TaskRef& task : waiting) offer(std::move(task));
-      } else {
-        worker.taken_at_last_patrol = worker.taken;
-        schedule_patrol();
-      }
+    while (wait_for_patrol()) {
+      const std::uint64_t visits = reactor_visits;
+      std::this_thread::sleep_for(patrol_period);
+      // The flag goes first: whatever happens after the looks below schedules the next patrol.
+      patrol_is_due = false;
+      for (Worker& worker : workers) look_after(worker);
+      if (reactor_is_taken) continue;
+      if (reactor_visits == visits) call_a_worker();
+      schedule_patrol();
     }
+  }
+
+  bool wait_for_patrol() {
+    std::unique_lock lock(rest_mutex);
+    patrol_scheduled.wait(lock, [this] { return is_stopping || patrol_is_due; });
+    return !is_stopping;
+  }
+
+  void look_after(Worker& worker) {
+    std::unique_lock lock(worker.mutex);
+    auto before = std::exchange(worker.taken_at_last_patrol, std::nullopt);
+    if (!worker.has_tasks_locked()) return;
+    if (!before || worker.taken - *before >= least_pace) {
+      worker.taken_at_last_patrol = worker.taken;
+      return schedule_patrol();
+    }
+    worker.queue_yielded_locked();
+    Tasks waiting = std::exchange(worker.kept, {});
+    lock.unlock();
+    while (!waiting.empty()) offer(waiting.pop_front());
+  }
+
+  void call_a_worker() {
+    std::lock_guard lock(rest_mutex);
+    is_called = true;
+    called.notify_one();
   }
 
   asio::io_context& io;
   std::vector<Worker> workers;
+  std::atomic<bool> is_stopping = false;
+  std::atomic<bool> reactor_is_taken = false;
+  std::atomic<std::uint64_t> reactor_visits = 0;
   std::atomic<bool> patrol_is_due = false;
-  std::mutex timer_mutex;
-  asio::steady_timer timer{io};
+
+  std::mutex rest_mutex;
+  std::condition_variable patrol_scheduled;
+  std::condition_variable called;
+  bool is_called = false;  // guarded by rest_mutex
+
+  std::vector<std::jthread> threads;
 };
 
-Workers::Workers(asio::io_context& io, unsigned count) : pool_(std::make_unique<Pool>(io, count)) {}
-
-Workers::~Workers() = default;
-
-void Workers::work(unsigned number) {
-  this_worker = &pool_->workers[number];
-  this_worker->pool = pool_.get();
-  pool_->io.run();
+Workers::Workers(asio::io_context& io, unsigned count) : pool_(std::make_unique<Pool>(io, count)) {
+  for (Worker& worker : pool_->workers)
+    pool_->threads.emplace_back(&Pool::work, pool_.get(), std::ref(worker));
+  if (count > 1) pool_->threads.emplace_back(&Pool::patrol, pool_.get());
 }
 
-void Workers::post(TaskRef task) {
-  Worker* worker = this_worker;
-  if (!worker || worker->pool != pool_.get()) return pool_->offer(std::move(task));
-  if (worker->runs_task) return pool_->keep(*worker, std::move(task));
-  if (!std::exchange(worker->has_deferred, true)) return pool_->defer(std::move(task));
-  pool_->offer(std::move(task));
-}
+Workers::~Workers() { stop(); }
+
+void Workers::stop() { pool_->stop(); }
+
+void Workers::post(TaskRef task) { pool_->post(&Worker::kept, std::move(task)); }
+
+void Workers::post_again(TaskRef task) { pool_->post(&Worker::yielded, std::move(task)); }
 
 }  // namespace async::detail

@@ -1,4 +1,4 @@
-// How the threads of a pool share its tasks. Internal.
+// How the threads of a runtime share its tasks. Internal.
 
 #pragma once
 
@@ -9,18 +9,27 @@
 
 namespace async::detail {
 
-// Waking another thread takes longer than most tasks run. So each thread keeps the tasks that it
-// wakes and runs them next, in their order. They do not wait long for one that stalls or computes:
-// while tasks are being kept, an idle thread looks after them every millisecond, and offers to all
-// those whose thread is slow.
+// Waking another thread takes longer than most tasks run, and what they use is in the cache of the
+// core where they ran last. So one thread does all for as long as it keeps up: it waits in the
+// reactor, keeps the tasks that are woken there or by its other tasks, and runs them in their
+// order.
+//
+// Nobody waits long for a task that stalls or computes. While there is work, a patrol looks every
+// millisecond: it calls a resting thread to a reactor that was left alone for so long, and offers
+// to all the tasks whose thread is slow. A thread rests again when it has no tasks and another has
+// the reactor.
 class Workers {
  public:
+  // Starts the threads. Nobody else may run the io_context.
   Workers(boost::asio::io_context& io, unsigned count);
   ~Workers();
 
-  // Makes the calling thread the worker of this number, until the io_context stops.
-  void work(unsigned number);
-  void post(TaskRef task);  // from any thread
+  // Returns when the threads have ended. Tasks that are posted afterwards do not run.
+  void stop();
+
+  // Both from any thread.
+  void post(TaskRef task);
+  void post_again(TaskRef task);  // behind whatever the reactor has to report
 
   struct Pool;
 
