@@ -38,6 +38,7 @@ elseif(FLAVOUR STREQUAL "tsan")
   add_link_options(-fsanitize=thread)
 elseif(FLAVOUR STREQUAL "release")
   add_compile_options(-O2 -ffunction-sections -fdata-sections)
+  add_link_options(-Wl,--as-needed)  # most of the client's short life is spent loading libraries
 else()
   message(FATAL_ERROR "FLAVOUR is '${FLAVOUR}': debug, fuzz, tsan or release")
 endif()

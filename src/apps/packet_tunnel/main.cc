@@ -6,8 +6,10 @@
 
 #include "async/runtime.h"
 #include "packet_tunnel/hosting.h"
+#include "platform/heap.h"
 
 int main() {
+  platform::keep_heap_small();
   auto host = network_extension::ProviderHost::attach();
   if (!host) {
     std::fputs("This is a system extension, which only the system can launch.\n", stderr);

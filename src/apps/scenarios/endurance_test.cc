@@ -8,6 +8,11 @@
 namespace scenarios {
 namespace {
 
+// A few kB a round go into the samples of the statistics and the ring of the DNS log, until those
+// are full. A sanitizer adds up to 40 of its own; it finds smaller leaks when the daemon ends.
+constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
+constexpr std::size_t most_kilobytes_a_round = is_sanitized ? 80 : 12;
+
 std::size_t occurrences(const std::string& text, const std::string& part) {
   std::size_t count = 0;
   for (auto at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++count;
@@ -82,10 +87,7 @@ TEST_P(Endurance, TwoHundredConnectionsLeaveMemoryDescriptorsAndTasksLevel) {
   })) << tasks();
   bed::wait_until("the descriptors",
                   [&] { return descriptor_count() <= descriptors_before + passing; });
-  // Under the sanitizer up to 40 kB a round are usual, while the ring of the DNS log and the
-  // samples of the statistics fill. Smaller leaks than this are for its own check, when the daemon
-  // ends.
-  EXPECT_LT(memory_in_kilobytes(), memory_before + 150 * 80);
+  EXPECT_LT(memory_in_kilobytes(), memory_before + 150 * most_kilobytes_a_round);
   EXPECT_GE(bed.requests("tunnel").size(), 200u);
   EXPECT_EQ(mac.network_state(), network);
 }

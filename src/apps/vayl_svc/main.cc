@@ -11,6 +11,7 @@
 #include "logger/logger.h"
 #include "paths/paths.h"
 #include "platform/descriptor.h"
+#include "platform/heap.h"
 #include "vayl_svc/service.h"
 #include "vayl_svc/targeted_log_config.h"
 
@@ -51,6 +52,7 @@ async::Task<int> serve(async::Runtime& runtime) {
 int main(int count, char** arguments) {
   platform::replace_closed_standard_streams();
   child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
+  platform::keep_heap_small();
   async::Runtime runtime;
   return runtime.block_on(serve(runtime));
 }
