@@ -75,11 +75,19 @@ async::Task<Checked<edge::TraceResult>> check_trace(ConnectivityCheckConfig conf
 
   SPAN_DEBUG(span, "check_trace").with("config", config);
   std::optional<edge::TraceResult> inside;
+  bool has_failed_outside = false;
   for (std::size_t open = checks.size(); open > 0; --open) {
     Outcome outcome = *co_await outcomes.receive();
-    if (!outcome) co_return std::unexpected(std::move(outcome.error()));
-    if (*outcome) inside = std::move(*outcome);
+    if (outcome) {
+      if (*outcome) inside = std::move(*outcome);
+    } else if (outcome.error().kind == TraceFailed::NetworkTraceOutsideTunnel) {
+      has_failed_outside = true;
+    } else {
+      co_return std::unexpected(std::move(outcome.error()));
+    }
   }
+  if (has_failed_outside)
+    co_return std::unexpected(TraceFailed{TraceFailed::NetworkTraceOutsideTunnel});
   co_return std::move(*inside);
 }
 

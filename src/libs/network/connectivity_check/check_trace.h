@@ -16,7 +16,8 @@ struct ConnectivityCheckConfig {
   std::string to_debug() const;
 };
 
-// The trace from inside the tunnel, or the first failure. Also starts a latency probe for each
+// The trace from inside the tunnel, or the first failure. One outside is told only when all else
+// has passed, since a connection is kept in spite of it. Also starts a latency probe for each
 // address outside. What still runs when this ends or is dropped goes on to its own time limit, so
 // that the log has the outcome of every check.
 async::Task<Checked<edge::TraceResult>> check_trace(ConnectivityCheckConfig config);

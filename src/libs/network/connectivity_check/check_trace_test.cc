@@ -43,6 +43,14 @@ TEST_F(Checks, TellWhichHasFailed) {
   EXPECT_TRUE(http_client::find_certificate_error(*intercepted.error->http_error()));
 }
 
+// A failure outside fails no start.
+TEST_F(Checks, DoNotHideADeadTunnelBehindAQuickFailureOutside) {
+  const ip::Address refusing(192, 168, 1, 2);
+  bed({"certificates", "untrusted"});
+  EXPECT_EQ(check(OperationMode::TunnelOnly, {refusing}).error().kind,
+            TraceFailed::NetworkTraceInsideTunnel);
+}
+
 TEST_F(Checks, JudgeThePageAndNotTheStatus) {
   bed({"script", "trace", "503"});
   EXPECT_THAT(check(OperationMode::TunnelOnly).error().to_debug(),
