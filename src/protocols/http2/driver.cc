@@ -12,6 +12,9 @@ namespace http2 {
 namespace {
 
 constexpr std::size_t read_size = 128 << 10;
+// Then those who waited for these have their turn. What they send next leaves at once, so that the
+// server works while we read on.
+constexpr int most_frames_in_a_turn = 64;
 // For the last frames to go out, and for the server to close its side.
 constexpr std::chrono::seconds farewell_limit(2);
 
@@ -28,12 +31,15 @@ class Driver {
     while (prepare()) {
       auto writing = async::polled(
           [this](auto& waiter, auto& context) { return poll_output(waiter, context); });
-      auto reading = transport_->read(std::span(input_).subspan(input_size_));
+      auto reading = transport_->read(std::span(input_).subspan(unread_.size()));
       co_await async::select_fair(
           async::on(output_.empty() ? std::nullopt : std::optional(std::move(writing)),
                     [this](auto written) { on_written(written); }),
-          async::on(wants_input_ ? std::optional(std::move(reading)) : std::nullopt,
-                    [this](auto count) { on_read(count); }),
+          async::on(
+              wants_input_ && !has_frames_left_ ? std::optional(std::move(reading)) : std::nullopt,
+              [this](auto count) { on_read(count); }),
+          async::on(has_frames_left_ ? std::optional(async::yield()) : std::nullopt,
+                    [this] { take_frames(); }),
           async::on(shared_->work.notified(), [] {}),
           async::on(async::sleep_until(timeout_), [] {}));
       // Readers get their data while it is in the cache, and open the windows before those run dry.
@@ -74,18 +80,27 @@ class Driver {
     output_.clear();
     written_ = 0;
     if (written) return;
+    while (has_frames_left_) take_frames();
     shared_->lock_as_driver()->abort(Error::io(written.error()));
   }
 
   void on_read(platform::Result<std::size_t> count) {
-    auto engine = shared_->lock_as_driver();
-    if (!count) return engine->abort(Error::io(count.error()));
-    if (*count == 0) return engine->receive_end();
-    Bytes unread = std::span(input_).first(input_size_ + *count);
-    engine->receive(unread, async::now());
-    std::memmove(input_.data(), unread.data(), unread.size());
-    input_size_ = unread.size();
+    if (!count) return shared_->lock_as_driver()->abort(Error::io(count.error()));
+    if (*count == 0) return shared_->lock_as_driver()->receive_end();
+    unread_ = std::span(input_).first(unread_.size() + *count);
     read_in_a_row_ += *count;
+    take_frames();
+  }
+
+  void take_frames() {
+    auto engine = shared_->lock_as_driver();
+    const async::Instant now = async::now();
+    int count = 0;
+    while (count < most_frames_in_a_turn && engine->receive(unread_, now)) ++count;
+    has_frames_left_ = count == most_frames_in_a_turn;
+    if (has_frames_left_) return;
+    std::memmove(input_.data(), unread_.data(), unread_.size());
+    unread_ = std::span(input_).first(unread_.size());
   }
 
   async::Task<platform::Result<>> say_farewell() {
@@ -108,7 +123,9 @@ class Driver {
   const std::shared_ptr<SharedEngine> shared_;
   const std::unique_ptr<async::ByteStream> transport_;
   std::vector<std::uint8_t> input_;
-  std::size_t input_size_ = 0;  // the beginning of a frame
+  // Of `input_`. Unless frames are left it stands at the front, and is the beginning of one.
+  Bytes unread_;
+  bool has_frames_left_ = false;
   std::size_t read_in_a_row_ = 0;
   std::string output_;
   std::size_t written_ = 0;

@@ -29,8 +29,8 @@ class Engine {
 
   // ---- For whoever has the transport ----
 
-  // Takes frames from the front of `input`, and leaves the beginning of the next one.
-  void receive(Bytes& input, async::Instant now);
+  // Takes the frame at the front of `input`. False when no whole one is there, or it has closed.
+  bool receive(Bytes& input, async::Instant now);
   void receive_end();
   // Closes without a word to the server.
   void abort(Error error);
@@ -70,6 +70,7 @@ class Engine {
 
  private:
   // engine_receive.cc
+  Result<> handle(Frame& frame);
   Result<> on_frame(frame::Ignored);
   Result<> on_frame(const frame::Data& data);
   Result<> on_frame(frame::Headers& headers);

@@ -43,7 +43,8 @@ extern "C" int LLVMFuzzerTestOneInput(const char* data, std::size_t size) {
     rest.remove_prefix(4 + payload.size());
     write_frame(frames, {static_cast<FrameType>(head[0] & 15), head[1], head[2] & 15u}, payload);
     Bytes input = text::bytes_of(frames);
-    engine.receive(input, now += std::chrono::milliseconds(50));
+    now += std::chrono::milliseconds(50);
+    while (engine.receive(input, now)) continue;
     if (!input.empty() && !engine.outcome()) std::abort();
 
     Stream& stream = streams[head[2] >> 6];

@@ -30,19 +30,21 @@ std::optional<std::uint64_t> parse_length(const std::vector<http::HeaderValue>& 
 
 }  // namespace
 
-void Engine::receive(Bytes& input, async::Instant now) {
+bool Engine::receive(Bytes& input, async::Instant now) {
   now_ = now;
-  while (!outcome_) {
-    auto frame = reader_.next(input);
-    if (!frame) return go_away(frame.error());
-    if (!*frame) return;
-    pinger_.on_frame(now);
-    const Result<> handled =
-        has_server_settings_ || std::holds_alternative<Settings>(**frame)
-            ? std::visit([this](auto& loaded) { return on_frame(loaded); }, **frame)
-            : violation("the server's preface is no SETTINGS frame");  // section 3.4
-    if (!handled) return go_away(handled.error());
-  }
+  if (outcome_) return false;
+  auto frame = reader_.next(input);
+  if (frame && !*frame) return false;
+  const Result<> handled = frame ? handle(**frame) : std::unexpected(frame.error());
+  if (!handled) go_away(handled.error());
+  return handled.has_value();
+}
+
+Result<> Engine::handle(Frame& frame) {
+  pinger_.on_frame(now_);
+  if (!has_server_settings_ && !std::holds_alternative<Settings>(frame))
+    return violation("the server's preface is no SETTINGS frame");  // section 3.4
+  return std::visit([this](auto& loaded) { return on_frame(loaded); }, frame);
 }
 
 // ---- Frames of the connection ----
