@@ -1,8 +1,8 @@
 #!/usr/bin/env bash
 # Our HTTP/2 client and h2load, each on one connection to nghttpd, without and with TLS: a large
 # download, and small requests a hundred at a time. The best of three runs counts.
-# h2load has one thread, and so has our side; a further line shows the same on all cores, where
-# handing tasks from thread to thread costs more than these requests do.
+# h2load has one thread, and so has our side; a further line shows the same with a thread for each
+# core, as the daemon has.
 
 source "$(dirname "$0")/common.sh"
 need nghttp2-server nghttp2-client

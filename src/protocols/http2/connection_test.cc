@@ -62,6 +62,22 @@ ASYNC_TEST(Connection, OpensAndClosesInOrder) {
   EXPECT_TRUE(co_await std::move(closed));
 }
 
+// They take several turns, and after the first the answer to the ping cannot be written.
+ASYNC_TEST(Connection, DeliversAllThatWasReadBeforeTheServerWent) {
+  TestServer server;
+  co_await server.greet();
+  std::vector<async::TaskHandle<std::string>> fetching;
+  std::string answers = frame(ping, 0, 0, "12345678");
+  for (StreamId id = 1; id < 200; id += 2) {
+    fetching.push_back(server.fetch(request()));
+    answers += answer(id);
+  }
+  co_await server.frames();
+  EXPECT_TRUE(co_await server.stream->write_all(answers));
+  server.stream.reset();
+  for (auto& each : fetching) EXPECT_EQ((co_await each.wait()).value(), "200 hi");
+}
+
 ASYNC_TEST(Connection, SendsWithinTheWindowsAndTakesTurns) {
   TestServer server;
   co_await server.greet({.initial_window_size = 0});
