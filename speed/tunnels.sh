@@ -36,7 +36,7 @@ measure() {
   ip -n $b link set "$2" mtu 1280 up
   await ip netns exec $a ping -c 1 -W 0.2 172.16.0.2
   local trip before
-  trip=$(ip netns exec $a ping -q -c 200 -i 0.01 172.16.0.2 | awk -F / '/^rtt/ { print $5 }')
+  trip=$(ip netns exec $a ping -q -c 500 -i 0.01 172.16.0.2 | awk -F / '/^rtt/ { print $5 }')
   before=$(ticks_of_ends)
   ip netns exec $a iperf3 --client 172.16.0.2 --time 5 --json >"$scratch/run.json"
   read -ra figures < <(jq -r '.end.sum_received | "\(.bits_per_second) \(.bytes)"' "$scratch/run.json" |

@@ -24,8 +24,6 @@ constexpr auto patrol_period = std::chrono::milliseconds(1);
 constexpr std::uint64_t least_pace = 8;
 // Then the thread turns to the reactor, or two tasks that talk could keep it for ever.
 constexpr int most_in_a_row = 128;
-// And then back to its tasks.
-constexpr int most_events_in_a_row = 16;
 
 struct alignas(64) Worker {
   TaskRef take_next() {
@@ -86,14 +84,11 @@ struct Workers::Pool {
     }
   }
 
-  // False when another thread is there. The handlers run no tasks; they hand them to this thread.
+  // Takes one event; its handler runs no tasks, but hands them to this thread. False when another
+  // thread is there.
   bool visit_reactor(bool may_wait) {
     if (reactor_is_taken.exchange(true)) return false;
-    if (may_wait) {
-      io.run_one();
-    } else {
-      for (int count = 0; count < most_events_in_a_row && io.poll_one(); ++count) continue;
-    }
+    may_wait ? io.run_one() : io.poll_one();
     ++reactor_visits;
     reactor_is_taken = false;
     schedule_patrol();

@@ -29,7 +29,7 @@ class Workers {
 
   // Both from any thread.
   void post(TaskRef task);
-  void post_again(TaskRef task);  // behind whatever the reactor has to report
+  void post_again(TaskRef task);  // after the next visit to the reactor
 
   struct Pool;
 

@@ -76,7 +76,10 @@ class QuicEdge final : public BareEdge, corvel::DatagramReceiver {
                                          if (got) on_batch();
                                        }),
                              async::on(timer_advanced_.notified(), [] {}));
-      co_await async::yield();  // what the device answers at once leaves with the acknowledgement
+      // What the device answers at once leaves with the acknowledgement: first the reactor finds
+      // it, then the other arm of the loop sends it.
+      co_await async::yield();
+      co_await async::yield();
       send_all();
     }
     if (const auto& end = quic_->peer_error())
