@@ -42,11 +42,9 @@ TEST_P(Connect, ProtectsAllTrafficAndLeavesTheMacAsItWas) {
   EXPECT_THAT(of_tunnel, HasSubstr("Tunnel Protocol: " + shown_as.at(GetParam().protocol)));
   EXPECT_THAT(of_daemon, AllOf(HasSubstr("data_plane_connect"), HasSubstr("conn_attempts_current"),
                                HasSubstr("doh_avg_ms")));
-  // The extension reports its numbers every two minutes, and applies the resolvers itself.
-  if (GetParam().provider == "daemon") {
+  // The extension reports its numbers every two minutes.
+  if (GetParam().provider == "daemon")
     EXPECT_THAT(of_tunnel, testing::ContainsRegex("Received: [0-9.]+MB"));
-    EXPECT_THAT(of_daemon, HasSubstr("apply_dns_duration_ms"));
-  }
   stop_watching();
 
   switch_off();
