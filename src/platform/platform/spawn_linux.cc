@@ -18,7 +18,7 @@ namespace platform {
 
 namespace {
 
-// What execve takes. Made before fork, after which a child of several threads may not allocate.
+// What execve takes. Made beforehand, since the child may not allocate.
 class Image {
  public:
   Image(const std::string& program, const std::vector<std::string>& arguments,
@@ -54,8 +54,8 @@ class Image {
   std::vector<char*> environment_pointers_;
 };
 
-// The child between fork and exec, with all signals blocked. Only async-signal-safe calls here.
-// Returns when one has failed.
+// The child before exec, with all signals blocked and still in its parent's memory: nothing but
+// system calls here. Returns when one has failed.
 void become(const Image& image, const Command& command, int null_device) {
   setpgid(0, 0);
   for (int signal = 1; signal < NSIG; ++signal) ::signal(signal, SIG_DFL);
@@ -82,6 +82,18 @@ void become(const Image& image, const Command& command, int null_device) {
   }
   sigprocmask(SIG_SETMASK, &blocked, nullptr);
   image.exec();
+}
+
+// Not fork, which would copy the page tables and then have every thread, also that of the tunnel,
+// fault on each page that it writes. The child tells through `failure` why it did not come to exec.
+int start_child(const Image& image, const Command& command, int null_device, int failure) {
+  const int child = vfork();
+  if (child != 0) return child;
+  const int report = fcntl(failure, F_DUPFD, 3);
+  become(image, command, null_device);
+  const int reason = errno;
+  [[maybe_unused]] ssize_t written = write(report, &reason, sizeof(reason));
+  _exit(127);
 }
 
 bool has_exited(int child) {
@@ -117,14 +129,7 @@ Result<int> spawn(const Command& command) {
   sigset_t all, before;
   sigfillset(&all);
   pthread_sigmask(SIG_SETMASK, &all, &before);
-  int child = fork();
-  if (child == 0) {
-    int report = fcntl(failure->writer.get(), F_DUPFD, 3);
-    become(image, command, null_device.get());
-    int reason = errno;
-    [[maybe_unused]] ssize_t written = write(report, &reason, sizeof(reason));
-    _exit(127);
-  }
+  int child = start_child(image, command, null_device.get(), failure->writer.get());
   int fork_error = errno;
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
   if (child < 0) return std::unexpected(std::error_code(fork_error, std::system_category()));
