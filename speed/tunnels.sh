@@ -4,6 +4,7 @@ source "$(dirname "$0")/common.sh"
 need iperf3 iputils-ping jq openssl 'wireguard-go>=0.0.20231211' socat
 
 a=speed-a-$$ b=speed-b-$$
+our_network=172.16.0 peer_network=172.16.1
 trap 'clean_up; ip netns delete $a; ip netns delete $b' EXIT
 ip netns add $a
 ip netns add $b
@@ -27,37 +28,53 @@ ticks_of_ends() {
   for end in "${ends[@]}"; do cat "/proc/$end/stat"; done | awk '{ ticks += $14 + $15 } END { print ticks }'
 }
 
-# measure DEVICE_A DEVICE_B: sets $figures to Gbit/s, processor seconds of both ends for a GB, and the
-# round trip in ms. Stops the ends.
-measure() {
-  await ip -n $a address add 172.16.0.1/24 dev "$1"
-  await ip -n $b address add 172.16.0.2/24 dev "$2"
+# bring_up DEVICE_A DEVICE_B NETWORK
+bring_up() {
+  await ip -n $a address add "$3.1/24" dev "$1"
+  await ip -n $b address add "$3.2/24" dev "$2"
   ip -n $a link set "$1" mtu 1280 up
   ip -n $b link set "$2" mtu 1280 up
-  await ip netns exec $a ping -c 1 -W 0.2 172.16.0.2
-  local trip before
-  trip=$(ip netns exec $a ping -q -c 500 -i 0.01 172.16.0.2 | awk -F / '/^rtt/ { print $5 }')
+  await ip netns exec $a ping -c 1 -W 0.2 "$3.2"
+}
+
+# carry NETWORK: prints Gbit/s, and the processor seconds of both ends for a GB.
+carry() {
+  local before
   before=$(ticks_of_ends)
-  ip netns exec $a iperf3 --client 172.16.0.2 --time 5 --json >"$scratch/run.json"
-  read -ra figures < <(jq -r '.end.sum_received | "\(.bits_per_second) \(.bytes)"' "$scratch/run.json" |
-    awk -v ticks=$(($(ticks_of_ends) - before)) -v second="$(getconf CLK_TCK)" -v trip="$trip" \
-      '{ printf "%.2f %.2f %s\n", $1 / 1e9, ticks / second / ($2 / 1e9), trip }')
+  ip netns exec $a iperf3 --client "$1.2" --time 5 --json >"$scratch/run.json"
+  jq -r '.end.sum_received | "\(.bits_per_second) \(.bytes)"' "$scratch/run.json" |
+    awk -v ticks=$(($(ticks_of_ends) - before)) -v second="$(getconf CLK_TCK)" \
+      '{ printf "%.2f %.2f\n", $1 / 1e9, ticks / second / ($2 / 1e9) }'
+}
+
+# Prints the mean in ms, ours and the peer's. Most of it is the waking of idle cores, whose cost
+# changes from second to second on a virtual machine: so the two take turns.
+round_trips() {
+  for _ in $(seq 20); do
+    for network in $our_network $peer_network; do
+      ip netns exec $a ping -q -c 25 -i 0.01 "$network.2"
+    done
+  done | awk -F / '/^rtt/ { sum[n++ % 2] += $5 } END { printf "%.3f %.3f\n", 2 * sum[0] / n, 2 * sum[1] / n }'
+}
+
+# compare NAME: our ends with the peer. Stops ours.
+compare() {
+  local trips ours
+  bring_up utun0 utun0 $our_network
+  read -ra trips < <(round_trips)
+  read -ra ours < <(carry $our_network)
   kill "${ends[@]}"
   wait "${ends[@]}" 2>/dev/null || true
   ends=()
-}
-
-# compare NAME: the last figures, with the peer's.
-compare() {
-  report "$1, throughput" "${figures[0]}" wireguard-go "${peer[0]}" Gbit/s
-  report "$1, processor time" "${figures[1]}" wireguard-go "${peer[1]}" s/GB
-  report "$1, round trip" "${figures[2]}" wireguard-go "${peer[2]}" ms
+  report "$1, throughput" "${ours[0]}" wireguard-go "${peer[0]}" Gbit/s
+  report "$1, processor time" "${ours[1]}" wireguard-go "${peer[1]}" s/GB
+  report "$1, round trip" "${trips[0]}" wireguard-go "${trips[1]}" ms
 }
 
 # configure_peer DEVICE PRIVATE_KEY PUBLIC_KEY ENDPOINT
 configure_peer() {
   await test -S "/var/run/wireguard/$1.sock"
-  printf 'set=1\nprivate_key=%s\nlisten_port=2408\npublic_key=%s\nendpoint=%s\nallowed_ip=0.0.0.0/0\n\n' "${@:2}" |
+  printf 'set=1\nprivate_key=%s\nlisten_port=2409\npublic_key=%s\nendpoint=%s\nallowed_ip=0.0.0.0/0\n\n' "${@:2}" |
     socat - "UNIX-CONNECT:/var/run/wireguard/$1.sock" | grep -q errno=0
 }
 
@@ -65,11 +82,12 @@ start_end $a wireguard-go --foreground wga$$ >/dev/null 2>&1
 start_end $b wireguard-go --foreground wgb$$ >/dev/null 2>&1
 # The keys of RFC 7748 section 6.1.
 configure_peer wga$$ 77076d0a7318a57d3c16c17251b26645df4c2f87ebc0992ab177fba51db92c2a \
-  de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f 192.0.2.2:2408
+  de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f 192.0.2.2:2409
 configure_peer wgb$$ 5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb \
-  8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a 192.0.2.1:2408
-measure wga$$ wgb$$
-peer=("${figures[@]}")
+  8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a 192.0.2.1:2409
+bring_up wga$$ wgb$$ $peer_network
+read -ra peer < <(carry $peer_network)
+ends=() # these stay, for the round trips
 
 openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256 |
   openssl pkcs8 -topk8 -nocrypt -outform DER -out "$scratch/key"
@@ -79,14 +97,12 @@ for offloads in on off; do
 
   start_end $a "$programs/wireguard_tun_end_speed" 192.0.2.1:2408 192.0.2.2:2408 $offloads
   start_end $b "$programs/wireguard_tun_end_speed" 192.0.2.2:2408 192.0.2.1:2408 $offloads
-  measure utun0 utun0
   compare "WireGuard$note"
 
   for version in 3 2; do
     start_end $b "$programs/masque_testing_end_speed" edge h$version 192.0.2.2:443 "$scratch/key" $offloads
     await ip -n $b link show utun0 >/dev/null
     start_end $a "$programs/masque_testing_end_speed" device h$version 192.0.2.2:443 "$scratch/key" $offloads
-    measure utun0 utun0
     compare "MASQUE over HTTP/$version$note"
   done
 done
