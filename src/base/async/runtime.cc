@@ -76,8 +76,9 @@ unsigned thread_count(const Runtime::Options& options) {
 struct Runtime::Local {
   explicit Local(Parts& parts);
 
-  asio::io_context io{1};
-  asio::executor_work_guard<asio::io_context::executor_type> work{io.get_executor()};
+  asio::io_context own{1};
+  asio::executor_work_guard<asio::io_context::executor_type> work{own.get_executor()};
+  asio::io_context& io;  // its own, or that of a runtime without workers
   SerialExecutor executor;
 };
 
@@ -164,7 +165,7 @@ void Runtime::set_wall_time(timing::WallTime time) {
   parts_->test_clock->set_wall_time(time);
 }
 
-Runtime::Local::Local(Parts& parts) : executor(parts, parts.workers ? io : parts.io) {
+Runtime::Local::Local(Parts& parts) : io(parts.workers ? own : parts.io), executor(parts, io) {
   std::lock_guard lock(parts.mutex);
   executor.registry = parts.registries.emplace_back(std::make_shared<detail::TaskRegistry>());
   executor.timers = &parts.timers;
@@ -195,8 +196,7 @@ detail::Executor& Runtime::LocalThread::executor() { return local_->executor; }
 
 void Runtime::LocalThread::run_until_ended(const detail::TaskCore& task) {
   if (parts_.test_clock) return parts_.run_on_test_clock(task);
-  asio::io_context& io = parts_.workers ? local_->io : parts_.io;
-  while (!task.ended()) io.run_one();
+  while (!task.ended()) local_->io.run_one();
 }
 
 namespace detail {

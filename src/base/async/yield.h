@@ -4,8 +4,9 @@
 
 namespace async {
 
-// Lets all else that is ready go first: other tasks, the other arms of a select, and the reactor.
-// For loops that may find work for ever.
+// Lets others go first: the tasks that are ready, and those that the reactor's next event wakes.
+// The other arms of a select are polled in their order, so one that stands behind this sees that
+// event only afterwards. For loops that may find work for ever.
 class [[nodiscard]] Yield {
  public:
   using Output = void;

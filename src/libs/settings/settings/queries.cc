@@ -43,7 +43,7 @@ std::uint64_t pause_end_secs(const C& configuration) {
       std::chrono::duration_cast<std::chrono::seconds>(end.remaining()).count());
 }
 
-// ---- Changes ----
+// ---- Modes ----
 
 bool has_tunnel(OperationMode mode) {
   using enum OperationMode::Kind;
@@ -61,6 +61,8 @@ bool uses_network_extension(const C& configuration) {
   return has_tunnel(configuration.operation_mode) ||
          (proxies_dns(configuration.operation_mode) && configuration.non_primary_dns != true);
 }
+
+// ---- Changes ----
 
 bool requires_restart(const C& before, const C& after) {
   return differs(
