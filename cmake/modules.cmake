@@ -16,8 +16,10 @@
 # With sanitizers a module is a shared library, or each test program would hold a copy of most of the
 # system. Programs are whole in every flavour.
 
-# A module may use its own layer and those before it.
-set(LAYERS platform base protocols libs actors apps)
+# A module may use its own layer and those before it; the daemon's actors and the app's `gui` know nothing
+# of each other. What stands under `stand_ins` takes the place of a Mac's own programs, and `testing`
+# serves tests: the product's code can use neither, its tests can.
+set(LAYERS platform base protocols libs actors gui apps stand_ins testing)
 
 function(add_all_modules)
   add_custom_target(programs)
@@ -89,7 +91,8 @@ endfunction()
 
 macro(add_module main)
   split_folder(${CMAKE_CURRENT_SOURCE_DIR} layer name)
-  check_uses(${layer} ${name} ${arg_USES} ${arg_TEST_USES})
+  check_uses(${layer} ${name} "${arg_USES}" "")
+  check_uses(${layer} ${name} "${arg_TEST_USES}" "stand_ins;testing")
   set_property(GLOBAL PROPERTY uses_of_${name} ${arg_USES})
   set_property(GLOBAL PROPERTY links_of_${name} ${arg_LINKS})
 
@@ -214,18 +217,22 @@ function(refuse_leftovers unknown empty)
   endif()
 endfunction()
 
-function(check_uses layer name)
-  list(FIND LAYERS "${layer}" own_rank)
-  if(own_rank EQUAL -1)
+# `also` has layers that may be used whatever their place.
+function(check_uses layer name uses also)
+  if(NOT layer IN_LIST LAYERS)
     message(FATAL_ERROR "${name} stands in src/${layer}, which is none of the layers: ${LAYERS}")
   endif()
-  foreach(used IN LISTS ARGN)
+  list(FIND LAYERS "${layer}" own_rank)
+  foreach(used IN LISTS uses)
     get_property(used_layer GLOBAL PROPERTY layer_of_${used})
     if(NOT used_layer)
       message(FATAL_ERROR "${name} uses ${used}, but no folder src/<layer>/${used} is a module")
     endif()
     list(FIND LAYERS "${used_layer}" used_rank)
-    if(used_rank GREATER own_rank)
+    if(used_layer IN_LIST also)
+      continue()
+    endif()
+    if(used_rank GREATER own_rank OR "${layer} uses ${used_layer}" STREQUAL "gui uses actors")
       message(FATAL_ERROR "${name} is of the layer '${layer}' and may not use ${used} of '${used_layer}'")
     endif()
   endforeach()

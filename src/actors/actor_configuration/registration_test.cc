@@ -1,5 +1,5 @@
 // Orders of events and failures that the test bed cannot bring about. The usual course of things is
-// told in src/apps/scenarios.
+// told in src/testing/scenarios.
 
 #include <filesystem>
 

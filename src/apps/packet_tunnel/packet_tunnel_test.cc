@@ -30,8 +30,8 @@ class Extension : public bed::Scenario {
  protected:
   void SetUp() override {
     if (!bed) return;
-    for (std::string program : {"launchd", "packet_tunnel"}) {
-      auto installed = mac.run({"cmake", "--install", bed::build_folder() + "/src/apps/" + program,
+    for (std::string program : {"stand_ins/launchd", "apps/packet_tunnel"}) {
+      auto installed = mac.run({"cmake", "--install", bed::build_folder() + "/src/" + program,
                                 "--prefix", platform::root()});
       ASSERT_EQ(installed.status, 0) << installed.errors;
     }

@@ -1,6 +1,6 @@
-#include "vayl_tunnel/tunnel_scenario.h"
+#include "daemon_tunnel/tunnel_scenario.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 namespace {
 
 using testing::HasSubstr;
@@ -42,4 +42,4 @@ TEST_P(Blocked, TcpLetsHttp3WinAlsoWhenItStartsSecond) {
 }
 
 }  // namespace
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

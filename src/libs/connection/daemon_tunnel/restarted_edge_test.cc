@@ -1,6 +1,6 @@
-#include "vayl_tunnel/tunnel_scenario.h"
+#include "daemon_tunnel/tunnel_scenario.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 namespace {
 
 struct Masque : EachProtocol {};
@@ -32,4 +32,4 @@ TEST_P(Wireguard, FindsARestartedEdgeByItselfAndChecksTheNewWay) {
 }
 
 }  // namespace
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

@@ -6,14 +6,14 @@
 
 #include "bed/scenario.h"
 #include "connection_config/connection_platform.h"
+#include "daemon_tunnel/daemon_tunnel.h"
 #include "firewall/engine.h"
 #include "network_info/collect.h"
 #include "product/service_addresses.h"
 #include "settings/global_configuration.h"
 #include "test_enrolment/enrol.h"
-#include "vayl_tunnel/vayl_tunnel.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 class TunnelScenario : public bed::Scenario {
  protected:
@@ -84,7 +84,7 @@ class TunnelScenario : public bed::Scenario {
         .connection_id_cache = cache};
     auto config = std::make_shared<connection_config::ConnectionConfig>(inputs, *registration_);
     config->tunnel_settings.inner_reconnect_conditions = reconnect_conditions;
-    tunnel = std::make_unique<VaylTunnel>(config, *registration_);
+    tunnel = std::make_unique<DaemonTunnel>(config, *registration_);
     return tunnel->connect({.registration = registration_,
                             .routing = config->split_config.configured_tunnel_routing(),
                             .mtu = configuration.override_tunnel_mtu.value_or(1280),
@@ -154,7 +154,7 @@ class TunnelScenario : public bed::Scenario {
   connect_attempt::ConnectionAttemptContext context;
   async::TaskHandle<> firewall_engine;
   std::optional<async::Receiver<daemon_status::ConnectionStatus>> statuses;
-  std::unique_ptr<VaylTunnel> tunnel;
+  std::unique_ptr<DaemonTunnel> tunnel;
 };
 
 // Each test with each protocol. After "h3_ipv6" the edge answers only over that family.
@@ -177,4 +177,4 @@ class EachProtocol : public TunnelScenario, public testing::WithParamInterface<s
                            [](const auto& info) { return info.param; })
 #define OVER_EITHER_FAMILY(protocol) protocol "_ipv4", protocol "_ipv6"
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

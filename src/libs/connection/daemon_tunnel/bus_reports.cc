@@ -1,11 +1,11 @@
-#include "vayl_tunnel/bus_reports.h"
+#include "daemon_tunnel/bus_reports.h"
 
 #include "bus/send.h"
 #include "snapshots/messages.h"
 #include "vayl_ipc/transient_update.h"
 #include "vayl_stats/messages.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 namespace {
 
@@ -35,4 +35,4 @@ void request_happy_eyeballs_snapshot(const edge_dialer::Endpoints& endpoints) {
   snapshots::enqueue(snapshots::HappyEyeballs{endpoints});
 }
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

@@ -6,11 +6,11 @@
 #include "network_info/network_info.h"
 #include "settings/split_tunnel.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 // Logs the network's resolvers that the tunnel would cut off, and answers how it would cut off the
 // local network, if it would. None of it keeps a tunnel from connecting.
 std::optional<daemon_status::InvalidSplitConfigIpRule> validate_split_tunnel_config(
     const network_info::NetworkInfo& network, const settings::SplitConfig& split, bool proxies_dns);
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

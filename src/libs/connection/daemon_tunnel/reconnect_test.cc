@@ -1,6 +1,6 @@
-#include "vayl_tunnel/tunnel_scenario.h"
+#include "daemon_tunnel/tunnel_scenario.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 namespace {
 
 struct InPlace : EachProtocol {
@@ -34,4 +34,4 @@ TEST_P(InPlace, AnotherConnectionTakesOverUntilThatHappensTooOften) {
 }
 
 }  // namespace
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

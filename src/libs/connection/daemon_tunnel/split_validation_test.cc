@@ -1,10 +1,10 @@
-#include "vayl_tunnel/split_validation.h"
+#include "daemon_tunnel/split_validation.h"
 
 #include <gmock/gmock.h>
 
 #include "events/capture.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 namespace {
 
 using settings::SplitConfig;
@@ -41,7 +41,7 @@ TEST(SplitValidation, LogsTheResolversThatAreCutOff) {
   home.setup_dns = {
       {75, 75, 75, 75}, {75, 75, 76, 76}, {192, 168, 1, 1}, {0xfd00, 0, 0, 0, 0, 0, 0, 1}};
   auto lines = [&](SplitConfig split, bool proxies_dns) {
-    events::Capture log("vayl_tunnel");
+    events::Capture log("daemon_tunnel");
     validate_split_tunnel_config(home, split, proxies_dns);
     return log.lines();
   };
@@ -57,4 +57,4 @@ TEST(SplitValidation, LogsTheResolversThatAreCutOff) {
 }
 
 }  // namespace
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

@@ -1,11 +1,11 @@
 #include "vayl_proxy/edge_session.h"
 
+#include "daemon_tunnel/bus_reports.h"
 #include "error/try.h"
 #include "h3_tun/connect_proxy.h"
 #include "h3_tun/dialer.h"
 #include "settings/global_configuration.h"
 #include "vayl_proxy/maintenance.h"
-#include "vayl_tunnel/bus_reports.h"
 
 namespace vayl_proxy {
 namespace {
@@ -43,7 +43,7 @@ vayl_edge::ConnectorInputs connector_inputs(const connection_config::ConnectionC
       EdgeTunnelRegistration::of(registration, config.settings->pkix_config));
   inputs.parameters.settings = config.tunnel_settings;
   inputs.parameters.settings.tunnel_usage = edge_dialer::TunnelUsage::L4Proxy;
-  inputs.parameters.settings.on_masque_stats = vayl_tunnel::publish_masque_stats;
+  inputs.parameters.settings.on_masque_stats = daemon_tunnel::publish_masque_stats;
   inputs.status = config.status;
   return inputs;
 }
@@ -59,7 +59,7 @@ async::Task<> run_session(EdgeSession session) {
       co_await maintain({.connection = *std::move(connection),
                          .edge_address = reached->peer,
                          .messages = std::move(session.messages),
-                         .network_monitor = vayl_tunnel::bus_observers().network_monitor}));
+                         .network_monitor = daemon_tunnel::bus_observers().network_monitor}));
 }
 
 }  // namespace vayl_proxy

@@ -16,7 +16,7 @@
 #include "tunnel_data_plane/data_plane.h"
 #include "tunnel_loop/commander.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 using SourceAddress = async::WatchSender<std::optional<ip::Address>>;
 
@@ -44,4 +44,4 @@ struct Session {
 
 async::Task<> run_session(Session session);
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

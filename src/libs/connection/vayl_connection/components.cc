@@ -1,10 +1,10 @@
 #include "vayl_connection/components.h"
 
 #include "async/select.h"
+#include "daemon_tunnel/daemon_tunnel.h"
 #include "events/log.h"
 #include "ne_tunnel/ne_tunnel.h"
 #include "settings/queries.h"
-#include "vayl_tunnel/vayl_tunnel.h"
 
 namespace vayl_connection {
 namespace {
@@ -36,7 +36,7 @@ Components Components::for_mode(const connection_config::SharedConnectionConfig&
     if (config->use_network_extension) {
       parts.tunnel = std::make_unique<ne_tunnel::NeTunnel>(config, registration);
     } else {
-      parts.tunnel = std::make_unique<vayl_tunnel::VaylTunnel>(config, registration);
+      parts.tunnel = std::make_unique<daemon_tunnel::DaemonTunnel>(config, registration);
     }
   }
   if (proxies_dns(config->operation_mode))

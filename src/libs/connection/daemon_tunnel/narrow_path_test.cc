@@ -1,6 +1,6 @@
-#include "vayl_tunnel/tunnel_scenario.h"
+#include "daemon_tunnel/tunnel_scenario.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 namespace {
 
 // The edge sends fragments where it must, so only uploads show whether our packets fit.
@@ -70,4 +70,4 @@ TEST_P(Http3Path, IsMeasuredAgainWhileTheTunnelRuns) {
 }
 
 }  // namespace
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

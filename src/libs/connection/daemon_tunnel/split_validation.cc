@@ -1,10 +1,10 @@
-#include "vayl_tunnel/split_validation.h"
+#include "daemon_tunnel/split_validation.h"
 
 #include <algorithm>
 
 #include "events/log.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 namespace {
 
@@ -86,4 +86,4 @@ std::optional<daemon_status::InvalidSplitConfigIpRule> validate_split_tunnel_con
   return std::nullopt;
 }
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

@@ -1,8 +1,9 @@
-#include "vayl_tunnel/session.h"
+#include "daemon_tunnel/session.h"
 
 #include "captive_retry/captive_retry.h"
 #include "connection_config/connection_platform.h"
 #include "connectivity_check/trace.h"
+#include "daemon_tunnel/bus_reports.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
@@ -12,9 +13,8 @@
 #include "tunnel_data_plane/preparations.h"
 #include "tunnel_loop/tunnel_loop.h"
 #include "vayl_edge/protocols.h"
-#include "vayl_tunnel/bus_reports.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 namespace {
 
@@ -267,4 +267,4 @@ Task<> run_session(Session session) {
   co_await run.run();
 }
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

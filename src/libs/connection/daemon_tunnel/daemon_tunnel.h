@@ -6,17 +6,17 @@
 #include "tunnel_loop/commander.h"
 #include "vayl_edge/tunnel_task.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 // The tunnel that the daemon carries itself. This is its front, for the connection's task; the
 // connection to the edge and the device live on the tunnel's thread (session.h). Dropped without a
 // stop, it takes its network service back at once, and the rest goes a moment later.
-class VaylTunnel final : public tunnel_data_plane::TunnelDataPlane {
+class DaemonTunnel final : public tunnel_data_plane::TunnelDataPlane {
  public:
   // Where the settings and the registration differ on the protocol, the registration's holds.
-  VaylTunnel(connection_config::SharedConnectionConfig config,
-             const registration::Registration& registration);
-  ~VaylTunnel() override;
+  DaemonTunnel(connection_config::SharedConnectionConfig config,
+               const registration::Registration& registration);
+  ~DaemonTunnel() override;
 
   async::Task<StartupResult<tunnel_data_plane::TunnelConnectionInfo>> connect(
       tunnel_data_plane::ConnectParameters parameters) override;
@@ -62,4 +62,4 @@ class VaylTunnel final : public tunnel_data_plane::TunnelDataPlane {
   connection_config::ComponentTasks tasks_;
 };
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

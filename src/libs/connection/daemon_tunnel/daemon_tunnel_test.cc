@@ -1,7 +1,7 @@
+#include "daemon_tunnel/tunnel_scenario.h"
 #include "firewall/test_firewall.h"
-#include "vayl_tunnel/tunnel_scenario.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 namespace {
 
 using testing::HasSubstr;
@@ -98,4 +98,4 @@ TEST_F(Session, ClosesItsHolesWhenItIsStoppedWhileItConnects) {
 }
 
 }  // namespace
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

@@ -1,6 +1,6 @@
-#include "vayl_tunnel/tunnel_scenario.h"
+#include "daemon_tunnel/tunnel_scenario.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 namespace {
 
 using testing::IsEmpty;
@@ -24,4 +24,4 @@ TEST_P(Impostor, GetsNoPacket) {
 }
 
 }  // namespace
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

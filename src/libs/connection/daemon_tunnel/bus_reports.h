@@ -7,10 +7,10 @@
 #include "tunnel_loop/tunnel_loop.h"
 #include "vayl_stats/masque_tunnel_stats.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 tunnel_loop::TunnelObservers bus_observers();
 void publish_masque_stats(vayl_stats::MasqueTunnelStatsMessage message);
 void request_happy_eyeballs_snapshot(const edge_dialer::Endpoints& endpoints);
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel

@@ -1,15 +1,15 @@
-#include "vayl_tunnel/vayl_tunnel.h"
+#include "daemon_tunnel/daemon_tunnel.h"
 
 #include "async/blocking.h"
 #include "connection_config/postcheck.h"
+#include "daemon_tunnel/session.h"
+#include "daemon_tunnel/split_validation.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
 #include "tunnel_data_plane/preparations.h"
-#include "vayl_tunnel/session.h"
-#include "vayl_tunnel/split_validation.h"
 
-namespace vayl_tunnel {
+namespace daemon_tunnel {
 
 namespace {
 
@@ -32,8 +32,8 @@ Task<VaylRuntimeError> wait_for_end(async::OneshotReceiver<TunnelConnectionError
 
 }  // namespace
 
-VaylTunnel::VaylTunnel(connection_config::SharedConnectionConfig config,
-                       const registration::Registration& registration)
+DaemonTunnel::DaemonTunnel(connection_config::SharedConnectionConfig config,
+                           const registration::Registration& registration)
     : config_(std::move(config)),
       protocol_(registration.config.tunnel_key_data.tunnel_type),
       source_(std::make_shared<SourceAddress>(std::nullopt)),
@@ -47,14 +47,14 @@ VaylTunnel::VaylTunnel(connection_config::SharedConnectionConfig config,
   }
 }
 
-VaylTunnel::~VaylTunnel() {
+DaemonTunnel::~DaemonTunnel() {
   tun_settings_.reset();
   if (!tasks_.empty())
     LOG_WARN("Vayl dropped while task set contains tasks")
         .with("still_running_tasks", loop_task_name);
 }
 
-Task<StartupResult<TunnelConnectionInfo>> VaylTunnel::connect(
+Task<StartupResult<TunnelConnectionInfo>> DaemonTunnel::connect(
     tunnel_data_plane::ConnectParameters parameters) {
   const auto& masque_settings = config_->settings->masque_settings;
   LOG_INFO("Initiate VAYL connection")
@@ -93,7 +93,7 @@ Task<StartupResult<TunnelConnectionInfo>> VaylTunnel::connect(
   co_return std::move(running.info);
 }
 
-void VaylTunnel::warn_of_conflicts(bool proxies_dns) const {
+void DaemonTunnel::warn_of_conflicts(bool proxies_dns) const {
   auto conflict = validate_split_tunnel_config(config_->network_info.value(),
                                                config_->split_config.config, proxies_dns);
   if (conflict)
@@ -104,7 +104,7 @@ void VaylTunnel::warn_of_conflicts(bool proxies_dns) const {
 }
 
 // WireGuard does not tell where it has landed; the trace does.
-Task<StartupResult<>> VaylTunnel::run_connectivity_postcheck() {
+Task<StartupResult<>> DaemonTunnel::run_connectivity_postcheck() {
   auto trace = CO_TRY(co_await connection_config::run_connectivity_postcheck(
       tunnel_postcheck_config(*config_), &tasks_));
   if (trace && !metal_info_) {
@@ -115,16 +115,16 @@ Task<StartupResult<>> VaylTunnel::run_connectivity_postcheck() {
 }
 
 // The task that watches the loop goes before the loop, whose end it would take for a failure.
-Task<> VaylTunnel::stop() {
+Task<> DaemonTunnel::stop() {
   co_await async::blocking([settings = std::move(tun_settings_)]() mutable { settings.reset(); });
   co_await tasks_.logging_shutdown("Tunnel");
   if (session_) co_await session_->stop();
   session_.reset();
 }
 
-std::vector<ip::Network> VaylTunnel::exclude_addrs() const {
+std::vector<ip::Network> DaemonTunnel::exclude_addrs() const {
   return exclude_addrs_from(include_range_ ? std::optional(include_range_->value()) : std::nullopt,
                             config_->split_config);
 }
 
-}  // namespace vayl_tunnel
+}  // namespace daemon_tunnel
