@@ -9,6 +9,8 @@
 #   *.cc           the module, except the ones below
 #   *_linux.cc     (also *_macos.cc) only on that system; allowed in the platform layer alone
 #   *_test.cc      a CTest test each, all linked into one program <module>_tests
+#   test_*.cc      (also testing.cc) what helps the tests of this module and of those that use it; no
+#                  part of the product
 #   *_bench.cc     part of the program `benchmarks`
 #   *_fuzz.cc      a fuzzer each: ./test fuzz <module>_<name>_fuzz
 #   *_speed.cc     a program each, <module>_<name>_speed, for the comparisons in speed/
@@ -106,6 +108,11 @@ macro(add_module main)
   list(FILTER benches INCLUDE REGEX "_bench\\.cc$")
   list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cc$")
   list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz|speed)\\.cc$|/main\\.cc$")
+  if(NOT layer STREQUAL "testing")
+    set(helpers ${sources})
+    list(FILTER helpers INCLUDE REGEX "/(test_[^/]*|testing)\\.cc$")
+    list(REMOVE_ITEM sources ${helpers} "")
+  endif()
   choose_platform(sources)
   choose_platform(tests)
 
@@ -122,10 +129,22 @@ macro(add_module main)
   target_include_directories(${name} ${scope} ${include_root})
   target_link_libraries(${name} ${scope} ${arg_USES} ${arg_LINKS} Threads::Threads)
 
+  helpers_of(used_helpers ${arg_USES})
+  if(layer STREQUAL "testing")
+    target_link_libraries(${name} ${scope} ${used_helpers})
+  endif()
+  if(helpers)
+    add_library(${name}_for_tests ${LIBRARY_KIND} ${helpers})
+    use_precompiled(${name}_for_tests test_headers)
+    target_link_libraries(${name}_for_tests PUBLIC ${name} ${used_helpers} gtest)
+  endif()
+  helpers_of(used_helpers ${name} ${arg_USES} ${arg_TEST_USES})
+  set(for_tests ${name} ${arg_TEST_USES} ${arg_TEST_LINKS} ${used_helpers})
+
   if(tests)
     add_executable(${name}_tests ${tests})
     use_precompiled(${name}_tests test_headers)
-    target_link_libraries(${name}_tests PRIVATE ${name} ${arg_TEST_USES} ${arg_TEST_LINKS} test_main)
+    target_link_libraries(${name}_tests PRIVATE ${for_tests} test_main)
     foreach(test IN LISTS tests)
       cmake_path(GET test FILENAME file)
       string(REGEX REPLACE "_test\\.cc$" "" test_name ${file})
@@ -136,7 +155,7 @@ macro(add_module main)
 
   set_property(GLOBAL APPEND PROPERTY bench_sources ${benches})
   if(benches)
-    set_property(GLOBAL APPEND PROPERTY bench_modules ${name})
+    set_property(GLOBAL APPEND PROPERTY bench_modules ${name} ${used_helpers})
   endif()
 
   foreach(fuzzer IN LISTS fuzzers)
@@ -146,6 +165,12 @@ macro(add_module main)
     add_tool(${speed} release)
   endforeach()
 endmacro()
+
+# The libraries of helpers for tests that the modules have.
+function(helpers_of out)
+  list(TRANSFORM ARGN REPLACE "(.+)" "$<TARGET_NAME_IF_EXISTS:\\1_for_tests>")
+  set(${out} ${ARGN} PARENT_SCOPE)
+endfunction()
 
 # A program in the flavour that it is meant for. The others only compile it, so that it does not rot.
 function(add_tool source flavour)
@@ -159,7 +184,7 @@ function(add_tool source flavour)
     add_library(${tool} OBJECT ${source})
   endif()
   use_precompiled(${tool} standard_headers)
-  target_link_libraries(${tool} PRIVATE ${name} ${arg_TEST_USES} ${arg_TEST_LINKS})
+  target_link_libraries(${tool} PRIVATE ${for_tests})
 endfunction()
 
 # A program is copied into an installation, signed, and run by users who cannot read the build folder:

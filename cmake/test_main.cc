@@ -36,6 +36,20 @@ std::string tests_of_file(std::string_view file) {
   return filter;
 }
 
+// One line for each skipped test, which ./test gathers at its end.
+void name_skipped_tests() {
+  const auto& unit = *testing::UnitTest::GetInstance();
+  for (int s = 0; s < unit.total_test_suite_count(); ++s) {
+    const auto& suite = *unit.GetTestSuite(s);
+    for (int t = 0; t < suite.total_test_count(); ++t) {
+      const auto& test = *suite.GetTestInfo(t);
+      if (!test.should_run() || !test.result()->Skipped()) continue;
+      std::printf("Skipped: %s.%s: %s\n", suite.name(), test.name(),
+                  test.result()->GetTestPartResult(0).message());
+    }
+  }
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -52,5 +66,7 @@ int main(int argc, char** argv) {
     const std::string given = testing::GTEST_FLAG(filter);
     testing::GTEST_FLAG(filter) = given.starts_with('-') ? filter + given : filter;
   }
-  return RUN_ALL_TESTS();
+  int status = RUN_ALL_TESTS();
+  name_skipped_tests();
+  return status;
 }

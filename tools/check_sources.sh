@@ -33,6 +33,11 @@ refuse "Includes of modules that the folder's CMakeLists.txt does not name:" "$(
     /^#include "/ && $2 != module && !((module, $2) in named) { print FILENAME ": " $0 }
   ' $(sources 'src/*/*/CMakeLists.txt') $(sources 'src/*.cc' 'src/*.h'))"
 
+refuse "Helpers for tests in the product's own code:" "$(
+  sources 'src/*.cc' 'src/*.h' |
+    grep -vE '^src/testing/|_(test|bench|fuzz|speed)\.cc$|/(test_[^/]*|testing|fake_[^/]*)\.(cc|h)$' |
+    xargs -r grep -nE '#include ".*/(test_[^/]*|testing|fake_[^/]*)\.h"')"
+
 refuse "Too slow to compile for a header; include it in a source file:" "$(
   sources 'src/*.h' | xargs -r grep -nE '#include <(boost/asio|filesystem|toml)')"
 

@@ -3,7 +3,7 @@
 # CTest test.
 set -euo pipefail
 if [ "$(id -u)" != 0 ]; then
-  echo "Skipped: the sandbox needs root's rights."
+  echo "Skipped: tour: the sandbox needs root's rights"
   exit 77
 fi
 mac=$(mktemp -d)

@@ -7,7 +7,7 @@
 #include "actor_api/api_actor.h"
 #include "api_client/api_client.h"
 #include "api_dex/command_requests.h"
-#include "api_dex/test_requests.h"
+#include "api_dex/dex_test_requests.h"
 #include "api_endpoints/account.h"
 #include "api_endpoints/credentials.h"
 #include "api_endpoints/hostnames.h"

@@ -21,7 +21,19 @@ double next_fraction(std::uint64_t& state) {
   return static_cast<double>((value ^ value >> 31) >> 11) * 0x1p-53;
 }
 
+std::uint64_t random_seed() {
+  std::uint64_t seed = 0;
+  platform::fill_random({reinterpret_cast<std::uint8_t*>(&seed), sizeof seed});
+  return seed;
+}
+
 }  // namespace
+
+Duration random_between(Duration least, Duration most) {
+  std::uint64_t state = random_seed();
+  return least +
+         at_most(most - least, static_cast<double>((most - least).count()) * next_fraction(state));
+}
 
 Delays::Delays(const Constant& policy)
     : Delays(Exponential{.min_delay = policy.delay,
@@ -34,7 +46,7 @@ Delays::Delays(const Exponential& policy) : policy_(policy), delay_(policy.min_d
   if (policy.seed) {
     random_ = *policy.seed;
   } else if (policy.jitter) {
-    platform::fill_random({reinterpret_cast<std::uint8_t*>(&random_), sizeof random_});
+    random_ = random_seed();
   }
 }
 

@@ -56,6 +56,9 @@ class Delays {
   std::uint64_t random_ = 0;
 };
 
+// A random duration, so that devices which fail together do not try again together.
+Duration random_between(Duration least, Duration most);
+
 struct BackoffPolicy : std::variant<Exponential, Constant> {
   using variant::variant;
   Delays build() const;

@@ -4,9 +4,9 @@
 
 #include "api_session/access.h"
 #include "api_session/session_context.h"
+#include "dex/dex_test_definition.h"
 #include "dex/response_headers.h"
 #include "dex/secret_headers.h"
-#include "dex/test_definition.h"
 #include "dex_commands/speed_test_parameters.h"
 #include "events/capture.h"
 #include "events/log.h"

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "api_dex/command_requests.h"
-#include "api_dex/test_requests.h"
+#include "api_dex/dex_test_requests.h"
 #include "record/outcome.h"
 
 namespace api_dex {

@@ -1,9 +1,8 @@
 #include "api_transport/direct_fetch.h"
 
-#include <random>
-
 #include "api_transport/vayl_api_client.h"
 #include "async/time.h"
+#include "backoff/backoff.h"
 #include "error/try.h"
 #include "events/log.h"
 
@@ -20,12 +19,6 @@ bool is_transient(const VaylApiError& error) {
   return failure ? failure->code.is_server_error() : error.is_retryable();
 }
 
-async::Duration about(async::Duration pause) {
-  std::random_device random;
-  return pause / 2 +
-         async::Duration(std::uniform_int_distribution<std::int64_t>(0, pause.count())(random));
-}
-
 }  // namespace
 
 async::Task<std::expected<api_endpoints::VaylRegistrationResponse, VaylApiError>>
@@ -37,7 +30,7 @@ fetch_registration_config(api_endpoints::GetRegistrationConfigRequest request) {
     if (answer)
       co_return CO_TRY(record::from_value<api_endpoints::VaylRegistrationResponse>(answer->result));
 
-    const async::Duration pause = about(base);
+    const async::Duration pause = backoff::random_between(base / 2, base * 3 / 2);
     if (!is_transient(answer.error()) || async::after(pause) > deadline)
       co_return std::unexpected(std::move(answer.error()));
     LOG_ERROR("Request failed, retrying in {}", pause).with("err", answer.error());

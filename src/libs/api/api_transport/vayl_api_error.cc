@@ -6,9 +6,9 @@
 #include <charconv>
 #include <ctime>
 #include <iomanip>
-#include <random>
 #include <sstream>
 
+#include "backoff/backoff.h"
 #include "events/log.h"
 #include "record/describe.h"
 #include "timing/duration.h"
@@ -89,10 +89,8 @@ std::optional<std::chrono::sys_seconds> parse_date(std::string_view text) {
 
 // By up to a half, so that the devices that were refused together do not come back together.
 nanoseconds stretched(nanoseconds pause) {
-  thread_local std::minstd_rand random(std::random_device{}());
   pause = std::min<nanoseconds>(pause, longest_pause);
-  return pause +
-         nanoseconds(std::uniform_int_distribution<std::int64_t>(0, pause.count() / 2)(random));
+  return backoff::random_between(pause, pause * 3 / 2);
 }
 
 std::optional<BackoffError> rate_limit_in(const ApiFailure& failure) {

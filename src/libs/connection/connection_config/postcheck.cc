@@ -1,8 +1,8 @@
 #include "connection_config/postcheck.h"
 
 #include <algorithm>
-#include <random>
 
+#include "backoff/backoff.h"
 #include "connection_config/connection_config.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -21,9 +21,7 @@ class ConnectivityCheckBackoff {
  public:
   // None when the pause would end after the budget.
   std::optional<async::Duration> next() {
-    std::random_device random;
-    auto delay = interval_ / 2 + async::Duration(std::uniform_int_distribution<std::int64_t>(
-                                     0, interval_.count())(random));
+    const async::Duration delay = backoff::random_between(interval_ / 2, interval_ * 3 / 2);
     interval_ = std::min<async::Duration>(interval_ * 3 / 2, 60s);
     return elapsed() + delay <= budget_ ? std::optional(delay) : std::nullopt;
   }

@@ -16,8 +16,6 @@ using connection_errors::NetworkExtensionStartupError;
 using connection_errors::VaylRuntimeError;
 using packet_tunnel_types::ProviderState;
 
-constexpr std::uint16_t dns_only_mtu = 1280;
-
 class TunnelDnsWriter final : public system_dns::SystemDnsWriter {
  public:
   explicit TunnelDnsWriter(PacketTunnelSettingsUpdater updater) : updater_(std::move(updater)) {}
@@ -75,7 +73,7 @@ Task<error::Result<>> DnsOnlySession::install(std::vector<ip::Address> servers,
                                                    .local_ipv6 = local_ipv6_,
                                                    .dns_servers = std::move(servers),
                                                    .dns_search_domains = std::move(search_domains),
-                                                   .mtu = dns_only_mtu,
+                                                   .mtu = tunnel_data_plane::default_mtu,
                                                    .split_routes = {}}));
   co_await cycle_.begin({.on_demand = on_demand_});
   co_await cycle_.start({extension_commands::StartPayload::DnsOnly, std::move(document)});

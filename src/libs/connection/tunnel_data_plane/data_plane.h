@@ -16,11 +16,14 @@
 
 namespace tunnel_data_plane {
 
+// Carried by every path that IPv6 can take.
+inline constexpr std::uint16_t default_mtu = 1280;
+
 struct ConnectParameters {
   std::shared_ptr<const registration::Registration> registration;
   split_tunnel::TunnelRouting routing;
   std::optional<connection_config::DnsResolverSplitConfig> dns_split = {};  // none: no DNS proxy
-  std::uint64_t mtu = 1280;
+  std::uint64_t mtu = default_mtu;
   settings::EndTime retry_until = {};  // none: a single attempt
   std::optional<firewall::CaptiveLock> captive_lock = {};
   connect_attempt::ConnectionAttemptContext attempt_context = {};

@@ -21,8 +21,6 @@ using connection_errors::StartupResult;
 using connection_errors::VaylStartupError;
 using daemon_status::ConnectivityCheckFailureReason;
 
-constexpr std::uint64_t default_tunnel_mtu = 1280;
-
 template <class Component>
 std::string_view enabled(const std::unique_ptr<Component>& component) {
   return component ? "enabled" : "disabled";
@@ -126,7 +124,7 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
         .registration = parameters.registration,
         .routing = parts_->routing,
         .dns_split = dns_split,
-        .mtu = settings.override_tunnel_mtu.value_or(default_tunnel_mtu),
+        .mtu = settings.override_tunnel_mtu.value_or(tunnel_data_plane::default_mtu),
         .retry_until = parameters.captive_portal_fw_until,
         .captive_lock = std::exchange(parameters.captive_lock, std::nullopt),
         .attempt_context = parameters.attempt_context,

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <mutex>
-#include <random>
 #include <set>
 
 #include "async/task_set.h"
 #include "async/time.h"
+#include "backoff/backoff.h"
 #include "events/log.h"
 #include "events/span.h"
 
@@ -22,11 +22,6 @@ struct Entry {
   PostureCheck check;
   std::optional<PostureResult> last = {};
 };
-
-std::chrono::milliseconds random_jitter() {
-  std::random_device source;
-  return std::chrono::milliseconds(std::uniform_int_distribution(0, 1999)(source));
-}
 
 std::string key_text(const std::optional<Schedule>& key) {
   return key ? "Some(" + key->to_debug() + ")" : "None";
@@ -169,7 +164,7 @@ async::Task<> Scheduler::drive_cluster(Key key, std::shared_ptr<Shared> shared) 
     if (!key) break;
     // A schedule can be longer than a Duration counts.
     auto interval = std::min<std::chrono::seconds>(key->interval, std::chrono::years(100));
-    co_await async::sleep(interval + random_jitter());
+    co_await async::sleep(interval + backoff::random_between({}, std::chrono::seconds(2)));
   }
   LOG_DEBUG_TO(target, "Run-once posture checks ran to completion");
 }

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "cert_utils/keys.h"
-#include "dex/test_definition.h"
+#include "dex/dex_test_definition.h"
 #include "identifiers/identifiers.h"
 #include "ip/network.h"
 #include "managed_networks/alternate_network.h"

@@ -1,5 +1,7 @@
 #include "speedtracer/icmp_message.h"
 
+#include "platform/internet_checksum.h"
+
 namespace speedtracer {
 
 namespace {
@@ -21,14 +23,6 @@ std::uint16_t number_at(std::span<const std::uint8_t> bytes, std::size_t at) {
 void put_number(std::span<std::uint8_t> bytes, std::size_t at, std::uint16_t number) {
   bytes[at] = static_cast<std::uint8_t>(number >> 8);
   bytes[at + 1] = static_cast<std::uint8_t>(number);
-}
-
-std::uint16_t checksum(std::span<const std::uint8_t> bytes) {
-  std::uint64_t sum = 0;
-  for (std::size_t i = 0; i + 1 < bytes.size(); i += 2) sum += number_at(bytes, i);
-  if (bytes.size() % 2 != 0) sum += bytes.back() << 8;
-  while (sum > 0xffff) sum = (sum & 0xffff) + (sum >> 16);
-  return static_cast<std::uint16_t>(~sum);
 }
 
 EchoId id_of(std::span<const std::uint8_t> echo) {
@@ -65,7 +59,7 @@ std::vector<std::uint8_t> echo_request(bool ipv6, EchoId id,
   put_number(message, 4, id.identifier);
   put_number(message, 6, id.sequence);
   message.insert(message.end(), payload.begin(), payload.end());
-  if (!ipv6) put_number(message, 2, checksum(message));
+  if (!ipv6) put_number(message, 2, platform::InternetChecksum().add(message).checksum());
   return message;
 }
 

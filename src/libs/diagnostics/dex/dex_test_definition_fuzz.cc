@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "dex/test_definition.h"
+#include "dex/dex_test_definition.h"
 
 using dex::DexTestDefinition;
 

@@ -1,4 +1,4 @@
-#include "dex/test_definition.h"
+#include "dex/dex_test_definition.h"
 
 #include <gtest/gtest.h>
 

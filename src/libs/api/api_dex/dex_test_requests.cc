@@ -1,4 +1,4 @@
-#include "api_dex/test_requests.h"
+#include "api_dex/dex_test_requests.h"
 
 #include "api_endpoints/wording.h"
 #include "events/log.h"
