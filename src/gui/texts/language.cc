@@ -30,14 +30,14 @@ Locale parse(std::string_view name) {
 
 }  // namespace
 
-const Language& choose_language(std::span<const std::string_view> preferences,
+const Language& choose_language(std::span<const std::string> preferences,
                                 std::span<const Language> offered) {
   const auto find = [&](std::string_view name) {
     return std::ranges::find_if(offered, [&](const Language& language) {
       return language.name == name && !language.texts.empty();
     });
   };
-  for (const auto preference : preferences) {
+  for (const auto& preference : preferences) {
     const auto locale = parse(preference);
     for (const auto& name : {locale.language + "_" + locale.country, locale.language})
       if (const auto found = find(name); found != offered.end()) return *found;

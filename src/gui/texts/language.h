@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string>
 #include <string_view>
 
 namespace texts {
@@ -25,7 +26,7 @@ std::span<const Language> languages();
 
 // The best of `offered` for a user with these preferences, the dearest first: "de", "pt-BR",
 // "zh_Hant_TW", "de_DE.UTF-8". The first offered one when none fits.
-const Language& choose_language(std::span<const std::string_view> preferences,
+const Language& choose_language(std::span<const std::string> preferences,
                                 std::span<const Language> offered);
 
 }  // namespace texts

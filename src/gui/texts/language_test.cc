@@ -8,8 +8,6 @@
 namespace texts {
 namespace {
 
-using namespace std::string_view_literals;
-
 // The app's languages as if all were translated.
 std::vector<Language> all_translated() {
   std::vector<Language> all(languages().begin(), languages().end());
@@ -19,7 +17,7 @@ std::vector<Language> all_translated() {
 
 TEST(ChooseLanguage, TakesTheFirstPreferenceThatIsSpoken) {
   struct Case {
-    std::vector<std::string_view> preferences;
+    std::vector<std::string> preferences;
     std::string_view chosen;
   };
   const auto offered = all_translated();
@@ -48,7 +46,7 @@ TEST(ChooseLanguage, TakesTheFirstPreferenceThatIsSpoken) {
 TEST(ChooseLanguage, OffersNoLanguageWithoutTexts) {
   auto offered = all_translated();
   std::ranges::find(offered, "ar", &Language::name)->texts = {};
-  EXPECT_EQ(choose_language(std::array{"ar"sv, "fr"sv}, offered).name, "fr");
+  EXPECT_EQ(choose_language(std::vector<std::string>{"ar", "fr"}, offered).name, "fr");
 }
 
 // The rules of translators' tools and those of Unicode are written differently.

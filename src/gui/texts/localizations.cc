@@ -28,6 +28,10 @@ Text QuorvaneLocalizations::format_decimal(int decimals, Number value) const {
   return formats::decimal(language_->name, value.value, decimals);
 }
 
+Text QuorvaneLocalizations::format_time_of_day(timing::WallTime moment) const {
+  return formats::moment(language_->name, "jm", moment);
+}
+
 const Language& QuorvaneLocalizations::language_of(std::size_t message) const {
   const bool is_translated = !language_->texts.empty() && !language_->texts[message].empty();
   return is_translated ? *language_ : languages().front();
@@ -77,13 +81,9 @@ std::string QuorvaneLocalizations::date_with_month(timing::WallTime moment) cons
   return formats::moment(language_->name, "yMMMd", moment);
 }
 
-std::string QuorvaneLocalizations::time_of_day(timing::WallTime moment) const {
-  return formats::moment(language_->name, "jm", moment);
-}
-
 const QuorvaneLocalizations& current() { return current_texts(); }
 
-void follow_preferences(std::span<const std::string_view> locales) {
+void follow_preferences(std::span<const std::string> locales) {
   current_texts() = QuorvaneLocalizations(choose_language(locales, languages()));
 }
 

@@ -32,6 +32,7 @@ class QuorvaneLocalizations {
 
   // The number with exactly so many decimals, as this language writes it.
   Text format_decimal(int decimals, Number value) const;
+  Text format_time_of_day(timing::WallTime moment) const;  // 3:07 PM
 
 #include "texts/messages.inc"
 
@@ -52,7 +53,6 @@ class QuorvaneLocalizations {
   std::string number(Number value) const;
   std::string date(timing::WallTime moment) const;             // 3/5/2026
   std::string date_with_month(timing::WallTime moment) const;  // Mar 5, 2026
-  std::string time_of_day(timing::WallTime moment) const;      // 3:07 PM
 
   const Language* language_;
 };
@@ -63,7 +63,7 @@ const QuorvaneLocalizations& current();
 
 // Takes the language that fits best to what the user prefers, the dearest first, as systems write
 // it: "de", "pt-BR", "zh_Hant_TW". Texts that are already shown stay as they are.
-void follow_preferences(std::span<const std::string_view> locales);
+void follow_preferences(std::span<const std::string> locales);
 
 // For reports that support reads, whatever the language of the user is.
 const QuorvaneLocalizations& english();

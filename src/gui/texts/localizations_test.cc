@@ -44,6 +44,9 @@ TEST(Localizations, SayTheMessagesInEnglish) {
   EXPECT_EQ(texts.entriesBypassNetwork(1),
             "This 1 entry bypasses Quorvane's network and uses your regular Internet connection.");
   EXPECT_EQ(texts.minutesCount(0), "0 minutes");
+  EXPECT_EQ(texts.accessRequestDuration(1),
+            "Each access request lasts for 1 minute. After 1 minute, you will need to request "
+            "access again.");
   EXPECT_EQ(texts.cpuAndMemory(8, 15.5), "8 CPUs · 15.5 GB memory");
   EXPECT_EQ(texts.diagnosticsPage_deviceNetwork_dnsTimedOut(1), "1 timed out");
   EXPECT_EQ(texts.diagnosticsPage_deviceNetwork_wifiSignalMinutesAgo(-1061, 2),
@@ -98,7 +101,7 @@ TEST(Localizations, KnowTheDirectionOfTheirScript) {
 
 TEST(Localizations, FollowThePreferencesOfTheUser) {
   EXPECT_EQ(current().locale_name(), "en");
-  follow_preferences(std::array{"nb-NO"sv, "en-GB"sv});
+  follow_preferences(std::vector<std::string>{"nb-NO", "en-GB"});
   EXPECT_EQ(current().locale_name(), "en");
 }
 
