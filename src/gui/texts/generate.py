@@ -36,6 +36,10 @@ class Message:
     placeholders: dict  # the name of each, and its kind
 
     @property
+    def english(self):
+        return [text for text in (self.entry.english, self.entry.english_plural) if text]
+
+    @property
     def count(self):
         """The placeholder that chooses the plural form."""
         return next((name for name, kind in self.placeholders.items() if kind == "count"), None)
@@ -59,23 +63,22 @@ class Message:
 
 
 def placeholders_in(text):
-    return set(re.findall(r"\{(\w+)\}", text))
+    """Takes a brace that nothing closes for a placeholder too, so that it is refused as an unknown one."""
+    return set(re.findall(r"\{([^{}]*)\}?", text))
 
 
 def read_messages(path):
     """The messages of the template by their keys, in its order."""
     messages = {}
+    english_counts = languages.counts_by_form(languages.PLURAL_RULES["en"])
     for entry in po_file.read(path)[1]:
         if not re.fullmatch(r"[a-z]\w*", entry.key) or entry.key in messages:
             raise Refused(f"{entry.place}: '{entry.key}' is no key, or that of another message too")
-        described = dict(re.findall(r"^\{(\w+)\}: (.*)$", "\n".join(entry.comments), re.M))
-        message = Message(entry, described)
-        unknown = set(described.values()) - set(KINDS)
-        if unknown or set(described) != placeholders_in(entry.english_plural or entry.english):
-            raise Refused(f"{entry.place}: describe each placeholder once: '#. {{name}}: kind', "
-                          f"where the kind is one of {', '.join(KINDS)}")
+        described = re.findall(r"^\{(\w+)\}: (.*)$", "\n".join(entry.comments), re.M)
+        message = Message(entry, {name: kind for name, kind in described if kind in KINDS})
         if bool(message.count) != (entry.english_plural is not None):
             raise Refused(f"{entry.place}: a message has plural forms when it has a count, not otherwise")
+        check_placeholders(message, message.english, english_counts)
         messages[entry.key] = message
     return messages
 
@@ -96,7 +99,7 @@ def read_translation(path, messages):
         if (entry.english, entry.english_plural) != (english.english, english.english_plural):
             continue  # the translation of what the message said before
         if entry.is_translated:
-            check_placeholders(entry, message, counts)
+            check_placeholders(message, entry.forms, counts, entry.place)
             texts[entry.key] = entry.forms
     return texts
 
@@ -113,23 +116,18 @@ def plural_forms(path, header):
     return counts
 
 
-def check_placeholders(entry, message, counts):
+def check_placeholders(message, forms, counts, place=None):
     """Every form has every placeholder. Only one that serves a single count may spell that out: a "1"
     would be wrong where the same form serves 0 or 21."""
     wanted = set(message.placeholders)
-    for form, text in enumerate(entry.forms):
+    for form, text in enumerate(forms):
         missing = wanted - placeholders_in(text)
         if message.count and len(counts[form]) == 1:
             missing.discard(message.count)
         if missing or placeholders_in(text) - wanted:
             serves = f" (for {', '.join(map(str, counts[form][:3]))}, ...)" if message.count else ""
-            raise Refused(f"{entry.place}: the text of '{entry.key}'{serves} needs these placeholders, "
-                          f"and no others: {', '.join(sorted(wanted))}")
-
-
-def english_texts(messages):
-    return {key: [text for text in (message.entry.english, message.entry.english_plural) if text]
-            for key, message in messages.items()}
+            raise Refused(f"{place or message.entry.place}: the text of '{message.entry.key}'{serves} must "
+                          f"have exactly the placeholders that are described: {', '.join(wanted) or 'none'}")
 
 
 def declarations(messages):
@@ -153,7 +151,8 @@ def definitions(messages, texts_by_language):
         texts = f"texts_{table}" if table in texts_by_language else "{}"
         out.append(f'    {{"{language}", []([[maybe_unused]] std::uint64_t n) -> std::size_t '
                    f"{{ return {rule}; }}, {texts}}},\n")
-    out.append("};\n\nstd::span<const Language> languages() { return all_languages; }\n\n}  // namespace texts\n")
+    out.append("};\n\nstd::span<const Language> languages() { return all_languages; }\n\n"
+               "}  // namespace texts\n")
     return "".join(out)
 
 
@@ -182,8 +181,9 @@ def main(target, template, *translations):
         return
     folder = pathlib.Path(target)
     folder.mkdir(parents=True, exist_ok=True)
+    english = {key: message.english for key, message in messages.items()}
     write_if_changed(folder / "messages.inc", declarations(messages))
-    write_if_changed(folder / "messages.cc", definitions(messages, {"en": english_texts(messages), **texts}))
+    write_if_changed(folder / "messages.cc", definitions(messages, {"en": english, **texts}))
 
 
 if __name__ == "__main__":

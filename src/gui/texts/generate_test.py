@@ -39,7 +39,8 @@ class Generator(unittest.TestCase):
         path.write_text(
             f'msgid ""\nmsgstr ""\n"Content-Type: text/plain; charset=UTF-8\\n"\n'
             f'"Plural-Forms: nplurals={len(languages.counts_by_form(rule))}; plural=({rule});\\n"\n\n'
-            f'msgctxt "cpus"\nmsgid "1 CPU, {{memory}} GB"\nmsgid_plural "{{count}} CPUs, {{memory}} GB"\n{forms}\n'
+            f'msgctxt "cpus"\nmsgid "1 CPU, {{memory}} GB"\n'
+            f'msgid_plural "{{count}} CPUs, {{memory}} GB"\n{forms}\n'
             f'{flags}msgctxt "quit"\nmsgid "{english}"\nmsgstr "{quit}"\n{more}')
         return generate.read_translation(str(path), generate.read_messages(self.folder / "english.pot"))
 
@@ -58,11 +59,19 @@ class Generator(unittest.TestCase):
         self.refuses(r"for 0, 2", "de", "1 Kern, {memory}", "Kerne, {memory}")
 
     def test_refuses_placeholders_that_are_lost_or_unknown(self):
-        self.refuses("needs these placeholders", "de", "1 Kern", "{count} Kerne, {memory} GB")
-        self.refuses("needs these placeholders", "de", "1 {memory} {x}", "{count} {memory}")
+        self.refuses("exactly the placeholders", "de", "1 Kern", "{count} Kerne, {memory} GB")
+        self.refuses("exactly the placeholders", "de", "1 {memory} {x}", "{count} {memory}")
+
+    def test_refuses_english_texts_whose_placeholders_are_not_described(self):
+        for wrong in (("{count}: count", "{count}: sum"), ("1 CPU, {memory} GB", "1 CPU"),
+                      ('"Quit"', '"Quit {x}"'), ('"Quit"', '"Quit {"')):
+            (self.folder / "english.pot").write_text(TEMPLATE.replace(*wrong))
+            with self.assertRaises(generate.Refused):
+                generate.read_messages(self.folder / "english.pot")
 
     def test_refuses_what_the_app_does_not_know(self):
-        self.refuses("no message 'old'", "ja", "{count} {memory}", more='\nmsgctxt "old"\nmsgid "a"\nmsgstr "b"\n')
+        old = '\nmsgctxt "old"\nmsgid "a"\nmsgstr "b"\n'
+        self.refuses("no message 'old'", "ja", "{count} {memory}", more=old)
         self.refuses("wants Plural-Forms", "fr", "{count} {memory}", "{count} {memory}", rule="n != 1")
 
     def test_misses_what_nobody_has_translated_or_looked_at(self):

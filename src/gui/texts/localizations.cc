@@ -49,7 +49,8 @@ Text QuorvaneLocalizations::text(std::size_t message,
 Text QuorvaneLocalizations::plural(std::size_t message, Integer count,
                                    std::initializer_list<Placeholder> placeholders) const {
   const auto& language = language_of(message);
-  const auto magnitude = static_cast<std::uint64_t>(count.value < 0 ? -count.value : count.value);
+  const auto bits = static_cast<std::uint64_t>(count.value);
+  const auto magnitude = count.value < 0 ? 0 - bits : bits;
   return fill(nth_form(language.texts[message], language.plural_form(magnitude)), placeholders);
 }
 
