@@ -6,6 +6,7 @@
 #include "ne_tunnel/ne_connect.h"
 #include "ne_tunnel/settings_updater.h"
 #include "packet_tunnel_types/network_settings.h"
+#include "tunnel_data_plane/data_plane.h"
 
 namespace ne_tunnel {
 
