@@ -51,10 +51,10 @@ class VaylConnectionType {
   virtual async::Task<Start> start(async::CancellationToken cancelled) = 0;
   virtual async::Task<> stop() = 0;
   // Completes when a component has failed. Safe to lose in a select.
-  virtual async::Task<connection_errors::VaylRuntimeError> join_next() = 0;
+  virtual async::Task<connection_errors::VaylRuntimeError> get_next_task_map_error() = 0;
 
   virtual async::Task<bool> validate_connectivity() = 0;
-  virtual void reapply_dns(const network_info::NetworkChanges& changes) = 0;
+  virtual void reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) = 0;
 
   // Where the connection to the edge begins: that of the tunnel, and that of the local proxy.
   virtual std::optional<ip::Address> tunnel_local_endpoint() const = 0;
@@ -67,9 +67,10 @@ class VaylConnectionType {
   virtual async::Task<std::optional<vayl_ipc::DnsStats>> dns_stats() = 0;
 
   // The first two give nothing when no answer has come.
-  virtual async::Task<std::optional<tunnel_protocol::ConnectionLogState>> set_qlog(bool on) = 0;
+  virtual async::Task<std::optional<tunnel_protocol::ConnectionLogState>> set_connection_log(
+      tunnel_protocol::ConnectionLogState state) = 0;
   virtual async::Task<std::optional<bool>> flush_connection_log() = 0;
-  virtual async::Task<bool> enable_frequent_connection_stats(bool on) = 0;
+  virtual async::Task<bool> set_frequent_connection_stats(bool enabled) = 0;
 };
 
 // The machine on which connections run. From any task.

@@ -83,7 +83,7 @@ Task<DriveResult> VaylConnectionController::drive() {
     co_return on_start_ended(co_await start.wait());
   }
 
-  VaylRuntimeError error = co_await connection_->join_next();
+  VaylRuntimeError error = co_await connection_->get_next_task_map_error();
   LOG_WARN("Connection experienced error").with("error", error);
   learnt_.record_vayl_failure(error, {});
   co_return error;
@@ -112,11 +112,11 @@ DriveResult VaylConnectionController::on_start_ended(
   return StartupCompleted{};
 }
 
-Task<bool> VaylConnectionController::stop() {
+Task<> VaylConnectionController::stop() {
   LOG_DEBUG("Stopping VaylConnection").with("state", summary()).with("connection", state_);
   if (state_ == State::Disconnected) {
     LOG_DEBUG("Already disconnected, aborting stop");
-    co_return false;
+    co_return;
   }
   bool is_running = std::exchange(state_, State::FirewallReconciliationPending) == State::Connected;
   if (attempt_ && attempt_->start) {
@@ -127,7 +127,6 @@ Task<bool> VaylConnectionController::stop() {
   attempt_.reset();
   if (is_running) co_await connection_->stop();
   connection_.reset();
-  co_return true;
 }
 
 void VaylConnectionController::complete_firewall_reconciliation() {

@@ -54,13 +54,15 @@ class VaylConnectionController {
   // Begins the start, which so sees the news that has come in the meantime. Completes when that has
   // ended or a component has failed. Safe to lose in a select.
   async::Task<DriveResult> drive();
-  // Tells whether the firewall is owed a reconciliation.
-  async::Task<bool> stop();
+  async::Task<> stop();
   void complete_firewall_reconciliation();
 
   void forget_preferences() { learnt_ = {}; }
 
   State state() const { return state_; }
+  bool owes_firewall_reconciliation() const {
+    return state_ == State::FirewallReconciliationPending;
+  }
   bool has_connection() const { return state_ == State::Connecting || state_ == State::Connected; }
   // Null in any state but Connected.
   VaylConnectionType* connected() const {

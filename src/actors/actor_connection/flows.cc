@@ -22,8 +22,9 @@ std::int64_t in_milliseconds(async::Duration duration) { return duration / 1ms; 
 
 // ---- Connecting ----
 
-Task<bool> ConnectionRunLoop::connect_with_dns_restore_delay() {
-  if (!may_connect() || !dns_ready_for_connect_or_set_delay_timer()) co_return true;
+auto ConnectionRunLoop::connect_with_dns_restore_delay() -> Task<ConnectOutcome> {
+  if (!may_connect() || !dns_ready_for_connect_or_set_delay_timer())
+    co_return ConnectOutcome::Skipped;
   co_return co_await connect_now_and_update_status();
 }
 
@@ -58,15 +59,15 @@ bool ConnectionRunLoop::dns_ready_for_connect_or_set_delay_timer() {
   return true;
 }
 
-Task<bool> ConnectionRunLoop::connect_now_and_update_status() {
+auto ConnectionRunLoop::connect_now_and_update_status() -> Task<ConnectOutcome> {
   if (controller_.connected()) {
     LOG_DEBUG("connect requested while already connected; no-op");
-    co_return true;
+    co_return ConnectOutcome::Skipped;
   }
-  if (!may_connect()) co_return true;
+  if (!may_connect()) co_return ConnectOutcome::Skipped;
   if (trusted_network_reason(situation_)) {
     co_await disconnect(Derived{});
-    co_return true;
+    co_return ConnectOutcome::Skipped;
   }
   const auto& emergency = situation_.settings->emergency_disconnect;
   switch (emergency_gate(situation_)) {
@@ -85,17 +86,19 @@ Task<bool> ConnectionRunLoop::connect_now_and_update_status() {
     co_return co_await fail_connect("MissingRegistration");
 
   co_await bus::send_update(ConnectionInProgress{});
-  if (auto aligned = co_await align_firewall_after_stop(co_await stop_connection()); !aligned) {
+  co_await stop_connection();
+  if (auto aligned = co_await align_firewall_after_stop(); !aligned) {
     co_await fail_connect("Firewall(" + aligned.error().to_text() + ")");
     if (situation_.always_on()) recheck_.arm(recheck_delay);
-    co_return false;
+    co_return ConnectOutcome::Failed;
   }
-  if (co_await install_connection()) co_return true;
+  if (co_await install_connection()) co_return ConnectOutcome::Begun;
   LOG_ERROR("Controller rejected connection installation").with("error", "ControllerNotReady");
   co_await disconnect(Derived{});
-  co_return false;
+  co_return ConnectOutcome::Failed;
 }
 
+// False when the controller still holds another.
 Task<bool> ConnectionRunLoop::install_connection() {
   auto registration = situation_.registration.get_registration();
   auto portal_window = captive_portal_fw_until(*registration, *situation_.settings);
@@ -123,17 +126,17 @@ Task<bool> ConnectionRunLoop::install_connection() {
   co_return true;
 }
 
-Task<bool> ConnectionRunLoop::fail_connect(std::string error) {
+auto ConnectionRunLoop::fail_connect(std::string error) -> Task<ConnectOutcome> {
   LOG_WARN("Connect failed; authoring disconnected status").with("error", error);
   co_await disconnect(Derived{});
-  co_return false;
+  co_return ConnectOutcome::Failed;
 }
 
-Task<bool> ConnectionRunLoop::reconnect(DisconnectReason reason) {
+auto ConnectionRunLoop::reconnect(DisconnectReason reason) -> Task<ConnectOutcome> {
   recheck_.disarm();
   bool stays_down = !situation_.always_on() && !controller_.has_connection();
   co_await disconnect(std::move(reason));
-  if (stays_down) co_return true;
+  if (stays_down) co_return ConnectOutcome::Skipped;
   co_return co_await connect_with_dns_restore_delay();
 }
 
@@ -141,21 +144,8 @@ Task<bool> ConnectionRunLoop::reconnect(DisconnectReason reason) {
 
 Task<> ConnectionRunLoop::disconnect(StatusAfterDisconnect after) {
   co_await recheck_.cancel();
-  bool connection_stopped = co_await stop_connection();
-  co_await complete_disconnect(std::move(after), connection_stopped);
-}
-
-Task<bool> ConnectionRunLoop::stop_connection() {
-  status_receiver_.reset();
-  auto began = async::now();
-  bool owes_reconciliation = co_await controller_.stop();
-  LOG_INFO("Connection stopped").with("elapsed_ms", in_milliseconds(async::now() - began));
-  co_return owes_reconciliation;
-}
-
-Task<> ConnectionRunLoop::complete_disconnect(StatusAfterDisconnect after,
-                                              bool connection_stopped) {
-  if (auto aligned = co_await align_firewall_after_stop(connection_stopped); !aligned)
+  co_await stop_connection();
+  if (auto aligned = co_await align_firewall_after_stop(); !aligned)
     LOG_WARN("Unable to update firewall on disconnect").with("error", aligned.error());
   if (auto* status = std::get_if<DaemonStatus>(&after)) {
     co_await publish_status(*status);
@@ -164,6 +154,13 @@ Task<> ConnectionRunLoop::complete_disconnect(StatusAfterDisconnect after,
   } else {
     co_await publish_status(derived_daemon_status());
   }
+}
+
+Task<> ConnectionRunLoop::stop_connection() {
+  status_receiver_.reset();
+  auto began = async::now();
+  co_await controller_.stop();
+  LOG_INFO("Connection stopped").with("elapsed_ms", in_milliseconds(async::now() - began));
 }
 
 Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFailure failure) {
@@ -208,10 +205,10 @@ Task<> ConnectionRunLoop::begin_shutdown() {
   recheck_.disarm();
   dns_restore_deadline_ = async::never;
   co_await recheck_.cancel();
-  bool connection_stopped = co_await stop_connection();
+  co_await stop_connection();
   if (auto reset = co_await firewall_.reset(); !reset) {
     LOG_WARN("Unable to reset firewall after stopping").with("error", reset.error());
-  } else if (connection_stopped) {
+  } else if (controller_.owes_firewall_reconciliation()) {
     controller_.complete_firewall_reconciliation();
   }
   co_await reconcile_packet_tunnel();
@@ -230,8 +227,9 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall(ConnectionRules rules
   co_return co_await firewall_.switch_on(std::move(wanted), rules);
 }
 
-Task<firewall::Result<>> ConnectionRunLoop::align_firewall_after_stop(bool connection_stopped) {
-  if (!connection_stopped) co_return co_await align_firewall(ConnectionRules::Keep);
+Task<firewall::Result<>> ConnectionRunLoop::align_firewall_after_stop() {
+  if (!controller_.owes_firewall_reconciliation())
+    co_return co_await align_firewall(ConnectionRules::Keep);
   co_await recheck_.cancel();
   CO_TRY(co_await align_firewall(ConnectionRules::Reset));
   controller_.complete_firewall_reconciliation();

@@ -1,6 +1,7 @@
 // Connecting, failing, trying again and shutting down.
 
 #include "actor_connection/test_world.h"
+#include "events/capture.h"
 
 namespace actor_connection::test {
 namespace {
@@ -46,6 +47,28 @@ ASYNC_TEST(Switch, CancelsAStart) {
   co_await sleep(1min);
   EXPECT_EQ(world.take_story(), (Texts{"Connecting", "Manual"}));
   EXPECT_EQ(world.host->running, 0);
+}
+
+ASYNC_TEST(States, AreLoggedWithWhatHasChangedThem) {
+  events::Capture log("actor_connection::run_loop");
+  World world;
+  world.network = with_own_resolver(home());
+  world.host->start_failures = {failed_check};
+  co_await world.start();
+  co_await sleep(1min);
+  co_await world.bus.stop();
+
+  Texts changes;
+  for (const std::string& line : log.lines()) {
+    if (line.contains("changed its state")) changes.push_back(line.substr(line.find("from=")));
+  }
+  EXPECT_EQ(changes, (Texts{"from=Down to=DnsDelay event=startup",
+                            "from=DnsDelay to=Connecting event=dns_restore_delay",
+                            "from=Connecting to=Retry event=connection_driver",
+                            "from=Retry to=DnsDelay event=connectivity_recheck_result",
+                            "from=DnsDelay to=Connecting event=dns_restore_delay",
+                            "from=Connecting to=Connected event=connection_driver",
+                            "from=Connected to=ShuttingDown event=shutdown"}));
 }
 
 ASYNC_TEST(DnsDelay, EndsAfterFiveSecondsOrWhenTheResolversAreBack) {

@@ -30,7 +30,7 @@ Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged 
   const auto& current = *update.configuration;
   if (settings::invalidates_dynamic_split_tunnel_cache(*previous, current))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
-  co_await reapply_firewall_and_reconnect(previous);
+  co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
 
   if (previous->qlog_log_until == current.qlog_log_until) co_return;
   bool enabled = current.qlog_log_until.enabled();
@@ -42,34 +42,39 @@ Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged 
   }
 }
 
-// `previous` is null when it is the registration that has changed.
-Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(settings::SharedConfiguration previous) {
+Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
+  const auto* replaced = std::get_if<SettingsReplaced>(&change);
   const bool always_on = situation_.always_on();
   const bool has_connection = controller_.has_connection();
   const bool is_aligned = (co_await align_firewall(ConnectionRules::Keep)).has_value();
-  const bool restart =
-      !is_aligned || (previous && settings::requires_restart(*previous, *situation_.settings));
+  const bool restart = !is_aligned || (replaced && settings::requires_restart(
+                                                       *replaced->previous, *situation_.settings));
   const bool connection_stays = !restart && has_connection && always_on;
-  if (previous && !connection_stays) review_session_affinity(*previous);
+  if (replaced && !connection_stays) review_session_affinity(*replaced->previous);
   if (!restart) LOG_DEBUG("reapply_firewall_and_reconnect: no restart required");
 
   if (always_on && restart) {
     LOG_DEBUG("Reconnecting on policy change");
-    co_await reconnect({DisconnectReason::PolicyChanged, {}, previous, situation_.settings});
+    co_await reconnect({.kind = DisconnectReason::PolicyChanged,
+                        .previous = replaced ? replaced->previous : nullptr,
+                        .current = situation_.settings});
   } else if (always_on) {
     if (!has_connection) co_await reconnect({DisconnectReason::PolicyAlignment});
   } else {
-    co_await stay_down(restart, previous && settings::always_on(*previous));
+    const bool was_always_on = replaced && settings::always_on(*replaced->previous);
+    co_await stay_down(restart         ? WhyDown::PolicyChanged
+                       : was_always_on ? WhyDown::SwitchedOff
+                                       : WhyDown::AsBefore);
   }
 }
 
-Task<> ConnectionRunLoop::stay_down(bool policy_changed, bool was_always_on) {
+Task<> ConnectionRunLoop::stay_down(WhyDown why) {
   // A connect that is only put off would else go ahead, and without the base firewall.
   dns_restore_deadline_ = async::never;
-  if (!policy_changed && !controller_.has_connection() && !was_always_on) co_return;
+  if (why == WhyDown::AsBefore && !controller_.has_connection()) co_return;
 
   DaemonStatus status = disconnected_reason(situation_, current_status_, std::nullopt);
-  if (policy_changed) {
+  if (why == WhyDown::PolicyChanged) {
     LOG_INFO("Disconnecting after policy change").with("disconnected_reason", status);
     co_await disconnect(status);
   } else if (controller_.has_connection()) {
@@ -95,8 +100,9 @@ void ConnectionRunLoop::review_session_affinity(const settings::GlobalConfigurat
 
 Task<> ConnectionRunLoop::apply_qlog(bool desired) {
   using enum tunnel_protocol::ConnectionLogState;
-  auto end_state = co_await controller_.connected()->set_qlog(desired);
-  if (end_state == (desired ? Enabled : Disabled)) co_return;
+  const auto wanted = desired ? Enabled : Disabled;
+  auto end_state = co_await controller_.connected()->set_connection_log(wanted);
+  if (end_state == wanted) co_return;
   LOG_WARN("Couldn't set qlog on settings change")
       .with("end_state", !end_state             ? "None"
                          : end_state == Enabled ? "Enabled"
@@ -130,7 +136,7 @@ Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChan
     co_await publish_status(derived_daemon_status());
   } else if (!has_both || *before != *now) {
     co_await disconnect(Derived{});
-    co_await reapply_firewall_and_reconnect(nullptr);
+    co_await reapply_firewall_and_reconnect(RegistrationReplaced{});
   }
   if (std::holds_alternative<registration::NewInProgress>(update.state) ||
       std::holds_alternative<registration::RefreshInProgress>(update.state))
@@ -166,7 +172,7 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
   if (outdates_split_tunnel_cache(update.changes, *situation_.settings))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
 
-  if (controller_.state() == VaylConnectionController::State::Connecting) {
+  if (state() == State::Connecting) {
     LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
     if (!had_network && situation_.has_primary_interface()) firewall_.on_network_found();
   } else {
@@ -181,7 +187,7 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
 
   VaylConnectionType* connection = controller_.connected();
   Standing standing{.is_connected = connection != nullptr,
-                    .awaits_dns_restore = dns_restore_deadline_ != async::never};
+                    .awaits_dns_restore = state() == State::DnsDelay};
   if (connection) {
     auto tunnel = connection->tunnel_name();
     if (tunnel && has_primary_named(changes.to, *tunnel)) co_return;  // the tunnel's own doing
@@ -211,7 +217,7 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
     }
     case NetworkResponse::ReapplyDns:
       if (connection) {
-        connection->reapply_dns(changes);
+        connection->reapply_dns_and_fallbacks(changes);
       } else if (lists_own_resolver(changes.to)) {
         LOG_WARN("Disconnected but new network info contains VAYL DNS servers")
             .with("servers", changes.to.all_dns_servers());

@@ -53,8 +53,8 @@ Task<GetDefaultDnsFallbacks::Answer> ConnectionRunLoop::answer(GetDefaultDnsFall
 }
 
 Task<IpcStatus> ConnectionRunLoop::answer(Reconnect) {
-  bool has_begun = co_await reconnect({DisconnectReason::ReconnectRequested});
-  co_return has_begun ? IpcStatus::Success : IpcStatus::ReconnectFailed;
+  auto outcome = co_await reconnect({DisconnectReason::ReconnectRequested});
+  co_return outcome == ConnectOutcome::Failed ? IpcStatus::ReconnectFailed : IpcStatus::Success;
 }
 
 Task<IpcStatus> ConnectionRunLoop::answer(ReconnectFreshMetal) {
@@ -81,7 +81,7 @@ Task<IpcStatus> ConnectionRunLoop::answer(DisableFrequentConnectionStats) {
 
 Task<IpcStatus> ConnectionRunLoop::switch_frequent_stats(bool on) {
   auto* connection = controller_.connected();
-  if (connection && co_await connection->enable_frequent_connection_stats(on))
+  if (connection && co_await connection->set_frequent_connection_stats(on))
     co_return IpcStatus::Success;
   co_return IpcStatus::VaylNotConnected;
 }

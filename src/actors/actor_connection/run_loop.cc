@@ -45,6 +45,7 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
   async::Interval firewall_checks(async::after(firewall_check_period), firewall_check_period,
                                   async::MissedTicks::delay);
   co_await startup_reconcile();
+  log_state_change("startup");
   auto watcher = supervision::SelectArmWatcher::start("connection actor", longest_arm);
 
   for (;;) {
@@ -53,7 +54,7 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
     Event event = co_await async::select(
         on(shutdown.receive(),
            [](auto call) { return Event{"shutdown", std::move(call)}; }),
-        on(receive_from(shutting_down_ ? nullptr : &messages),
+        on(receive_from(state() == State::ShuttingDown ? nullptr : &messages),
            [](auto call) { return Event{"message", std::move(call)}; }),
         on(receive_from(status_receiver_ ? &*status_receiver_ : nullptr),
            [this](auto status) { return Event{"connection_status", on_connection_status(status)}; }),
@@ -72,10 +73,29 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
     if (!event.handler) {
       LOG_DEBUG("connection actor shutting down");
       co_await begin_shutdown();
+      log_state_change(event.arm);
       co_return;
     }
     co_await std::move(*event.handler);
+    log_state_change(event.arm);
   }
+}
+
+ConnectionRunLoop::State ConnectionRunLoop::state() const {
+  if (shutting_down_) return State::ShuttingDown;
+  if (controller_.connected()) return State::Connected;
+  if (controller_.has_connection()) return State::Connecting;
+  if (dns_restore_deadline_ != async::never) return State::DnsDelay;
+  return recheck_.is_pending() ? State::Retry : State::Down;
+}
+
+void ConnectionRunLoop::log_state_change(std::string_view event) {
+  const State now = state();
+  if (now == logged_state_) return;
+  LOG_INFO("Connection actor changed its state")
+      .with("from", std::exchange(logged_state_, now))
+      .with("to", now)
+      .with("event", event);
 }
 
 Task<> ConnectionRunLoop::startup_reconcile() {
@@ -129,7 +149,7 @@ Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outco
 
 Task<> ConnectionRunLoop::on_dns_restore_delay_elapsed() {
   dns_restore_deadline_ = async::never;
-  if (!co_await connect_now_and_update_status())
+  if (co_await connect_now_and_update_status() == ConnectOutcome::Failed)
     LOG_WARN("Reconnect after DNS connect delay failed");
 }
 
@@ -144,11 +164,16 @@ Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
 
 // Once for each time that it is not needed. A connect that is only put off still needs it.
 Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
-  bool will_connect = controller_.has_connection() || recheck_.is_pending() ||
-                      dns_restore_deadline_ != async::never;
-  bool is_needed = !shutting_down_ && will_connect && uses_network_extension(*situation_.settings);
+  bool is_needed = state() != State::Down && state() != State::ShuttingDown &&
+                   uses_network_extension(*situation_.settings);
   bool was_retired = std::exchange(packet_tunnel_retired_, !is_needed);
   if (!is_needed && !was_retired) co_await extension_commands::retire_packet_tunnel();
+}
+
+std::string_view to_text(ConnectionRunLoop::State state) {
+  constexpr std::array<std::string_view, 6> names = {"Down",      "DnsDelay", "Connecting",
+                                                     "Connected", "Retry",    "ShuttingDown"};
+  return names[std::to_underlying(state)];
 }
 
 }  // namespace actor_connection

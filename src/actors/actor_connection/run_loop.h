@@ -24,13 +24,13 @@ struct ConnectionActorArgs {
 // Decides when the device is connected. It handles one event at a time, to its end, and between two
 // events it rests in one of these states:
 //
-//   state          what it waits for                      and then
-//   down           the switch, a registration, a network  DNS delay or connecting
-//   DNS delay      the system to take its resolvers back  connecting, after 5 s in any case
-//   connecting     the start                              connected; if it fails, retry or down
-//   connected      a failure, another uplink or policy    DNS delay, connecting or down
-//   retry          a delay, then a usable network         DNS delay or connecting
-//   shutting down  the end                                nothing; no message is taken any more
+//   State         what it waits for                      and then
+//   Down          the switch, a registration, a network  DnsDelay or Connecting
+//   DnsDelay      the system to take its resolvers back  Connecting, after 5 s in any case
+//   Connecting    the start                              Connected; if it fails, Retry or Down
+//   Connected     a failure, another uplink or policy    DnsDelay, Connecting or Down
+//   Retry         a delay, then a usable network         DnsDelay or Connecting
+//   ShuttingDown  the end                                nothing; no message is taken any more
 //
 // Whatever ends a connection goes the same way: stop it, put the base firewall in place of its
 // rules, publish why. The controller takes no new connection before the second step has succeeded.
@@ -39,11 +39,22 @@ struct ConnectionActorArgs {
 // follows the updates, requests.cc answers.
 class ConnectionRunLoop {
  public:
+  enum class State : std::uint8_t {
+    Down,
+    DnsDelay,
+    Connecting,
+    Connected,
+    Retry,
+    ShuttingDown,
+  };
+
   explicit ConnectionRunLoop(ConnectionActorArgs arguments);
 
   // Both queues hold calls of the handlers below that have not begun. Ends when `shutdown` is
   // closed.
   Task<> run(async::Receiver<Task<>> shutdown, async::Receiver<Task<>> messages);
+  // Derived from the members that hold it, so it cannot disagree with them. Each change is logged.
+  State state() const;
 
   // ---- Updates and commands ----
   Task<> on_settings_changed(settings_manager::SettingsChanged update);
@@ -84,6 +95,21 @@ class ConnectionRunLoop {
   struct Derived {};
   using StatusAfterDisconnect = std::variant<Derived, DisconnectReason, DaemonStatus>;
 
+  enum class ConnectOutcome : std::uint8_t {
+    Begun,
+    Skipped,  // the device is connected, shall not be, or not yet
+    Failed,   // why has been published
+  };
+
+  // What makes the actor compare the connection with what is wanted.
+  struct SettingsReplaced {
+    settings::SharedConfiguration previous;
+  };
+  struct RegistrationReplaced {};
+  using PolicyChange = std::variant<SettingsReplaced, RegistrationReplaced>;
+
+  enum class WhyDown : std::uint8_t { PolicyChanged, SwitchedOff, AsBefore };
+
   enum class CacheInvalidationReason : std::uint8_t {
     SettingsChanged,
     RegistrationChanged,
@@ -107,31 +133,32 @@ class ConnectionRunLoop {
   Task<> run_firewall_watcher_checks();
   Task<> reconcile_packet_tunnel();
 
-  // ---- Flows. False tells that a connect has failed; why has been published by then. ----
-  Task<bool> connect_with_dns_restore_delay();
+  void log_state_change(std::string_view event);
+
+  // ---- Flows ----
+  Task<ConnectOutcome> connect_with_dns_restore_delay();
   bool may_connect() const;
   bool dns_ready_for_connect_or_set_delay_timer();
-  Task<bool> connect_now_and_update_status();
+  Task<ConnectOutcome> connect_now_and_update_status();
   Task<bool> install_connection();
-  Task<bool> fail_connect(std::string error);
-  Task<bool> reconnect(DisconnectReason reason);
+  Task<ConnectOutcome> fail_connect(std::string error);
+  Task<ConnectOutcome> reconnect(DisconnectReason reason);
   Task<> disconnect(StatusAfterDisconnect after);
-  Task<bool> stop_connection();
-  Task<> complete_disconnect(StatusAfterDisconnect after, bool connection_stopped);
+  Task<> stop_connection();
   Task<> handle_connection_startup_failure(daemon_status::ConnectionStartupFailure failure);
   Task<> handle_connection_runtime_failure(daemon_status::ConnectionRuntimeFailure failure);
   Task<> begin_shutdown();
 
   Task<firewall::Result<>> align_firewall(ConnectionRules rules);
-  Task<firewall::Result<>> align_firewall_after_stop(bool connection_stopped);
+  Task<firewall::Result<>> align_firewall_after_stop();
   Task<std::vector<ip::Address>> calculate_api_ip_exclusion();
 
   DaemonStatus derived_daemon_status(const std::optional<DisconnectReason>& reason = {}) const;
   Task<> publish_status(DaemonStatus status);
 
   // ---- Steps of the reactions ----
-  Task<> reapply_firewall_and_reconnect(settings::SharedConfiguration previous);
-  Task<> stay_down(bool policy_changed, bool was_always_on);
+  Task<> reapply_firewall_and_reconnect(PolicyChange change);
+  Task<> stay_down(WhyDown why);
   void review_session_affinity(const settings::GlobalConfiguration& previous);
   Task<> respond_to(network_info::NetworkChanges changes);
   Task<> reconnect_if_lost_in_sleep();
@@ -147,6 +174,7 @@ class ConnectionRunLoop {
   daemon_status::NetworkHealthState network_health_;
   DaemonStatus current_status_ = daemon_status::Disconnected{daemon_status::Manual{}};
   bool shutting_down_ = false;
+  State logged_state_ = State::Down;
   bool packet_tunnel_retired_ = false;
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
@@ -162,5 +190,7 @@ class ConnectionRunLoop {
   std::optional<async::Receiver<daemon_status::ConnectionStatus>> status_receiver_;
   VaylConnectionController controller_;
 };
+
+std::string_view to_text(ConnectionRunLoop::State state);
 
 }  // namespace actor_connection

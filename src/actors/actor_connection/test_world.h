@@ -118,14 +118,16 @@ struct PlayedHost : ConnectionHost {
       --host.running;
       co_return;
     }
-    Task<VaylRuntimeError> join_next() override {
+    Task<VaylRuntimeError> get_next_task_map_error() override {
       co_return *co_await host.failures.receiver.receive();
     }
     Task<bool> validate_connectivity() override {
       if (!host.tunnel_works) co_await async::sleep_until(async::never);
       co_return *host.tunnel_works;
     }
-    void reapply_dns(const network_info::NetworkChanges&) override { ++host.dns_reapplied; }
+    void reapply_dns_and_fallbacks(const network_info::NetworkChanges&) override {
+      ++host.dns_reapplied;
+    }
     std::optional<ip::Address> tunnel_local_endpoint() const override { return source; }
     std::optional<ip::Address> proxy_local_endpoint() const override { return {}; }
     std::optional<std::string> tunnel_name() const override { return "utun9"; }
@@ -138,12 +140,13 @@ struct PlayedHost : ConnectionHost {
       co_return info;
     }
     Task<std::optional<vayl_ipc::DnsStats>> dns_stats() override { co_return std::nullopt; }
-    Task<std::optional<tunnel_protocol::ConnectionLogState>> set_qlog(bool on) override {
-      host.qlog.push_back(on);
-      co_return static_cast<tunnel_protocol::ConnectionLogState>(on);
+    Task<std::optional<tunnel_protocol::ConnectionLogState>> set_connection_log(
+        tunnel_protocol::ConnectionLogState state) override {
+      host.qlog.push_back(state == tunnel_protocol::ConnectionLogState::Enabled);
+      co_return state;
     }
     Task<std::optional<bool>> flush_connection_log() override { co_return std::nullopt; }
-    Task<bool> enable_frequent_connection_stats(bool) override { co_return true; }
+    Task<bool> set_frequent_connection_stats(bool) override { co_return true; }
 
     PlayedHost& host;
     ConnectionOrder& order;

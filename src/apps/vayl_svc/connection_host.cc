@@ -32,14 +32,14 @@ class DaemonConnection : public VaylConnectionType {
     co_return connection_errors::StartupResult<>();
   }
   Task<> stop() override { return connection_.stop(); }
-  Task<connection_errors::VaylRuntimeError> join_next() override {
+  Task<connection_errors::VaylRuntimeError> get_next_task_map_error() override {
     return connection_.get_next_task_map_error();
   }
 
   Task<bool> validate_connectivity() override {
     co_return (co_await connection_.validate_connectivity()).has_value();
   }
-  void reapply_dns(const network_info::NetworkChanges& changes) override {
+  void reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) override {
     connection_.reapply_dns_and_fallbacks(changes);
   }
 
@@ -79,15 +79,14 @@ class DaemonConnection : public VaylConnectionType {
     co_return co_await connection_.dns_stats();
   }
 
-  Task<std::optional<ConnectionLogState>> set_qlog(bool on) override {
-    return connection_.set_connection_log(on ? ConnectionLogState::Enabled
-                                             : ConnectionLogState::Disabled);
+  Task<std::optional<ConnectionLogState>> set_connection_log(ConnectionLogState state) override {
+    return connection_.set_connection_log(state);
   }
   Task<std::optional<bool>> flush_connection_log() override {
     return connection_.flush_connection_log();
   }
-  Task<bool> enable_frequent_connection_stats(bool on) override {
-    return connection_.set_frequent_connection_stats(on);
+  Task<bool> set_frequent_connection_stats(bool enabled) override {
+    return connection_.set_frequent_connection_stats(enabled);
   }
 
  private:

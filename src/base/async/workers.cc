@@ -68,6 +68,25 @@ thread_local Worker* this_worker = nullptr;
 
 }  // namespace
 
+// No task and no event may wait for a thread that sleeps. Only two things wake one: an event wakes
+// the thread that waits in the reactor, and the patrol wakes a thread that rests. Between any two
+// operations of the functions below, this holds:
+//
+//   While a worker has tasks in its queue or the reactor is free, `patrol_is_due` is set, or the
+//   patrol has cleared it and has yet to look.
+//
+// Three rules keep it so:
+// - Whoever queues a task or leaves the reactor calls schedule_patrol() afterwards. Where that
+// finds
+//   the flag set, the patrol clears it later, and so looks later still.
+// - The patrol clears the flag first and then looks. It sets the flag again when it finds work or a
+//   free reactor. A reactor that is taken needs no patrol: its thread schedules one on leaving.
+// - `is_called` stays set until a thread takes it, so a call also reaches one that is about to
+// rest.
+//   That thread has found its own queue empty, and nobody else adds to it.
+//
+// A single worker has no patrol and needs none: the reactor is always free for it, so it never
+// rests.
 struct Workers::Pool {
   Pool(asio::io_context& context, unsigned count) : io(context), workers(count) {}
 
