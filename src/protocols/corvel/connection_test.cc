@@ -73,6 +73,18 @@ TEST(Handshake, SurvivesTheLossOfAnyOfItsDatagrams) {
   }
 }
 
+TEST(Handshake, ItsLastStepIsRepeatedSoonAfterAnOutage) {
+  TestLink link;
+  ASSERT_TRUE(link.run_until([&] { return link.client().is_established(); }));
+  ASSERT_TRUE(link.client().stream_send(0, hello, true));
+  link.conditions.loss = 1;
+  link.run_for(7s);
+  link.conditions.loss = 0;
+  const Instant start = link.now();
+  ASSERT_TRUE(link.run_until([&] { return link.server().stream_readable(0); }));
+  EXPECT_LT(link.now() - start, 1s);
+}
+
 TEST(Handshake, FollowsVersionNegotiationAndThenARetry) {
   TestLink link(test_config(false, 0x1a2a3a4a));
   link.requires_retry = true;

@@ -52,7 +52,7 @@ struct ConnectionState {
   void drop_epoch(Epoch epoch);
   corvel_recovery::HandshakeStatus handshake_status() const {
     return {spaces[Epoch::Handshake].open && spaces[Epoch::Handshake].seal,
-            address_validated_by_peer, established};
+            address_validated_by_peer, handshake_confirmed};
   }
   Result<> initiate_key_update();
   void on_keys_updated(bool by_peer);

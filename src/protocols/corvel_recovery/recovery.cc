@@ -128,7 +128,7 @@ void Recovery::on_ack_received(Epoch epoch, std::span<const Range> ranges, Durat
   space.largest_acked = std::max(space.largest_acked, latest.number);
   if (feedback.rtt_updated) {
     const Duration sample = std::max(now - latest.time_sent, Duration::zero());
-    rtt_.update_rtt(sample, ack_delay, now, status.completed);
+    rtt_.update_rtt(sample, ack_delay, now, status.confirmed);
   }
 
   detect_lost_packets(epoch, now, outcome);
@@ -274,6 +274,7 @@ void Recovery::on_pkt_num_space_discarded(Epoch epoch, HandshakeStatus status, I
     controller_->on_packet_neutered(packet.number);
   }
   space = {.largest_acked = space.largest_acked};
+  pto_count_ = 0;  // the handshake has made progress (RFC 9002 appendix A.11)
   set_loss_timer(status, now);
 }
 
@@ -281,12 +282,13 @@ Epoch Recovery::earliest_loss_epoch() const {
   return std::ranges::min(epochs, {}, [&](Epoch epoch) { return spaces_[epoch].loss_time; });
 }
 
-// RFC 9002 appendix A.8.
+// RFC 9002 appendix A.8. Until the handshake is confirmed, the peer may lack the keys to read or
+// acknowledge application data.
 std::pair<Instant, Epoch> Recovery::pto_time_and_space(HandshakeStatus status, Instant now) const {
   std::pair earliest{never, Epoch::Initial};
   for (Epoch epoch : epochs) {
     const Space& space = spaces_[epoch];
-    if (space.in_flight_count == 0 || (epoch == Epoch::Application && !status.completed)) continue;
+    if (space.in_flight_count == 0 || (epoch == Epoch::Application && !status.confirmed)) continue;
     const Duration delay = epoch == Epoch::Application ? rtt_.max_ack_delay : Duration::zero();
     const Instant time = space.last_ack_eliciting_time + backed_off(pto() + delay, pto_count_);
     if (time < earliest.first) earliest = {time, epoch};

@@ -20,7 +20,7 @@ using corvel_wire::Epoch;
 struct HandshakeStatus {
   bool has_handshake_keys = false;
   bool peer_address_validated = false;  // the peer has validated ours
-  bool completed = false;
+  bool confirmed = false;
 };
 
 // What became of frames and packets. The recovery adds to it; its owner acts on it, clears it and

@@ -27,7 +27,7 @@ void Minmax::running_min(Duration window, Instant time, Duration value) {
 }
 
 void RttStats::update_rtt(Duration sample, Duration ack_delay, Instant now,
-                          bool handshake_completed) {
+                          bool handshake_confirmed) {
   latest_rtt = sample;
   if (!first_sample_taken) {
     first_sample_taken = true;
@@ -39,7 +39,7 @@ void RttStats::update_rtt(Duration sample, Duration ack_delay, Instant now,
 
   min_rtt.running_min(std::chrono::seconds(300), now, sample);
   max_rtt = std::max(max_rtt, sample);
-  if (handshake_completed) ack_delay = std::min(ack_delay, max_ack_delay);
+  if (handshake_confirmed) ack_delay = std::min(ack_delay, max_ack_delay);
   const Duration adjusted = sample - min_rtt.value() >= ack_delay ? sample - ack_delay : sample;
   rttvar = rttvar * 3 / 4 + std::chrono::abs(smoothed_rtt - adjusted) / 4;
   smoothed_rtt = smoothed_rtt * 7 / 8 + adjusted / 8;

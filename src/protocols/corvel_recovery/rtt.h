@@ -35,7 +35,7 @@ struct RttStats {
         rttvar(initial_rtt / 2),
         min_rtt(initial_rtt) {}
 
-  void update_rtt(Duration sample, Duration ack_delay, Instant now, bool handshake_completed);
+  void update_rtt(Duration sample, Duration ack_delay, Instant now, bool handshake_confirmed);
   // Without the peer's delay and without back-off.
   Duration pto() const { return smoothed_rtt + std::max(4 * rttvar, granularity); }
 
