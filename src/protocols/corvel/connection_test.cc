@@ -433,6 +433,20 @@ TEST(Violations, APeerThatAsksAndNeverAcknowledgesFillsNoMemory) {
 }
 #endif
 
+TEST(Violations, APeerThatIsSilentIsNotRememberedForEver) {
+  Config config = test_config(false);
+  config.set_cc_algorithm_name("cwnd_max").value();
+  TestLink link(config);
+  ASSERT_TRUE(link.handshake());
+  link.conditions.loss = 1;
+  constexpr std::size_t limit = corvel_recovery::Recovery::max_records;
+  for (std::size_t i = 0; i <= limit; ++i) {
+    ASSERT_TRUE(link.client().dgram_send(hello));
+    link.run_for(1us);
+  }
+  EXPECT_GE(link.client().stats().datagrams_lost, limit - 100);
+}
+
 TEST(Violations, CopiesAndStrangersChangeNothing) {
   TestLink link;
   ASSERT_TRUE(link.handshake());

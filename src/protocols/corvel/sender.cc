@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvel/outcome.h"
 #include "corvel/payload.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -328,6 +329,8 @@ Result<Outgoing> send_datagrams(ConnectionState& state, WritableBytes out, std::
   }
 
   Path& path = *TRY(choose_path(state, from, to));
+  if (path.recovery.has_too_many_records(Epoch::Application))
+    send_anew(state, path, Epoch::Application);
   const auto& controller = path.recovery.controller();
   const std::optional<Instant> release_time = controller.release_time();
   Sender sender(state, path);

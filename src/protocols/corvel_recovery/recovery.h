@@ -61,6 +61,8 @@ class BytesInFlight {
 // Loss detection for one path (RFC 9002 section 6), and the congestion controller that it feeds.
 class Recovery {
  public:
+  static constexpr std::size_t max_records = 65536;
+
   Recovery(const Settings& settings, std::size_t max_datagram_size, std::string trace_id);
 
   void on_packet_sent(Epoch epoch, const SentPacket& packet, std::span<const SentFrame> frames,
@@ -71,6 +73,11 @@ class Recovery {
   // Forgets the packets of an epoch: with its keys, or for their frames to be sent anew.
   void on_pkt_num_space_discarded(Epoch epoch, HandshakeStatus status, Instant now);
   void abandon_packets(Epoch epoch, HandshakeStatus status, Instant now, Outcome& outcome);
+  // Whether it is time to abandon them, because the peer acknowledges nothing and the window has no
+  // limit.
+  bool has_too_many_records(Epoch epoch) const {
+    return spaces_[epoch].packets.size() >= max_records;
+  }
 
   Instant loss_timer() const { return loss_timer_; }
   // What the window has room for; unlimited while a probe is owed.
