@@ -160,7 +160,7 @@ TEST(Connection, ForgetsStreamsThatSayNothing) {
 
 TEST(Connection, ClosesOnWhatThePeerMustNotSend) {
   enum Role { client, server };
-  enum Place { first_uni, second_uni, request };
+  enum Place { first_uni, second_uni, request, their_bidi };
   struct Case {
     Role role;
     Place place;  // the second comes after a control stream
@@ -173,6 +173,7 @@ TEST(Connection, ClosesOnWhatThePeerMustNotSend) {
   const std::string headers = "01030000d1";
   const Case cases[] = {
       {client, first_uni, "01", 0x103, "Received push stream."},
+      {client, their_bidi, headers, 0x103, "Received a bidirectional stream."},
       {client, second_uni, "00", 0x103, "Received multiple control streams"},
       {client, first_uni, control, 0x104, "Critical stream closed.", true},
       {client, first_uni, "02aa", 0x104, "Critical stream closed.", true},
@@ -209,7 +210,10 @@ TEST(Connection, ClosesOnWhatThePeerMustNotSend) {
   for (const Case& one : cases) {
     Scene scene(one.role == server);
     if (one.place == second_uni) scene.write(scene.their_uni(0), control);
-    scene.write(one.place == request ? 0 : scene.their_uni(one.place), one.bytes, one.fin);
+    const std::uint64_t id = one.place == request      ? 0
+                             : one.place == their_bidi ? 1
+                                                       : scene.their_uni(one.place);
+    scene.write(id, one.bytes, one.fin);
     EXPECT_FALSE(scene.events().contains("<finished>"));
     EXPECT_EQ(scene.ours().local_error(), (corvel::ConnectionError{true, one.code, one.reason}))
         << one.bytes;

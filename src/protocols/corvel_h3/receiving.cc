@@ -71,6 +71,9 @@ Result<Event> Connection::poll_critical_stream(Quic& quic, std::uint64_t id) {
 Result<Event> Connection::poll_readable_stream(Quic& quic, std::uint64_t id) {
   if (!quic.stream_readable(id)) return fail(Error::Done);
   LOG_TRACE("{} stream id {} is readable", quic.trace_id(), id);
+  // RFC 9114 section 6.1.
+  if (!is_server_ && id % 4 == 1)
+    return close(quic, Error::StreamCreationError, "Received a bidirectional stream.");
   auto event = process_readable_stream(quic, id, true);
   if (!event && event.error() != Error::Done && !is_reset(event.error())) return event;
 
