@@ -10,6 +10,8 @@ namespace http1 {
 namespace {
 
 using error::IoKind;
+// A size has 16 digits at most, but zeros may go before it and blanks may follow.
+constexpr std::size_t size_line_limit = 64;
 constexpr std::size_t extensions_limit = 16384;
 constexpr std::size_t trailers_limit = 16384;
 
@@ -74,6 +76,8 @@ BodyDecoder::Next BodyDecoder::step(char byte) {
 }
 
 BodyDecoder::Next BodyDecoder::in_size(char byte) {
+  if (state_ == State::start) size_line_length_ = 0;
+  if (++size_line_length_ > size_line_limit) return invalid_data("chunk size line over limit");
   if (auto digit = text::parse_natural({&byte, 1}, 16); digit && state_ != State::blanks) {
     if (left_ >> 60 != 0) return invalid_data("invalid chunk size: overflow");
     left_ = left_ * 16 + *digit;

@@ -53,8 +53,9 @@ class BodyDecoder {
   const Framing::Kind kind_;
   const std::size_t max_headers_;
   State state_;
-  std::uint64_t left_;              // of the body or of the chunk
-  std::size_t extension_size_ = 0;  // of all chunks together
+  std::uint64_t left_;                // of the body or of the chunk
+  std::size_t size_line_length_ = 0;  // without the extension
+  std::size_t extension_size_ = 0;    // of all chunks together
   std::size_t trailer_count_ = 0;
   std::string trailer_lines_;
   http::HeaderMap trailers_;

@@ -129,6 +129,8 @@ ASYNC_TEST(Connection, ReadsResponsesHoweverTheyAreCut) {
       {chunked + "1 1\r\n", body_error + "Invalid chunk size linear white space"},
       {chunked + "1\r\nab", body_error + "Invalid chunk body CR"},
       {chunked + times(17, "F"), body_error + "invalid chunk size: overflow"},
+      {chunked + times(999, "0"), body_error + "chunk size line over limit"},
+      {chunked + "1" + times(999, " "), body_error + "chunk size line over limit"},
       {chunked + times(2, "1;" + times(8192, "x") + "\r\na\r\n"),
        body_error + "chunk extensions over limit"},
       {chunked + "0\r\n" + times(100, "a: b\r\n"), body_error + "chunk trailers count overflow"},
@@ -145,6 +147,9 @@ ASYNC_TEST(Connection, ReadsResponsesHoweverTheyAreCut) {
 ASYNC_TEST(Connection, GivesUpOnAHeadWithoutEnd) {
   Wire wire;
   EXPECT_EQ(co_await wire.exchange({}, ok + "a: " + times(500'000, "x")),
+            "message head is too large");
+  Wire interim;
+  EXPECT_EQ(co_await interim.exchange({}, times(20'000, "HTTP/1.1 102 -\r\na: b\r\n\r\n")),
             "message head is too large");
 }
 

@@ -118,17 +118,20 @@ async::Task<http::Result<>> Exchange::put(http::Chunk bytes) {
 async::Task<http::Result<ParsedResponse>> Exchange::read_head(http::Method method) {
   const Options& options = slot_->options;
   std::size_t examined = 0;
+  std::size_t interim_size = 0;
   for (;;) {
     const std::string_view bytes = text::characters_of(transport_->unread);
     if (!bytes.empty() && (examined == 0 || may_end_head(bytes, examined))) {
       if (auto parsed = CO_TRY(parse_response(bytes, method, options))) {
         transport_->unread = transport_->unread.subspan(parsed->head.head_size);
         if (!parsed->is_interim()) co_return *std::move(parsed);
+        interim_size += parsed->head.head_size;
         examined = 0;
         continue;
       }
     }
-    if (bytes.size() >= options.max_head_size) co_return std::unexpected(Kind::too_large);
+    if (interim_size + bytes.size() >= options.max_head_size)
+      co_return std::unexpected(Kind::too_large);
     examined = bytes.size();
     auto count = co_await transport_->fill();
     if (!count) co_return failure(Kind::io, count.error());

@@ -6,8 +6,8 @@ namespace http1 {
 
 struct Options {
   // Limits of a response.
-  std::size_t max_head_size = 8192 + 100 * 4096;
-  std::size_t max_headers = 100;  // trailers stay below it
+  std::size_t max_head_size = 8192 + 100 * 4096;  // with the interim ones before it
+  std::size_t max_headers = 100;                  // trailers stay below it
 
   bool title_case_names = false;  // "Content-Length" is sent in place of "content-length"
   bool keep_header_case = false;  // fills ResponseHead::spellings
