@@ -75,6 +75,26 @@ function(program executable)
   endif()
 endfunction()
 
+# A library that another program loads: a module whose exports.cc becomes a shared library. It holds a
+# copy of all that it uses, and shows only the names in exports.map. Arguments as for program().
+function(loaded_library file)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "INSTALL;IDENTIFIER" "USES;LINKS;TEST_USES;TEST_LINKS")
+  refuse_leftovers("${arg_UNPARSED_ARGUMENTS}" "${arg_KEYWORDS_MISSING_VALUES}")
+  add_module(exports.cc)
+  add_library(${name}_library MODULE exports.cc)
+  set_property(GLOBAL APPEND PROPERTY program_modules ${name})
+  add_dependencies(programs ${name}_library)
+  if(TARGET ${name}_tests)
+    add_dependencies(${name}_tests ${name}_library)  # they may load it
+  endif()
+  set(exports ${CMAKE_CURRENT_SOURCE_DIR}/exports.map)
+  target_link_options(${name}_library PRIVATE -Wl,--version-script=${exports})
+  set_target_properties(${name}_library PROPERTIES PREFIX "" OUTPUT_NAME "${file}" SUFFIX ""
+                                                   LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}
+                                                   LINK_DEPENDS ${exports})
+  install_signed(${name}_library "${arg_INSTALL}" "${arg_IDENTIFIER}")
+endfunction()
+
 # Installs a program at its path on the Mac, below the prefix, and signs it for a system whose
 # PLATFORM_ROOT is the prefix.
 function(install_signed program path identifier)
@@ -107,7 +127,7 @@ macro(add_module main)
   list(FILTER tests INCLUDE REGEX "_test\\.cc$")
   list(FILTER benches INCLUDE REGEX "_bench\\.cc$")
   list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cc$")
-  list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz|speed)\\.cc$|/main\\.cc$")
+  list(FILTER sources EXCLUDE REGEX "_(test|bench|fuzz|speed)\\.cc$|/(main|exports)\\.cc$")
   if(NOT layer STREQUAL "testing")
     set(helpers ${sources})
     list(FILTER helpers INCLUDE REGEX "/(test_[^/]*|testing)\\.cc$")
@@ -193,6 +213,9 @@ function(link_programs)
   get_property(names GLOBAL PROPERTY program_modules)
   foreach(name IN LISTS names)
     set(program ${name}_program)
+    if(NOT TARGET ${program})
+      set(program ${name}_library)
+    endif()
     if(LIBRARY_KIND STREQUAL "STATIC")
       target_link_libraries(${program} PRIVATE ${name})
       continue()

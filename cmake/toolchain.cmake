@@ -48,6 +48,14 @@ if(FLAVOUR MATCHES "^(debug|tsan)$")
 else()
   set(LIBRARY_KIND STATIC)
 endif()
+# What a program of another build, such as an interpreter, has to preload if it loads a library of this one.
+set(SANITIZER_LIBRARY "")
+if(FLAVOUR MATCHES "^(debug|tsan)$")
+  string(REPLACE "debug" "asan" runtime ${FLAVOUR})
+  execute_process(COMMAND ${CMAKE_CXX_COMPILER}
+                          -print-file-name=libclang_rt.${runtime}-${CMAKE_SYSTEM_PROCESSOR}.so
+                  OUTPUT_VARIABLE SANITIZER_LIBRARY OUTPUT_STRIP_TRAILING_WHITESPACE)
+endif()
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)  # a changed library is no reason to link its users again
 

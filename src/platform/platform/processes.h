@@ -19,6 +19,10 @@ Result<std::vector<int>> process_group(int group);
 // belongs to another user and this one is not root.
 Result<std::optional<std::string>> executable_path(int process);
 
+// The name of the file that a process was started from, cut after 15 bytes. Any user may ask.
+// Nothing when the process has gone.
+std::optional<std::string> process_name(int process);
+
 // Becomes readable when the process exits, and reaps nothing. Any process will do, not only a
 // child; one that has gone altogether is the error std::errc::no_such_process.
 Result<Descriptor> watch_exit(int process);

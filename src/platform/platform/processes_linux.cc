@@ -7,6 +7,7 @@
 
 #include <charconv>
 #include <filesystem>
+#include <fstream>
 
 namespace platform {
 
@@ -47,6 +48,13 @@ Result<std::optional<std::string>> executable_path(int process) {
     path.resize(path.size() - mark.size());
   }
   return path;
+}
+
+std::optional<std::string> process_name(int process) {
+  std::ifstream file(fmt::format("/proc/{}/comm", process));
+  std::string name;
+  if (!std::getline(file, name)) return std::nullopt;
+  return name;
 }
 
 Result<Descriptor> watch_exit(int process) {

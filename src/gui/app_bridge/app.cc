@@ -1,0 +1,99 @@
+#include "app_bridge/app.h"
+
+#include <atomic>
+#include <map>
+#include <mutex>
+
+#include "app_bridge/ipc_client.h"
+#include "app_bridge/transient_subscription.h"
+#include "async/runtime.h"
+
+namespace app_bridge {
+namespace {
+
+struct App {
+  AppBridgePost post;
+  void* context;
+  async::Runtime runtime{{.threads = 2}};  // goes first, and with it all who post
+};
+
+// Null while no app is connected. Only connect() and disconnect() set it.
+std::atomic<App*> app = nullptr;
+
+struct Calls {
+  std::mutex mutex;
+  std::int32_t last_id = 0;
+  std::map<std::int32_t, async::OneshotSender<CallbackOutcome>> pending;
+};
+
+Calls& calls() {
+  static auto& calls = *new Calls;
+  return calls;
+}
+
+CallbackOutcome outcome_from(api_wire::Decoder& message) {
+  try {
+    auto outcome = message.read<std::uint8_t>();
+    CallbackOutcome result;
+    if (outcome != 0) result = std::unexpected(message.read<std::string>());
+    message.end();
+    return result;
+  } catch (const api_wire::DecodeError& error) {
+    return std::unexpected(std::string("its outcome does not read: ") + error.what());
+  }
+}
+
+}  // namespace
+
+void connect(AppBridgePost post, void* context) {
+  if (!app) app = new App{post, context};
+}
+
+void disconnect() {
+  std::unique_ptr<App> leaving(app.exchange(nullptr));
+  // What waits through the runtime goes before it.
+  HandlePool<api_wire::AsyncIpcClient>::get().clear();
+  HandlePool<api_wire::MobileTransientSubscription>::get().clear();
+}
+
+bool post(std::int64_t port, Message message) {
+  App* to = app;
+  if (!to) return false;
+  auto bytes = message.bytes();
+  if (to->post(to->context, port, bytes.data(), static_cast<std::int32_t>(bytes.size()))) {
+    message.delivered();
+    return true;
+  }
+  LOG_WARN("A message was not posted: nobody waits for it").with("port", port);
+  return false;
+}
+
+void start(std::string name, async::Task<> task) {
+  App* to = app;
+  if (!to) throw std::logic_error("no app is connected");
+  to->runtime.spawner().spawn(std::move(name), std::move(task)).detach();
+}
+
+PendingCall::PendingCall() : PendingCall(async::oneshot<CallbackOutcome>()) {}
+
+PendingCall::PendingCall(async::OneshotChannel<CallbackOutcome> channel)
+    : outcome_(std::move(channel.receiver)) {
+  std::lock_guard lock(calls().mutex);
+  do {
+    id_ = ++calls().last_id;
+  } while (!calls().pending.try_emplace(id_, std::move(channel.sender)).second);
+}
+
+PendingCall::~PendingCall() {
+  std::lock_guard lock(calls().mutex);
+  calls().pending.erase(id_);
+}
+
+void deliver_output(std::int32_t call, api_wire::Decoder outcome) {
+  std::unique_lock lock(calls().mutex);
+  auto pending = calls().pending.extract(call);
+  lock.unlock();
+  if (pending) pending.mapped().send(outcome_from(outcome));
+}
+
+}  // namespace app_bridge
