@@ -10,9 +10,11 @@
 #include <vector>
 
 #include "async/blocking_pool.h"
+#include "async/local_thread.h"
 #include "async/reactor.h"
 #include "async/timers.h"
 #include "async/workers.h"
+#include "ring/queue.h"
 
 namespace async {
 
@@ -51,6 +53,42 @@ class SerialExecutor final : public IoExecutor {
 
  private:
   asio::io_context& io_;
+};
+
+// A thread with an event loop of its own runs its tasks when the loop calls poll().
+class PolledExecutor final : public IoExecutor {
+ public:
+  PolledExecutor(Runtime::Parts& owner, std::function<void()> wake)
+      : IoExecutor(owner), wake_(std::move(wake)) {
+    set_owner(std::this_thread::get_id());
+  }
+
+  void post(detail::TaskRef task) override {
+    std::lock_guard lock(mutex_);
+    woken_.push_back(std::move(task));
+    if (!std::exchange(is_awake_, true) && wake_) wake_();
+  }
+
+  // What the tasks wake meanwhile has called for the next poll.
+  void run_woken() {
+    std::unique_lock lock(mutex_);
+    auto tasks = std::exchange(woken_, {});
+    is_awake_ = false;
+    lock.unlock();
+    while (!tasks.empty()) tasks.pop_front().get()->run();
+  }
+
+  void let_go() {
+    registry->abort_all();
+    std::lock_guard lock(mutex_);
+    wake_ = nullptr;
+  }
+
+ private:
+  std::mutex mutex_;  // of the rest
+  std::function<void()> wake_;
+  ring::Queue<detail::TaskRef> woken_;
+  bool is_awake_ = false;  // the loop has been told and has not come yet
 };
 
 class PoolExecutor final : public IoExecutor {
@@ -94,12 +132,14 @@ struct Runtime::Parts {
   std::unique_ptr<IoExecutor> shared;
   std::mutex mutex;
   std::vector<std::unique_ptr<Local>> unused_locals;              // guarded by mutex
+  std::vector<std::unique_ptr<PolledExecutor>> polled;            // the same; one is never removed
   std::vector<std::shared_ptr<detail::TaskRegistry>> registries;  // of all executors; the same
   std::shared_ptr<detail::BlockingPool> blocking = std::make_shared<detail::BlockingPool>();
   const Duration blocking_patience;
   // Null when the thread of block_on runs the shared tasks too, with one io_context for all.
   detail::Workers* workers = nullptr;
 
+  PolledExecutor& add_polled(std::function<void()> wake);
   void set_alarm(Instant earliest);
   void run_on_test_clock(const detail::TaskCore& main);
 };
@@ -115,6 +155,14 @@ Runtime::Parts::Parts(Options options) : blocking_patience(options.blocking_pati
   shared->registry = registries.emplace_back(std::make_shared<detail::TaskRegistry>());
   shared->timers = &timers;
   if (options.test_clock) test_clock.emplace();
+}
+
+PolledExecutor& Runtime::Parts::add_polled(std::function<void()> wake) {
+  std::lock_guard lock(mutex);
+  auto& executor = *polled.emplace_back(std::make_unique<PolledExecutor>(*this, std::move(wake)));
+  executor.registry = registries.emplace_back(std::make_shared<detail::TaskRegistry>());
+  executor.timers = &timers;
+  return executor;
 }
 
 void Runtime::Parts::set_alarm(Instant earliest) {
@@ -171,7 +219,7 @@ Runtime::Local::Local(Parts& parts) : io(parts.workers ? own : parts.io), execut
   executor.timers = &parts.timers;
 }
 
-Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
+Runtime::CallingThread::CallingThread(Runtime& runtime) : parts_(*runtime.parts_) {
   if (detail::current_executor()) throw std::logic_error("block_on would hold up the calling task");
   {
     std::lock_guard lock(parts_.mutex);
@@ -185,19 +233,33 @@ Runtime::LocalThread::LocalThread(Runtime& runtime) : parts_(*runtime.parts_) {
   if (!parts_.workers) parts_.shared->set_owner(std::this_thread::get_id());
 }
 
-Runtime::LocalThread::~LocalThread() {
+Runtime::CallingThread::~CallingThread() {
   local_->executor.registry->abort_all();
   parts_.shared->set_owner({});
   std::lock_guard lock(parts_.mutex);
   parts_.unused_locals.push_back(std::move(local_));
 }
 
-detail::Executor& Runtime::LocalThread::executor() { return local_->executor; }
+detail::Executor& Runtime::CallingThread::executor() { return local_->executor; }
 
-void Runtime::LocalThread::run_until_ended(const detail::TaskCore& task) {
+void Runtime::CallingThread::run_until_ended(const detail::TaskCore& task) {
   if (parts_.test_clock) return parts_.run_on_test_clock(task);
   while (!task.ended()) local_->io.run_one();
 }
+
+LocalThread::LocalThread(Runtime& runtime, std::function<void()> wake) {
+  if (detail::current_executor()) throw std::logic_error("this thread already runs tasks");
+  if (!runtime.parts_->workers) throw std::logic_error("the runtime has no threads of its own");
+  executor_ = &runtime.parts_->add_polled(std::move(wake));
+  detail::set_executor_between_tasks(executor_);
+}
+
+LocalThread::~LocalThread() {
+  static_cast<PolledExecutor*>(executor_)->let_go();
+  detail::set_executor_between_tasks(nullptr);
+}
+
+void LocalThread::poll() { static_cast<PolledExecutor*>(executor_)->run_woken(); }
 
 namespace detail {
 

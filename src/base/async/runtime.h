@@ -70,7 +70,7 @@ class Runtime {
   // when it has returned. What it throws is thrown on as TaskFailed. No task may call it.
   template <class T>
   T block_on(Task<T> task) {
-    LocalThread local(*this);
+    CallingThread local(*this);
     auto main = detail::spawn_on(local.executor(), "main", std::move(task));
     local.run_until_ended(main.core());
     auto outcome = main.wait().take();
@@ -90,11 +90,13 @@ class Runtime {
   struct Local;
 
  private:
+  friend class LocalThread;
+
   // The calling thread while it runs tasks of its own.
-  class LocalThread {
+  class CallingThread {
    public:
-    explicit LocalThread(Runtime& runtime);
-    ~LocalThread();
+    explicit CallingThread(Runtime& runtime);
+    ~CallingThread();
     detail::Executor& executor();
     void run_until_ended(const detail::TaskCore& task);
 

@@ -33,6 +33,7 @@ namespace {
 
 std::atomic<std::uint64_t> next_task_id = 1;
 thread_local TaskCore* innermost_task = nullptr;
+thread_local Executor* executor_between_tasks = nullptr;
 
 }  // namespace
 
@@ -50,7 +51,11 @@ class TaskCore::OnThisThread {
   TaskCore& task_;
 };
 
-Executor* current_executor() { return innermost_task ? &innermost_task->executor() : nullptr; }
+Executor* current_executor() {
+  return innermost_task ? &innermost_task->executor() : executor_between_tasks;
+}
+
+void set_executor_between_tasks(Executor* executor) { executor_between_tasks = executor; }
 
 bool TaskCore::is_on_this_thread() const noexcept {
   auto* task = innermost_task;

@@ -131,7 +131,9 @@ class TaskRegistry {
   TaskCore* last_ = nullptr;
 };
 
-// The executor of the task that this thread runs or destroys, or null.
+// The executor of the task that this thread runs or destroys; between tasks, the one that was set
+// for the thread, or null.
 Executor* current_executor();
+void set_executor_between_tasks(Executor* executor);
 
 }  // namespace async::detail
