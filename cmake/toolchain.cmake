@@ -85,4 +85,5 @@ target_link_libraries(gtest PUBLIC Threads::Threads)
 add_library(test_main STATIC EXCLUDE_FROM_ALL ${CMAKE_SOURCE_DIR}/cmake/test_main.cc)
 target_link_libraries(test_main PUBLIC gtest)
 
+include(cmake/qt.cmake)
 include(cmake/precompile.cmake)

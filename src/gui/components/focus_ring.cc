@@ -1,0 +1,115 @@
+#include "components/focus_ring.h"
+
+#include <QAbstractScrollArea>
+#include <QApplication>
+#include <QFocusEvent>
+#include <QPointer>
+
+#include "components/paint.h"
+#include "theme/current.h"
+
+namespace components {
+namespace {
+
+constexpr int gap = 4;  // from the control's edge to the ring's outer edge
+constexpr double line = 2;
+
+class Ring : public QWidget {
+ public:
+  // The ring lies on whatever clips the control: the page that scrolls, or the window.
+  explicit Ring(QWidget* control) : QWidget(surface_of(control)), control_(control) {
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    follow();
+    show();
+  }
+
+  void follow() {
+    const bool seen = control_ && control_->isVisibleTo(parentWidget());
+    setVisible(seen);
+    if (!seen) return;
+    const QRect place(control_->mapTo(parentWidget(), QPoint(0, 0)), control_->size());
+    setGeometry(place.adjusted(-gap, -gap, gap, gap));
+    raise();
+  }
+
+  // Whether this object's moving moves the control.
+  bool carries(const QObject* object) const {
+    return control_ &&
+           (object == control_ || (object != parentWidget() && object->isWidgetType() &&
+                                   static_cast<const QWidget*>(object)->isAncestorOf(control_)));
+  }
+
+ private:
+  static QWidget* surface_of(QWidget* control) {
+    for (QWidget* widget = control->parentWidget(); widget; widget = widget->parentWidget()) {
+      if (widget->isWindow()) return widget;
+      auto* area = qobject_cast<QAbstractScrollArea*>(widget->parentWidget());
+      if (area && area->viewport() == widget) return widget;
+    }
+    return control;
+  }
+
+  void paintEvent(QPaintEvent*) override {
+    const auto* shape = dynamic_cast<const HasFocusRing*>(control_.data());
+    if (!shape) return;
+    QPainter painter(this);
+    const auto& colors = theme::colors();
+    const theme::Color color = colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
+    paint_box(painter, rect(),
+              {.border = color, .border_width = line, .radius = shape->corner_radius() + gap});
+  }
+
+  QPointer<QWidget> control_;
+};
+
+class FocusFollower : public QObject {
+ public:
+  using QObject::QObject;
+
+  bool eventFilter(QObject* object, QEvent* event) override {
+    switch (event->type()) {
+      case QEvent::FocusIn:
+        if (object->isWidgetType())
+          focus_came(static_cast<QWidget*>(object), *static_cast<QFocusEvent*>(event));
+        break;
+      case QEvent::FocusOut:
+        if (ring_ && ring_->carries(object)) delete ring_;
+        break;
+      case QEvent::Move:
+      case QEvent::Resize:
+      case QEvent::Show:
+      case QEvent::Hide:
+        if (ring_ && ring_->carries(object)) ring_->follow();
+        break;
+      case QEvent::KeyPress:
+        keys_used_last_ = true;
+        break;
+      case QEvent::MouseButtonPress:
+        keys_used_last_ = false;
+        delete ring_;
+        break;
+      default:
+        break;
+    }
+    return false;
+  }
+
+ private:
+  void focus_came(QWidget* widget, const QFocusEvent& event) {
+    const auto reason = event.reason();
+    if (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason) keys_used_last_ = true;
+    delete ring_;
+    if (keys_used_last_ && dynamic_cast<HasFocusRing*>(widget)) ring_ = new Ring(widget);
+  }
+
+  bool keys_used_last_ = false;
+  QPointer<Ring> ring_;  // goes with the window in which it is
+};
+
+}  // namespace
+
+void install_focus_ring(QApplication& application) {
+  application.installEventFilter(new FocusFollower(&application));
+}
+
+}  // namespace components
