@@ -203,21 +203,36 @@ ASYNC_TEST(Connection, StopsReadingAServerThatFloodsAndDoesNotRead) {
     co_await server.greet();
     const std::string burst = times(1000, bytes);
     std::size_t sent = 0;
-    while (sent < (2 << 20) && co_await async::timeout(1s, server.send(burst)))
+    while (sent < (2 << 20) && co_await async::timeout(1s, server.send(burst))) {
       sent += burst.size();
+      co_await async::sleep(1s);  // or there would be too many at once
+    }
     EXPECT_LT(sent, 2u << 20);
   }
 }
 
-ASYNC_TEST(Connection, OutlastsFloodsThatNeedNoAnswer) {
+ASYNC_TEST(Connection, EndsAFloodOfFramesThatBringNothing) {
+  const std::string idle[] = {frame(ping, flag::ack, 0, "12345678"), frame(data, 0, 1),
+                              head(1, field(":status", "102")), frame(FrameType{99}, 0, 0)};
+  for (const std::string& bytes : idle) {
+    TestServer server;
+    auto fetching = server.fetch(request());
+    co_await server.greet();
+    co_await server.send((bytes == idle[1] ? head(1) : "") + times(10'001, bytes));
+    EXPECT_THAT(co_await server.frames(), ElementsAre("GOAWAY ENHANCE_YOUR_CALM", "closed"));
+  }
+}
+
+ASYNC_TEST(Connection, OutlastsWhatNeedsNoAnswer) {
   TestServer server;
   auto first = server.fetch(request());
   co_await server.greet();
   auto second = server.fetch(request());
   co_await server.frames();
   co_await server.send(times(
-      20'000, reset_with(Reason::cancel) + frame(data, 0, 1) + head(3, field(":status", "100"))));
-  co_await server.send(head(3) + times(20'000, frame(data, 0, 3)) +
+      3'000, reset_with(Reason::cancel) + frame(data, 0, 1) + head(3, field(":status", "100"))));
+  co_await async::sleep(1s);
+  co_await server.send(head(3) + times(9'000, frame(data, 0, 3)) +
                        frame(data, flag::end_stream, 3, "hi"));
   EXPECT_EQ((co_await second.wait()).value(), "200 hi");
   EXPECT_THAT(co_await server.frames(), ElementsAre("RESET 1 STREAM_CLOSED"));

@@ -22,7 +22,7 @@ namespace http2 {
 //   closed    outcome() is there; send() may still have a GOAWAY
 //
 // Memory is bounded whatever the server does: data by the windows, header blocks by the reader, and
-// answers to its frames by wants_input().
+// answers to its frames by wants_input(). Frames that bring nothing forward are limited in number.
 class Engine {
  public:
   Engine(const Config& config, async::Instant now);
@@ -71,6 +71,7 @@ class Engine {
  private:
   // engine_receive.cc
   Result<> handle(Frame& frame);
+  Result<> count_idle_frame();
   Result<> on_frame(frame::Ignored);
   Result<> on_frame(const frame::Data& data);
   Result<> on_frame(frame::Headers& headers);
@@ -131,6 +132,8 @@ class Engine {
   std::deque<ResetStream> recently_reset_;
   StreamId next_id_ = 1;
   std::size_t stream_errors_ = 0;
+  std::size_t idle_frames_ = 0;  // since then
+  async::Instant idle_frames_since_;
   bool has_had_stray_pong_ = false;
 
   // The server's settings.

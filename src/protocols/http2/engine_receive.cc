@@ -18,6 +18,18 @@ using Receiving = Stream::Receiving;
 
 constexpr std::size_t most_stream_errors = 1024;
 constexpr std::size_t longest_length = 19;  // digits
+// In a second. Far more than a server needs, and too few to keep a core busy.
+constexpr std::size_t most_idle_frames = 10'000;
+
+// Whether a frame may bring a stream forward.
+struct IsOfUse {
+  bool operator()(const frame::Data& data) const { return !data.data.empty() || data.ends_stream; }
+  bool operator()(const frame::Headers& headers) const {
+    return !headers.block.status || !headers.block.status->is_informational();
+  }
+  bool operator()(const frame::WindowUpdate&) const { return true; }
+  bool operator()(const auto&) const { return false; }
+};
 
 // Empty unless all values are one number.
 std::optional<std::uint64_t> parse_length(const std::vector<http::HeaderValue>& values) {
@@ -44,7 +56,18 @@ Result<> Engine::handle(Frame& frame) {
   pinger_.on_frame(now_);
   if (!has_server_settings_ && !std::holds_alternative<Settings>(frame))
     return violation("the server's preface is no SETTINGS frame");  // section 3.4
+  if (!std::visit(IsOfUse(), frame)) TRY(count_idle_frame());
   return std::visit([this](auto& loaded) { return on_frame(loaded); }, frame);
+}
+
+Result<> Engine::count_idle_frame() {
+  if (now_ - idle_frames_since_ >= std::chrono::seconds(1)) {
+    idle_frames_since_ = now_;
+    idle_frames_ = 0;
+  }
+  if (idle_frames_++ < most_idle_frames) return {};
+  return violation("too many frames without content", Reason::enhance_your_calm,
+                   "too_many_idle_frames");
 }
 
 // ---- Frames of the connection ----
