@@ -1,7 +1,6 @@
 #pragma once
 
 #include "async/notify.h"
-#include "async/time.h"
 #include "corvel/connection.h"
 #include "corvel_async/statistics.h"
 #include "error/error.h"
@@ -25,9 +24,8 @@ class QuicApplication {
   // Once. If the connection is still open, this is the time to close it with a code that fits.
   virtual void on_conn_close(const error::Result<>& result) = 0;
 
-  // The two ways to have the worker woken.
+  // Wakes the worker.
   virtual async::Notify& work_arrived() = 0;
-  virtual async::Instant wake_at() const { return async::never; }
 
   virtual DatagramDropStats dgram_drops() const { return {}; }
 };

@@ -4,14 +4,12 @@
 
 #include "async/socket.h"
 #include "async/spawn.h"
-#include "corvel_async/driver_metrics.h"
 #include "corvel_async/io_worker.h"
+#include "corvel_async/request_error.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
 #include "qlog/writer.h"
-#include "text/quote.h"
-#include "text/utf8.h"
 
 namespace corvel_async {
 namespace {
@@ -73,15 +71,8 @@ async::Task<ConnectionReport> QuicConnection::closed() const { return wait_for_e
 std::string HandshakeFailure::to_text() const {
   std::string text = fmt::format("connection {} timed out", scid.to_text());
   if (!close) return text;
-  text += closed_by_peer ? ": closed by the peer with " : ": closed by this side with ";
-  std::uint64_t code = close->error_code;
-  if (!close->is_app && code >> 8 == 1) {
-    text += fmt::format("TLS alert {}", code & 0xff);
-  } else {
-    text += fmt::format("{} ({:#x})", close->is_app ? h3_error_label(code) : quic_error_label(code),
-                        code);
-  }
-  return close->reason.empty() ? text : text + " " + text::quoted(text::lossy_utf8(close->reason));
+  return text + (closed_by_peer ? ": closed by the peer with " : ": closed by this side with ") +
+         close_text(*close);
 }
 
 async::Task<error::IoResult<QuicConnection>> connect_with_config(

@@ -11,7 +11,6 @@ using corvel_h3::Error;
 using corvel_h3::Event;
 
 constexpr std::size_t max_blocked_requests = 250;
-constexpr async::Duration retry_delay = std::chrono::milliseconds(5);
 
 void refuse(const Mailbox::NewClientRequest& request, const SendRequestError& why) {
   std::lock_guard lock(request.exchange->mutex);
@@ -90,6 +89,8 @@ void H3Driver::on_goaway(std::uint64_t first_unprocessed) {
     with_stream(id, [&](StreamCtx& stream) {
       stream.shutdown_stream(corvel_h3::h3_request_cancelled, why);
     });
+  for (const NewClientRequest& request : blocked_requests_) refuse(request, why);
+  blocked_requests_.clear();
 }
 
 void H3Driver::on_datagram(corvel::WritableBytes payload) {
@@ -111,14 +112,14 @@ void H3Driver::on_datagram(corvel::WritableBytes payload) {
 // ---- From the other tasks ----
 
 error::Result<> H3Driver::process_writes() {
-  while (auto id = quic_->stream_writable_next())
-    with_stream(*id, [](StreamCtx& stream) { stream.process_writable_stream(); });
-  if (retry_at_ != async::never && async::now() >= retry_at_) TRY(retry_blocked_requests());
-
+  // Streams that are under way would take the whole window each time, so they come last.
+  TRY(start_blocked_requests());
   mailbox_->take(commands_);
   for (Mailbox::Command& command : commands_)
     TRY(std::visit([this](auto& what) { return carry_out(what); }, command));
   commands_.clear();
+  while (auto id = quic_->stream_writable_next())
+    with_stream(*id, [](StreamCtx& stream) { stream.process_writable_stream(); });
   if (events_due_) poll_events();
   return {};
 }
@@ -129,7 +130,8 @@ void H3Driver::on_sent() {
 
 H3Driver::Result H3Driver::carry_out(NewClientRequest& request) {
   request.request_id = next_request_id_++;
-  return start_request(request);
+  if (!TRY(start_request(request))) queue_blocked_request(std::move(request));
+  return {};
 }
 
 H3Driver::Result H3Driver::carry_out(Mailbox::Attend attend) {
@@ -151,13 +153,17 @@ H3Driver::Result H3Driver::carry_out(Mailbox::QuicCommand& command) {
   return {};
 }
 
-H3Driver::Result H3Driver::start_request(NewClientRequest& request) {
+std::expected<bool, H3ConnectionError> H3Driver::start_request(const NewClientRequest& request) {
   if (is_abandoned(request)) {
     refuse(request, SendRequestError::of(H3ConnectionError{Error::RequestCancelled}));
-    return {};
+    return true;
   }
   auto id = h3_->send_request(*quic_, request.headers, !request.has_body);
-  if (!id) return on_request_refused(request, id.error());
+  if (!id && id.error() == Error::StreamBlocked) return false;
+  if (!id) {
+    TRY(on_request_refused(request, id.error()));
+    return true;
+  }
 
   highest_stream_id_ = *id;
   StreamCtx& stream = streams_.try_emplace(*id, *quic_, *h3_, drops_, *id, request).first->second;
@@ -167,42 +173,42 @@ H3Driver::Result H3Driver::start_request(NewClientRequest& request) {
         .with("stream_id", *id);
     flows_.try_emplace(*flow_id, &stream);
   }
-  return carry_out(Mailbox::Attend{*id});
+  TRY(carry_out(Mailbox::Attend{*id}));
+  return true;
 }
 
-H3Driver::Result H3Driver::on_request_refused(NewClientRequest& request, Error error) {
-  if (error == Error::StreamBlocked && blocked_requests_.size() < max_blocked_requests) {
-    LOG_DEBUG("send_request blocked, queuing for retry")
-        .with("error", error)
-        .with("request_id", request.request_id);
-    blocked_requests_.push_back(std::move(request));
-    retry_at_ = std::min(retry_at_, async::after(retry_delay));
-    return {};
-  }
-  if (error == Error::StreamBlocked) {
-    LOG_WARN("send_request blocked and retry backlog full, failing request")
-        .with("request_id", request.request_id);
-    refuse(request, SendRequestError::of(H3ConnectionError{Error::RequestCancelled}));
-    return {};
-  }
+H3Driver::Result H3Driver::on_request_refused(const NewClientRequest& request, Error error) {
   refuse(request, SendRequestError::of(H3ConnectionError{error}));
-  if (error.transport != corvel::Error::StreamLimit)
-    return std::unexpected(H3ConnectionError{error});
-  LOG_DEBUG("send_request hit stream limit, failing request")
-      .with("request_id", request.request_id);
-  return {};
+  if (error.transport == corvel::Error::StreamLimit) {
+    LOG_DEBUG("send_request hit stream limit, failing request")
+        .with("request_id", request.request_id);
+    return {};
+  }
+  // After a GOAWAY, which is what this error means here, the streams that are open may finish.
+  return error == Error::FrameUnexpected ? Result() : std::unexpected(H3ConnectionError{error});
 }
 
-H3Driver::Result H3Driver::retry_blocked_requests() {
-  for (auto left = std::min<std::uint64_t>(blocked_requests_.size(), h3_->requests_left(*quic_));
-       left > 0; --left) {
-    NewClientRequest request = std::move(blocked_requests_.front());
-    blocked_requests_.pop_front();
+void H3Driver::queue_blocked_request(NewClientRequest request) {
+  if (blocked_requests_.size() < max_blocked_requests) {
+    LOG_DEBUG("send_request blocked, queuing for retry")
+        .with("error", Error(Error::StreamBlocked))
+        .with("request_id", request.request_id);
+    return blocked_requests_.push_back(std::move(request));
+  }
+  LOG_WARN("send_request blocked and retry backlog full, failing request")
+      .with("request_id", request.request_id);
+  refuse(request, SendRequestError::of(H3ConnectionError{Error::RequestCancelled}));
+}
+
+// Room comes only with a packet or a timer, and each leads to a new pass.
+H3Driver::Result H3Driver::start_blocked_requests() {
+  while (!blocked_requests_.empty() && h3_->requests_left(*quic_) > 0) {
+    const NewClientRequest& request = blocked_requests_.front();
+    if (!TRY(start_request(request))) break;
     LOG_DEBUG("retrying queued request after stream-blocked delay")
         .with("request_id", request.request_id);
-    TRY(start_request(request));
+    blocked_requests_.pop_front();
   }
-  retry_at_ = blocked_requests_.empty() ? async::never : async::after(retry_delay);
   return {};
 }
 
@@ -222,11 +228,11 @@ void H3Driver::on_conn_close(const error::Result<>& result) {
   Metrics::get().maximum_writable_streams.observe(static_cast<double>(highest_stream_id_));
   Metrics::get().count_close(*quic_);
   quic_->set_datagram_receiver(nullptr);
-  fail_pending_requests(own ? own->h3 : h3_->error());
+  fail_pending_requests(
+      {.h3_error = own ? own->h3 : h3_->error(), .peer_error = quic_->peer_error()});
 }
 
-void H3Driver::fail_pending_requests(std::optional<Error> error) {
-  SendRequestError why{.kind = SendRequestError::ConnectionClose, .h3_error = error};
+void H3Driver::fail_pending_requests(const SendRequestError& why) {
   for (auto& [id, stream] : streams_) stream.end(why);
   for (const NewClientRequest& request : blocked_requests_) refuse(request, why);
   std::ranges::move(mailbox_->close(), std::back_inserter(commands_));

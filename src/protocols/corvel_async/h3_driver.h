@@ -15,7 +15,7 @@ class H3Driver final : public QuicApplication, corvel::DatagramReceiver {
  public:
   H3Driver(corvel_h3::Config config, std::shared_ptr<Mailbox> mailbox)
       : config_(std::move(config)), mailbox_(std::move(mailbox)) {}
-  ~H3Driver() override { fail_pending_requests({}); }
+  ~H3Driver() override { fail_pending_requests(SendRequestError()); }
 
   error::Result<> on_conn_established(corvel::Connection& connection) override;
   error::Result<> process_reads() override;
@@ -23,7 +23,6 @@ class H3Driver final : public QuicApplication, corvel::DatagramReceiver {
   void on_sent() override;
   void on_conn_close(const error::Result<>& result) override;
   async::Notify& work_arrived() override { return mailbox_->arrived; }
-  async::Instant wake_at() const override { return retry_at_; }
   DatagramDropStats dgram_drops() const override { return drops_; }
 
  private:
@@ -39,13 +38,15 @@ class H3Driver final : public QuicApplication, corvel::DatagramReceiver {
   Result carry_out(Mailbox::Attend attend);
   Result carry_out(Mailbox::GoAway);
   Result carry_out(Mailbox::QuicCommand& command);
-  Result start_request(NewClientRequest& request);
-  Result on_request_refused(NewClientRequest& request, corvel_h3::Error error);
-  Result retry_blocked_requests();
+  // False while there is no room for it.
+  std::expected<bool, H3ConnectionError> start_request(const NewClientRequest& request);
+  Result on_request_refused(const NewClientRequest& request, corvel_h3::Error error);
+  void queue_blocked_request(NewClientRequest request);
+  Result start_blocked_requests();
 
   // Calls the function if the stream is known, and forgets it if it is done then.
   void with_stream(std::uint64_t id, auto function);
-  void fail_pending_requests(std::optional<corvel_h3::Error> error);
+  void fail_pending_requests(const SendRequestError& why);
 
   corvel_h3::Config config_;
   std::shared_ptr<Mailbox> mailbox_;
@@ -61,7 +62,6 @@ class H3Driver final : public QuicApplication, corvel::DatagramReceiver {
   bool events_due_ = false;  // reading a body has uncovered what follows it
 
   std::deque<NewClientRequest> blocked_requests_;
-  async::Instant retry_at_ = async::never;
   std::uint64_t next_request_id_ = 0;
   std::uint64_t highest_stream_id_ = 0;
 };

@@ -173,8 +173,7 @@ async::Task<error::Result<>> IoWorker::work_loop(async::CancellationToken releas
 }
 
 void IoWorker::arm(async::Sleep& timer) {
-  Instant deadline =
-      std::min(connection_.timeout_instant().value_or(async::never), application_->wake_at());
+  Instant deadline = connection_.timeout_instant().value_or(async::never);
   if (deadline == async::never && timer.deadline() != async::never) {
     LOG_ERROR("timeout deadline is None deadline:None release_time:None wait_deadline:None");
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "async/time.h"
 #include "async/udp_batch.h"
 #include "corvel_async/bandwidth.h"
 #include "corvel_async/connect.h"

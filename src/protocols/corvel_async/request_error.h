@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "corvel/connection.h"
 #include "corvel_h3/error.h"
 #include "error/error.h"
 
@@ -14,10 +15,14 @@ struct H3ConnectionError {
   corvel_h3::Error h3;
 };
 
+// What a connection was closed with: "TLS alert 42", "H3_INTERNAL_ERROR (0x102)", and the reason in
+// quotes if there is one.
+std::string close_text(const corvel::ConnectionError& close);
+
 // Why a request has no response, or no whole one.
 struct SendRequestError {
   enum Kind : std::uint8_t {
-    ConnectionClose,  // with `h3_error`, if one ended it
+    ConnectionClose,  // with `h3_error` or `peer_error`, if one ended it
     StreamReset,      // `stream_id`, by the peer
     Other,            // `other`
   };
@@ -28,11 +33,14 @@ struct SendRequestError {
 
   // The peer allows no further stream now. Nothing was sent, and the connection is well.
   bool is_stream_limit() const;
+  // The peer has said GOAWAY and has not processed the request. A new connection may take it.
+  bool is_going_away() const;
   const error::Error* cause() const { return other ? &*other : nullptr; }
   std::string to_text() const;
 
   Kind kind = ConnectionClose;
   std::optional<corvel_h3::Error> h3_error;
+  std::optional<corvel::ConnectionError> peer_error;
   std::uint64_t stream_id = 0;
   std::optional<error::Error> other;
 };

@@ -204,10 +204,10 @@ ASYNC_TEST_ON_THREADS(Client, GoawayRejectsOnlyLaterRequests) {
   std::uint8_t two[2];
   EXPECT_TRUE(co_await open->upgraded->read_exact(two));
 
-  EXPECT_EQ(co_await fetch(connection.sender(), request("/bytes/1")),
-            "failed: H3ConnectionError: FrameUnexpected");
-  EXPECT_TRUE((co_await connection.quic().closed()).failure);
-  EXPECT_EQ((co_await open->upgraded->read(two)).error(), std::errc::connection_aborted);
+  EXPECT_TRUE(
+      (co_await connection.sender().send_request(request("/bytes/1"))).error().is_going_away());
+  EXPECT_TRUE(co_await open->upgraded->write_all("on"));
+  EXPECT_TRUE(co_await open->upgraded->read_exact(two));
 }
 
 ASYNC_TEST_ON_THREADS(Client, ThePeersCloseAnswersEveryRequest) {
@@ -216,7 +216,8 @@ ASYNC_TEST_ON_THREADS(Client, ThePeersCloseAnswersEveryRequest) {
   auto [silent, closing] =
       co_await async::join(fetch(connection.sender(), request("/silent")),
                            fetch(connection.sender(), request("/close/1448692737")));
-  EXPECT_EQ(silent, "failed: H3 connection shut down without error");
+  EXPECT_EQ(silent,
+            "failed: H3 connection closed by the peer with H3_UNKNOWN (0x56594c01) \"as asked\"");
   EXPECT_EQ(closing, silent);
   auto report = co_await connection.quic().closed();
   EXPECT_EQ(report.peer_error, (corvel::ConnectionError{true, 0x56594c01, "as asked"}));

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "async/oneshot.h"
+#include "async/time.h"
 #include "async/yield.h"
 #include "corvel_async/h3_controller.h"
 #include "tunnel_protocol/errors.h"

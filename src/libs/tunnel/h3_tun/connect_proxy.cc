@@ -67,7 +67,7 @@ IoKind connect_failure_kind(const http::HeaderMap& headers) {
 }
 
 std::optional<IoError> map_send_request_error(const http3::SendRequestError& failure) {
-  if (failure.is_stream_limit()) return std::nullopt;
+  if (failure.is_stream_limit() || failure.is_going_away()) return std::nullopt;
   if (!failure.other) return IoError(IoKind::other, failure);
   if (const auto* io = failure.other->as<IoError>()) return *io;
   return IoError(IoKind::other, *failure.other);

@@ -40,7 +40,7 @@ class ConnectTcpProxy {
 
 // What the header Proxy-Status of a refusal means to a client of sockets.
 error::IoKind connect_failure_kind(const http::HeaderMap& headers);
-// None for the stream limit.
+// None when the connection takes no further stream.
 std::optional<error::IoError> map_send_request_error(const http3::SendRequestError& failure);
 
 }  // namespace h3_tun

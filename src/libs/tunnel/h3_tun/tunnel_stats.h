@@ -4,6 +4,7 @@
 
 #include <functional>
 
+#include "async/task.h"
 #include "async/watch.h"
 #include "corvel_async/h3_controller.h"
 #include "vayl_stats/masque_tunnel_stats.h"
