@@ -94,5 +94,31 @@ ASYNC_TEST(H3Driver, ARequestGoesBeforeUploadsThatAreUnderWay) {
   }
 }
 
+ASYNC_TEST(H3Driver, AWriterIsToldWhenTheResponseEndsAndItsBodyIsNotWanted) {
+  Scene scene;
+  scene.server_reads_bodies = false;
+  RequestStream request = scene.request(post, true);
+  auto upload = async::spawn("upload", upload_without_end(*std::move(request.body)));
+  co_await scene.run_for(1s);
+  scene.respond(0, true);
+  scene.stop_body(0);
+  co_await scene.run_for(1s);
+  EXPECT_TRUE(upload.ended());
+}
+
+ASYNC_TEST(H3Driver, AFlowEndsWithItsStreamHoweverManyCapsulesCame) {
+  Scene scene;
+  std::optional request = scene.request({{":method", "CONNECT"}, {":protocol", "p"}}, true);
+  const DatagramFlow flow = *std::move(request->flow);
+  request.reset();
+  co_await scene.run_for(100ms);
+  scene.respond(0, false);
+  for (int i = 0; i <= 20; ++i) {
+    scene.send_body(0, i == 20);
+    co_await scene.run_for(100ms);
+  }
+  EXPECT_TRUE(flow.audit_stats().recvd_fin);
+}
+
 }  // namespace
 }  // namespace corvel_async

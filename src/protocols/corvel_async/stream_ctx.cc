@@ -59,7 +59,8 @@ void StreamCtx::on_data() {
 bool StreamCtx::process_h3_data() {
   bool has_read = false;
   while (body_waits_ && !recv_done_) {
-    if (std::lock_guard lock(exchange_->mutex); exchange_->received.size() == Exchange::max_chunks)
+    if (std::lock_guard lock(exchange_->mutex);
+        exchange_->received.size() == Exchange::max_chunks && !exchange_->reader_gone)
       break;
     BodyChunk chunk(std::min(quic_.stream_readable_size(id_), BodyChunk::max_size));
     auto size = h3_.recv_body(quic_, id_, chunk.bytes());
@@ -73,8 +74,9 @@ bool StreamCtx::process_h3_data() {
     }
     chunk.truncate(*size);
     std::lock_guard lock(exchange_->mutex);
-    exchange_->received.push_back(std::move(chunk));
     exchange_->audit_stats.body_bytes_received += *size;
+    if (exchange_->reader_gone) continue;  // the owner of a flow, who waits only for the end
+    exchange_->received.push_back(std::move(chunk));
     exchange_->reading.wake_all();
   }
   return has_read;
@@ -99,10 +101,15 @@ void StreamCtx::end_response(RequestResult<> how) {
   // The owner of a flow reads only datagrams, and would not notice that none will come any more
   // (RFC 9297 section 2.1).
   if (flow_id_) reset_sending(corvel_h3::h3_no_error);
-  std::lock_guard lock(exchange_->mutex);
-  exchange_->audit_stats.recvd_fin = how.has_value();
-  exchange_->response_end = std::move(how);
-  exchange_->reading.wake_all();
+  {
+    std::lock_guard lock(exchange_->mutex);
+    exchange_->audit_stats.recvd_fin = how.has_value();
+    exchange_->response_end = std::move(how);
+    exchange_->reading.wake_all();
+  }
+  // If the peer has stopped the request's body as well, the connection has forgotten the stream and
+  // will not report it as writable any more.
+  process_writable_stream();
 }
 
 void StreamCtx::refuse_response(const char* why) {

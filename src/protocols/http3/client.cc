@@ -44,7 +44,7 @@ async::Task<std::expected<Response, SendRequestError>> exchange(
   response.stream_id = stream->response.audit_stats().stream_id;
   const bool is_upgraded = is_connect && response.status.is_success();
   if (is_upgraded && stream->flow) {
-    response.datagrams = std::make_unique<DatagramSocket>(std::move(*stream));
+    response.datagrams = std::make_unique<DatagramSocket>(*std::move(stream->flow));
   } else if (is_upgraded && stream->body) {
     response.upgraded = upgraded_stream(std::move(stream->response), std::move(*stream->body));
   } else {

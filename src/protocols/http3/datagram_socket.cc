@@ -10,8 +10,8 @@ using error::IoKind;
 void DatagramSocket::set_mode(DatagramStreamMode mode) {
   mode_ = mode;
   bool with_context_id = mode == DatagramStreamMode::WithContextId;
-  stream_.flow->send_with_context_id(with_context_id);
-  LOG_DEBUG("upgraded H3Body: flow_id={}, mode={}", stream_.flow->audit_stats().stream_id / 4,
+  flow_.send_with_context_id(with_context_id);
+  LOG_DEBUG("upgraded H3Body: flow_id={}, mode={}", flow_.audit_stats().stream_id / 4,
             with_context_id ? "WithContextId" : "Legacy");
 }
 
@@ -19,7 +19,7 @@ std::optional<error::IoResult<>> DatagramSocket::poll_receive(DatagramBatch& bat
                                                               async::Waiter& waiter,
                                                               async::Context& context) {
   if (!complaint_) {
-    auto received = stream_.flow->poll_receive(batch, waiter, context);
+    auto received = flow_.poll_receive(batch, waiter, context);
     if (!received) return std::nullopt;
     if (!*received) return std::unexpected(IoError(IoKind::broken_pipe, "connection closed"));
     if (mode_ == DatagramStreamMode::WithContextId) remove_context_ids(batch);
@@ -45,7 +45,7 @@ void DatagramSocket::remove_context_ids(DatagramBatch& batch) {
 std::optional<error::IoResult<>> DatagramSocket::poll_send(DatagramBatch& batch,
                                                            async::Waiter& waiter,
                                                            async::Context& context) {
-  auto sent = stream_.flow->poll_send(batch, waiter, context);
+  auto sent = flow_.poll_send(batch, waiter, context);
   if (!sent) return std::nullopt;
   if (!*sent)
     return std::unexpected(IoError(IoKind::other, corvel_async::BodyWriteError::NoStreamState));

@@ -23,7 +23,7 @@ enum class DatagramStreamMode : std::uint8_t {
 //   CO_TRY(co_await socket.send(out));
 class DatagramSocket {
  public:
-  explicit DatagramSocket(corvel_async::RequestStream stream) : stream_(std::move(stream)) {}
+  explicit DatagramSocket(corvel_async::DatagramFlow flow) : flow_(std::move(flow)) {}
 
   // Before the first datagram is sent or received. Until then it is Legacy.
   void set_mode(DatagramStreamMode mode);
@@ -44,7 +44,7 @@ class DatagramSocket {
   }
 
   // For an owner that shares the connection's thread. It must not outlive the socket.
-  corvel_async::DirectFlow direct() { return stream_.flow->direct(); }
+  corvel_async::DirectFlow direct() { return flow_.direct(); }
 
   std::optional<error::IoResult<>> poll_receive(DatagramBatch& batch, async::Waiter&,
                                                 async::Context&);
@@ -53,7 +53,7 @@ class DatagramSocket {
  private:
   void remove_context_ids(DatagramBatch& batch);
 
-  corvel_async::RequestStream stream_;
+  corvel_async::DatagramFlow flow_;
   DatagramStreamMode mode_ = DatagramStreamMode::Legacy;
   const char* complaint_ = nullptr;  // not yet told
 };
