@@ -78,7 +78,7 @@ endfunction()
 
 # A library that another program loads: a module whose exports.cc becomes a shared library. It holds a
 # copy of all that it uses, and shows only the names in exports.map. Arguments as for program().
-function(loaded_library file)
+function(loaded_library library)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "INSTALL;IDENTIFIER" "USES;LINKS;TEST_USES;TEST_LINKS")
   refuse_leftovers("${arg_UNPARSED_ARGUMENTS}" "${arg_KEYWORDS_MISSING_VALUES}")
   add_module(exports.cc)
@@ -90,7 +90,7 @@ function(loaded_library file)
   endif()
   set(exports ${CMAKE_CURRENT_SOURCE_DIR}/exports.map)
   target_link_options(${name}_library PRIVATE -Wl,--version-script=${exports})
-  set_target_properties(${name}_library PROPERTIES PREFIX "" OUTPUT_NAME "${file}" SUFFIX ""
+  set_target_properties(${name}_library PROPERTIES PREFIX "" OUTPUT_NAME "${library}" SUFFIX ""
                                                    LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}
                                                    LINK_DEPENDS ${exports})
   install_signed(${name}_library "${arg_INSTALL}" "${arg_IDENTIFIER}")

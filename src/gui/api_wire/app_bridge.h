@@ -26,22 +26,23 @@ struct AppBridgeMessage {
   std::int32_t size;
 };
 
-// Takes a message for a port: false if nobody waits there. Called on the library's threads, one
-// after the other for one port. It must not wait, nor call app_bridge_disconnect().
+// Takes a message for a port: false if nobody waits there. Called on any thread, but one after the
+// other for one port. It must not wait, and of the functions below it may call only those about
+// records and app_bridge_deliver_output().
 using AppBridgePost = bool (*)(void* context, std::int64_t port, const std::uint8_t* message,
                                std::int32_t size);
 
 // Differs between libraries whose functions do.
 std::uint32_t app_bridge_interface_hash();
 
-// Starts the library's threads, and messages may come. Nothing but the next functions may be called
-// before; dropping and reading handles may also come later.
+// Starts the library's threads. Without them only what is SYNC can be called, and records dropped.
 void app_bridge_connect(AppBridgePost post, void* context);
 // Ends all calls without an outcome, closes the clients and returns when no message can come any
 // more. The app calls it before it exits.
 void app_bridge_disconnect();
 
-// Returns at once. The outcome is posted to the port, which is any number that the app chooses.
+// Does not wait. The outcome is posted to the port, which is any number that the app chooses,
+// sometimes before this returns.
 void app_bridge_dispatch_primary(std::int32_t function, std::int64_t port,
                                  const std::uint8_t* arguments, std::int32_t size);
 // For functions that are SYNC. The outcome is the caller's to free.

@@ -1,8 +1,8 @@
 #include "app_bridge/app.h"
 
-#include <atomic>
 #include <map>
 #include <mutex>
+#include <shared_mutex>
 
 #include "app_bridge/ipc_client.h"
 #include "app_bridge/transient_subscription.h"
@@ -17,8 +17,11 @@ struct App {
   async::Runtime runtime{{.threads = 2}};  // goes first, and with it all who post
 };
 
-// Null while no app is connected. Only connect() and disconnect() set it.
-std::atomic<App*> app = nullptr;
+std::shared_mutex app_mutex;  // shared by those who use the app
+std::unique_ptr<App>& app() {
+  static auto& app = *new std::unique_ptr<App>;  // null while none is connected
+  return app;
+}
 
 struct Calls {
   std::mutex mutex;
@@ -46,21 +49,24 @@ CallbackOutcome outcome_from(api_wire::Decoder& message) {
 }  // namespace
 
 void connect(AppBridgePost post, void* context) {
-  if (!app) app = new App{post, context};
+  std::lock_guard lock(app_mutex);
+  if (!app()) app() = std::make_unique<App>(post, context);
 }
 
 void disconnect() {
-  std::unique_ptr<App> leaving(app.exchange(nullptr));
+  std::unique_lock lock(app_mutex);
+  auto leaving = std::move(app());
+  lock.unlock();  // its tasks find no app, and end
   // What waits through the runtime goes before it.
   HandlePool<api_wire::AsyncIpcClient>::get().clear();
   HandlePool<api_wire::MobileTransientSubscription>::get().clear();
 }
 
 bool post(std::int64_t port, Message message) {
-  App* to = app;
-  if (!to) return false;
+  std::shared_lock lock(app_mutex);
+  if (!app()) return false;
   auto bytes = message.bytes();
-  if (to->post(to->context, port, bytes.data(), static_cast<std::int32_t>(bytes.size()))) {
+  if (app()->post(app()->context, port, bytes.data(), static_cast<std::int32_t>(bytes.size()))) {
     message.delivered();
     return true;
   }
@@ -69,9 +75,9 @@ bool post(std::int64_t port, Message message) {
 }
 
 void start(std::string name, async::Task<> task) {
-  App* to = app;
-  if (!to) throw std::logic_error("no app is connected");
-  to->runtime.spawner().spawn(std::move(name), std::move(task)).detach();
+  std::shared_lock lock(app_mutex);
+  if (!app()) throw std::logic_error("no app is connected");
+  app()->runtime.spawner().spawn(std::move(name), std::move(task)).detach();
 }
 
 PendingCall::PendingCall() : PendingCall(async::oneshot<CallbackOutcome>()) {}

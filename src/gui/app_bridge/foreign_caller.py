@@ -18,10 +18,13 @@ import json
 import os
 import queue
 import re
+import shutil
 import socket
 import struct
+import subprocess
 import sys
 import threading
+import time
 
 # ---- The byte form ----
 
@@ -446,11 +449,11 @@ def connect(bridge, daemon, log_file=NONE):
     return client, *(bridge.ports[port] for port in ports)
 
 
-def expect_callback(bridge, port, *expected):
+def expect_callback(bridge, port, *expected, outcome=u8(SUCCESS)):
     message = port.get(timeout=60)
     call = message[1:5]
     match(message, SUCCESS, call, *expected)
-    bridge.c.app_bridge_deliver_output(struct.unpack("<i", call)[0], u8(0), 1)
+    bridge.c.app_bridge_deliver_output(struct.unpack("<i", call)[0], outcome, len(outcome))
 
 
 def check_requests(bridge, daemon, client, configuration, sources):
@@ -488,6 +491,40 @@ def check_errors(bridge, daemon, client):
         assert bridge.call(function)[0] == PANIC
         bridge.called.remove(function)
     assert daemon.requests.empty()
+
+
+def check_many_at_once(bridge, daemon, client):
+    ports = [bridge.open_port() for _ in range(50)]
+    for number, port in enumerate(ports):
+        daemon.answers.put({"uint": number})
+        arguments = bridge.lend(client)
+        bridge.c.app_bridge_dispatch_primary(73, ctypes.c_int64(port), arguments, len(arguments))
+    assert {bridge.ports[port].get(timeout=60) for port in ports} == {u8(SUCCESS) + u64(n) for n in range(50)}
+    for _ in ports:
+        daemon.requests.get()
+
+
+def wait_for_log(path, line):
+    deadline = time.monotonic() + 60
+    while line not in open(path).read():
+        assert time.monotonic() < deadline, line
+        time.sleep(0.01)
+
+
+def check_callbacks(bridge, daemon, statuses, updates, log_file):
+    daemon.say(response={"status": {"Unable": {"RegistrationMissing": {"Invalidated": "Revoked"}}}})
+    expect_callback(bridge, statuses, i32(3) + i32(1) + i32(0) + i32(5))
+    daemon.say(response={"transient_update": {"tunnel_mtu_changed": {"state": "Degraded"}}})
+    expect_callback(bridge, updates, i32(20) + i32(1))
+
+    # One that fails and one that is never answered do not keep the next from coming.
+    for _ in range(3):
+        daemon.say(response={"status": {"Disconnected": "Paused"}})
+    expect_callback(bridge, statuses, i32(0) + i32(5), outcome=u8(ERROR) + text("no window"))
+    assert statuses.get(timeout=60)[5:] == i32(0) + i32(5)
+    expect_callback(bridge, statuses, i32(0) + i32(5))
+    wait_for_log(log_file, "Gui callback failed stream=daemon status err=no window")
+    wait_for_log(log_file, "Gui callback did not complete in time; continuing with the next update")
 
 
 def check_settings(bridge, settings):
@@ -597,7 +634,6 @@ def check_helpers(bridge):
     match(bridge.call(205), SUCCESS, NONE)
     match(bridge.call(208, i32(3)), SUCCESS)
     match(bridge.call(217), SUCCESS, i32(0))
-    match(bridge.call(225), SUCCESS, NO)
     match(bridge.call(230), SUCCESS, i32(0))
 
     paused = i32(0) + i32(5)
@@ -623,6 +659,12 @@ def check_platform(bridge, root):
     with open(f"{reports}/{report}") as file:
         assert re.fullmatch(r"gui_\d+\.json", report) and json.load(file)["event_type"] == "message"
 
+    # Whatever else runs here, there is a daemon now.
+    shutil.copy("/bin/sleep", root + "/QuorvaneVayl")
+    with subprocess.Popen([root + "/QuorvaneVayl", "60"]) as process:
+        match(bridge.call(225), SUCCESS, YES)
+        process.kill()
+
     for function, arguments in ((222, text("x")), (223, b""), (224, text("x"))):
         match(bridge.call(function, arguments), PANIC,
               text("not implemented: This method shouldn't be called on desktop platforms"))
@@ -631,7 +673,7 @@ def check_platform(bridge, root):
 
 
 def check_subscription(bridge, root):
-    """300 updates in files, and one that is none."""
+    """300 updates in files, one that is none, and one that is too old."""
     folder = root + "/container/transient-updates"
     os.makedirs(folder)
     for number in range(300):
@@ -639,6 +681,9 @@ def check_subscription(bridge, root):
             file.write('{"virtual_network_changed":{"vnet_id":"%d"}}' % number)
     with open(f"{folder}/{300:020}.json", "w") as file:
         file.write("{")
+    with open(f"{folder}/{301:020}.json", "w") as file:
+        file.write('"settings_updated"')
+    os.utime(file.name, (0, 0))
     statuses, updates = bridge.open_port(), bridge.open_port()
     reply = bridge.open_port()
     arguments = text(root + "/container") + i64(statuses) + i64(updates)
@@ -702,10 +747,8 @@ def call_every_function():
         bridge.drop(*(part for part in answered if isinstance(part, New)))
     check_errors(bridge, daemon, client)
 
-    daemon.say(response={"status": {"Unable": {"RegistrationMissing": {"Invalidated": "Revoked"}}}})
-    expect_callback(bridge, statuses, i32(3) + i32(1) + i32(0) + i32(5))
-    daemon.say(response={"transient_update": {"tunnel_mtu_changed": {"state": "Degraded"}}})
-    expect_callback(bridge, updates, i32(20) + i32(1))
+    check_many_at_once(bridge, daemon, client)
+    check_callbacks(bridge, daemon, statuses, updates, root + "/ipc.log")
 
     daemon.answers.put(DONE)
     match(bridge.call(220, bridge.lend(client) + i32(1) + YES), SUCCESS)
@@ -732,8 +775,6 @@ def call_every_function():
 
     every = set(range(1, 231)) - {136, 155, 202}
     assert bridge.called == every, bridge.called ^ every
-    with open(root + "/ipc.log") as log:
-        assert "Initialized IPC logger" in log.read()
 
 
 if len(sys.argv) > 2:

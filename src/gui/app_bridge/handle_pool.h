@@ -34,7 +34,7 @@ class HandlePool {
     return id;
   }
 
-  // False if there is no such record.
+  // These two are false if there is no such record.
   bool add_reference(HandleId id) {
     std::lock_guard lock(mutex_);
     auto entry = entries_.find(id);
@@ -46,7 +46,7 @@ class HandlePool {
     std::shared_ptr<T> last;  // destroyed without the lock
     std::lock_guard lock(mutex_);
     auto entry = entries_.find(id);
-    if (entry == entries_.end()) return false;
+    if (entry == entries_.end()) return id < cleared_below_;
     if (--entry->second.count == 0) {
       last = std::move(entry->second.record);
       entries_.erase(entry);
@@ -87,10 +87,12 @@ class HandlePool {
     std::lock_guard lock(mutex_);
     return entries_.size();
   }
+  // Drops all records, on which somebody may still count.
   void clear() {
     std::unordered_map<HandleId, Entry> all;  // destroyed without the lock
     std::lock_guard lock(mutex_);
     all.swap(entries_);
+    cleared_below_ = next_;
   }
 
  private:
@@ -104,6 +106,7 @@ class HandlePool {
   mutable std::mutex mutex_;
   std::unordered_map<HandleId, Entry> entries_;
   HandleId next_ = 1;
+  HandleId cleared_below_ = 0;
 };
 
 // One count on a record that a call only uses.

@@ -19,11 +19,7 @@ async::Task<IpcResult<vayl_ipc::IpcResponse>> exchange(Client client, vayl_ipc::
 namespace {
 
 using vayl_ipc::SuppressBroadcastMode;
-
-async::Task<IpcResult<>> set_suppress_broadcast(std::shared_ptr<api_wire::AsyncIpcClient> client,
-                                                SuppressBroadcastMode mode) {
-  return client->connection.send(vayl_ipc::request::SetSuppressBroadcast{{mode}});
-}
+using vayl_ipc::request::SetSuppressBroadcast;
 
 async::Task<> shut_down(Client client) {
   auto use = co_await async::timeout(std::chrono::seconds(60), client->use.read());
@@ -67,7 +63,7 @@ async::Task<TextResult<Client>> new_ipc_client_with_callbacks(
 
   auto client = std::make_shared<AsyncIpcClient>(*std::move(connection));
   SuppressBroadcastMode mode = vayl_ipc::OnDemand{.suppress = false};
-  if (auto told = co_await set_suppress_broadcast(client, mode); !told) {
+  if (auto told = co_await client->connection.send(SetSuppressBroadcast{{mode}}); !told) {
     LOG_WARN("Failed to set suppress broadcast mode")
         .with("err", told.error().to_text())
         .with("mode", mode);
@@ -83,8 +79,7 @@ async::Task<void> shutdown(Client client) {
 async::Task<void> suppress_broadcast(Client client, SuppressBroadcastMode mode) {
   LOG_INFO("Setting IPC suppress broadcast mode").with("mode", mode);
   auto alone = co_await client->use.write();
-  auto told =
-      co_await client->connection.send(vayl_ipc::request::SetSuppressBroadcast{{std::move(mode)}});
+  auto told = co_await client->connection.send(SetSuppressBroadcast{{std::move(mode)}});
   if (!told) LOG_WARN("Failed to set suppress broadcast mode").with("err", told.error().to_text());
 }
 

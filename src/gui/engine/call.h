@@ -82,9 +82,8 @@ class Callback {
       auto call = reader.read<std::int32_t>();
       Arguments answer;
       try {
-        bool is_heard = values.send(reader.read<T>());
-        answer.write(std::uint8_t{!is_heard});
-        if (!is_heard) answer.write(std::string("nobody follows the stream any more"));
+        values.send(reader.read<T>());  // lost when nobody follows the stream any more
+        answer.write(std::uint8_t{0});
       } catch (const std::exception& thrown) {
         answer.write(std::uint8_t{1});
         answer.write(std::string(thrown.what()));
@@ -199,7 +198,7 @@ struct Function {
                                  static_cast<std::int32_t>(bytes.size()));
     }
     auto outcome = co_await reply.receive();
-    if (!outcome) throw EngineError("the library was let go");
+    if (!outcome) throw EngineError("the library has been let go");
     if (!*outcome) throw EngineError(outcome->error());
     if constexpr (!std::is_void_v<Result>) co_return std::move(**outcome);
   }

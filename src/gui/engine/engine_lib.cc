@@ -20,10 +20,10 @@ constexpr std::string_view place_in_bundle = "/../Frameworks/libapp_bridge.dylib
 
 // Neither the library nor the table is ever let go: handles may be dropped until the process ends.
 std::atomic<const Library*> loaded = nullptr;
-std::atomic<bool> connected = false;
 
 struct Ports {
   std::mutex mutex;
+  bool connected = false;  // while an EngineLib lives; no port is opened without one
   std::int64_t last = 0;
   std::map<std::int64_t, std::shared_ptr<Port>> open;
 };
@@ -70,8 +70,12 @@ error::Result<const Library*> load(const std::string& path) {
   FIND(new_record);
   FIND(live_records);
 #undef FIND
-  if (table->interface_hash() != api_wire::interface_hash())
-    return std::unexpected(path + " is of another build than the app");
+  auto ours = api_wire::interface_hash();
+  if (auto its = table->interface_hash(); its != ours) {
+    return std::unexpected("Content hash on Gui side (" + std::to_string(ours) +
+                           ") is different from Engine side (" + std::to_string(its) +
+                           "), indicating out-of-sync code: " + path);
+  }
   return table.release();
 }
 
@@ -90,16 +94,11 @@ error::Result<EngineLib> EngineLib::init() {
 }
 
 error::Result<EngineLib> EngineLib::init_from(const std::string& path) {
-  if (connected.exchange(true)) return std::unexpected("the library must not be initialised twice");
-  if (!loaded) {
-    auto table = load(path);
-    if (!table) {
-      connected = false;
-      return std::unexpected(std::move(table.error()));
-    }
-    loaded = *table;
-  }
+  std::lock_guard lock(ports().mutex);
+  if (ports().connected) return std::unexpected("the library must not be initialised twice");
+  if (!loaded) loaded = TRY(load(path));
   library().connect(post, nullptr);
+  ports().connected = true;
   return EngineLib();
 }
 
@@ -107,15 +106,14 @@ EngineLib::~EngineLib() {
   if (!connected_) return;
   library().disconnect();
   std::map<std::int64_t, std::shared_ptr<Port>> closing;  // destroyed without the lock
-  std::unique_lock lock(ports().mutex);
+  std::lock_guard lock(ports().mutex);
+  ports().connected = false;
   closing.swap(ports().open);
-  lock.unlock();
-  closing.clear();
-  connected = false;
 }
 
 std::int64_t open_port(std::shared_ptr<Port> port) {
   std::lock_guard lock(ports().mutex);
+  if (!ports().connected) throw EngineError("the library has been let go");
   ports().open.emplace(++ports().last, std::move(port));
   return ports().last;
 }
