@@ -225,15 +225,7 @@ void Button::hideEvent(QHideEvent* event) {
 }
 
 bool Button::event(QEvent* event) {
-  // Return presses a button that has the focus, not only the space bar.
-  if (event->type() == QEvent::KeyPress) {
-    auto* key = static_cast<QKeyEvent*>(event);
-    if (key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter) {
-      if (!key->isAutoRepeat()) click();
-      return true;
-    }
-  }
-  return QPushButton::event(event);
+  return press_by_return(*this, event) || QPushButton::event(event);
 }
 
 }  // namespace components

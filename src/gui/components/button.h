@@ -6,6 +6,7 @@
 
 #include "artwork/icon.h"
 #include "components/focus_ring.h"
+#include "components/press.h"
 #include "theme/text_style.h"
 
 namespace components {
@@ -80,12 +81,5 @@ class Button : public QPushButton, public HasFocusRing {
   QString loading_label_;
   QBasicTimer spin_;  // runs only while the button can be seen
 };
-
-// Calls back once for each press by mouse, keys or a screen reader.
-template <typename Callback>
-void on_click(QAbstractButton* button, Callback callback) {
-  QObject::connect(button, &QAbstractButton::clicked, button,
-                   [callback](bool) mutable { callback(); });
-}
 
 }  // namespace components

@@ -7,6 +7,7 @@
 #include <QStyleOption>
 
 #include "components/focus_ring.h"
+#include "components/link.h"
 #include "components/paint.h"
 #include "theme/current.h"
 
@@ -103,6 +104,7 @@ void install_look(QApplication& application) {
   theme::load_fonts();
   QApplication::setStyle(new Style);
   install_focus_ring(application);
+  name_links_to_screen_readers();
 }
 
 }  // namespace components

@@ -7,6 +7,8 @@
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
+#include <QElapsedTimer>
+#include <QEnterEvent>
 #include <QPainter>
 #include <QScrollArea>
 #include <cstdio>
@@ -34,11 +36,13 @@ const Variant variants[] = {
     {"vayl-dark", theme::variant_of(Theme::Vayl, Brightness::Dark)},
 };
 
+constexpr int page_width = 900;
+
 QWidget* framed(const gallery::Page& page) {
   auto* window = new QWidget;
   window->setLayout(components::column({page.make()}));
   window->layout()->setContentsMargins(32, 32, 32, 32);
-  window->setMinimumWidth(900);
+  window->setFixedSize(page_width, window->heightForWidth(page_width));
   return window;
 }
 
@@ -53,8 +57,13 @@ QImage picture_of(QWidget& window) {
   return picture.toImage();
 }
 
+// Until nothing moves any more.
 void settle() {
-  for (int round = 0; round < 5; ++round) QApplication::processEvents();
+  constexpr int longest_animation_ms = 600;
+  QElapsedTimer timer;
+  timer.start();
+  while (timer.elapsed() < longest_animation_ms)
+    QApplication::processEvents(QEventLoop::AllEvents, 10);
 }
 
 bool write_pages(const QString& folder, const QString& only) {
@@ -71,6 +80,11 @@ bool write_pages(const QString& folder, const QString& only) {
         if (auto* focus = window->findChild<QWidget*>("focus")) {
           window->activateWindow();
           focus->setFocus(Qt::TabFocusReason);
+          settle();
+        }
+        if (auto* under_pointer = window->findChild<QWidget*>("hover")) {
+          QEnterEvent enter({1, 1}, {1, 1}, {1, 1});
+          QApplication::sendEvent(under_pointer, &enter);
           settle();
         }
         const QString file =

@@ -14,10 +14,24 @@ struct Page {
 
 QWidget* make_foundations();
 QWidget* make_buttons();
+QWidget* make_toggles();
+QWidget* make_surfaces();
+QWidget* make_banners();
+QWidget* make_inputs();
+QWidget* make_message();
+QWidget* make_form();
+QWidget* make_toasts();
+QWidget* make_pickers();
+QWidget* make_open_list();
+QWidget* make_open_groups();
 
 inline constexpr Page pages[] = {
-    {"foundations", make_foundations},
-    {"buttons", make_buttons},
+    {"foundations", make_foundations}, {"buttons", make_buttons},
+    {"toggles", make_toggles},         {"surfaces", make_surfaces},
+    {"banners", make_banners},         {"inputs", make_inputs},
+    {"message", make_message},         {"form", make_form},
+    {"toasts", make_toasts},           {"pickers", make_pickers},
+    {"open-list", make_open_list},     {"open-groups", make_open_groups},
 };
 
 // A heading and what stands under it.

@@ -1,0 +1,108 @@
+#include "components/banner.h"
+
+#include <QScrollArea>
+
+#include "components/layout.h"
+#include "theme/current.h"
+
+namespace components {
+namespace {
+
+constexpr int most_message_height = 148;
+
+struct BannerLook {
+  theme::ColorOf text;
+  artwork::Icon icon;
+  std::function<Box()> box;
+};
+
+Box tinted(theme::Color fill, double opacity, theme::Color edge) {
+  return {.fill = fill.with_alpha(opacity),
+          .border = edge.with_alpha(0.5),
+          .radius = theme::radius().md};
+}
+
+BannerLook look_of(BannerVariant variant) {
+  using artwork::Icon;
+  switch (variant) {
+    case BannerVariant::Default:
+      return {[](auto& colors) { return colors.text.info; }, Icon::WarningSolid,
+              [] { return tinted(theme::colors().bg.info_subtle, 0.3, theme::colors().bg.info); }};
+    case BannerVariant::Alert:
+      return {[](auto& colors) { return colors.text.warning; }, Icon::AttentionSolid,
+              [] {
+                return tinted(theme::colors().bg.warning_subtle, 0.15, theme::colors().bg.warning);
+              }};
+    case BannerVariant::Error:
+      return {
+          [](auto& colors) { return colors.text.danger; }, Icon::WarningSolid,
+          [] { return tinted(theme::colors().bg.danger_subtle, 0.15, theme::colors().bg.danger); }};
+  }
+  return {};
+}
+
+// As high as its text, up to a limit.
+class Message : public QScrollArea {
+ public:
+  explicit Message(Paragraph* text) : text_(text) {
+    setWidget(text);
+    setWidgetResizable(true);
+    setFrameShape(NoFrame);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    setFocusPolicy(Qt::NoFocus);  // the text takes it
+    viewport()->setAutoFillBackground(false);
+    text->setAutoFillBackground(false);
+    QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Fixed);
+    policy.setHeightForWidth(true);
+    setSizePolicy(policy);
+  }
+
+  bool hasHeightForWidth() const override { return true; }
+  int heightForWidth(int width) const override {
+    return std::min(text_->heightForWidth(width), most_message_height);
+  }
+  QSize sizeHint() const override { return {300, heightForWidth(std::max(width(), 300))}; }
+  QSize minimumSizeHint() const override { return {100, theme::body14.line_height}; }
+
+ private:
+  Paragraph* text_;
+};
+
+QWidget* end_row(const std::vector<QWidget*>& actions) {
+  if (actions.empty()) return nullptr;
+  auto* line = row({Stretch{}});
+  for (QWidget* action : actions) {
+    if (action != actions.front()) line->addSpacing(theme::spacing.space4);
+    line->addWidget(action);
+  }
+  line->setContentsMargins(0, theme::spacing.space12, 0, 0);
+  auto* widget = new QWidget;
+  widget->setLayout(line);
+  return widget;
+}
+
+QWidget* banner_header(const BannerLook& look, const QString& title, const QString& message,
+                       std::optional<artwork::Icon> icon) {
+  return make_header(
+      {.icon = icon.value_or(look.icon),
+       .icon_color = look.text,
+       .icon_side = artwork::icon_sm,
+       .icon_gap = theme::spacing.space8,
+       .title = title,
+       .title_style = theme::bold14.in(look.text),
+       .subtitle_gap = theme::spacing.space4,
+       .subtitle_view = new Message(new Paragraph(message, {}, theme::body14.in(look.text))),
+       .below = 0});
+}
+
+}  // namespace
+
+Banner::Banner(BannerVariant variant, const QString& title, const QString& message,
+               const std::vector<QWidget*>& actions, std::optional<artwork::Icon> icon)
+    : Surface(banner_header(look_of(variant), title, message, icon), end_row(actions)) {
+  const int all = theme::spacing.space16;
+  set_padding({all, all, all, all});
+  set_look(look_of(variant).box);
+}
+
+}  // namespace components

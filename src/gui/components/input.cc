@@ -1,0 +1,239 @@
+#include "components/input.h"
+
+#include <QEvent>
+#include <QPainter>
+#include <QScrollBar>
+
+#include "components/layout.h"
+#include "components/paint.h"
+#include "components/surface.h"
+#include "theme/current.h"
+
+namespace components {
+namespace {
+
+struct Metrics {
+  int side_padding;
+  int top_padding;
+  theme::TextStyle text;
+
+  int height() const { return text.line_height + 2 * top_padding; }
+};
+
+const Metrics& metrics_of(InputSize size) {
+  static constexpr Metrics small{theme::spacing.space8, theme::spacing.space10, theme::body12};
+  static constexpr Metrics base{theme::spacing.space14, theme::spacing.space12, theme::body14};
+  return size == InputSize::Sm ? small : base;
+}
+
+// The field tells by this property that its frame shows a problem.
+constexpr const char* wrong_property = "wrong";
+
+FieldLook look_of(const QWidget& field) {
+  return {.focused = field.hasFocus(),
+          .hovered = field.underMouse(),
+          .enabled = field.isEnabled(),
+          .wrong = field.property(wrong_property).toBool()};
+}
+
+class Line : public QLineEdit {
+ public:
+  Line(InputSize size, bool searches) : size_(size), searches_(searches) {
+    const Metrics& metrics = metrics_of(size);
+    setFrame(false);
+    setAttribute(Qt::WA_Hover);
+    setAttribute(Qt::WA_MacShowFocusRect, false);
+    setFixedHeight(metrics.height());
+    setFont(metrics.text.font());
+    const int before =
+        metrics.side_padding + (searches ? artwork::icon_sm + metrics.side_padding / 2 : 0);
+    const bool left_to_right = layoutDirection() == Qt::LeftToRight;
+    constexpr int own_margin = 2;  // which Qt adds
+    setTextMargins((left_to_right ? before : metrics.side_padding) - own_margin, 0,
+                   (left_to_right ? metrics.side_padding : before) - own_margin, 0);
+    QPalette clear = palette();
+    clear.setBrush(QPalette::Base, Qt::transparent);
+    setPalette(clear);
+  }
+
+ protected:
+  void paintEvent(QPaintEvent* event) override {
+    QPainter painter(this);
+    paint_field(painter, rect(), look_of(*this));
+    if (searches_) {
+      const auto& colors = theme::colors();
+      const int padding = metrics_of(size_).side_padding;
+      const int side = artwork::icon_sm;
+      const int left = layoutDirection() == Qt::LeftToRight ? padding : width() - padding - side;
+      const theme::Color color = !isEnabled() ? colors.text.disabled : colors.text.secondary;
+      artwork::paint(painter, artwork::Icon::SearchOutline,
+                     QRectF(left, (height() - side) / 2.0, side, side).adjusted(1, 1, -1, -1),
+                     color);
+    }
+    painter.end();
+    QLineEdit::paintEvent(event);
+  }
+
+ private:
+  InputSize size_;
+  bool searches_;
+};
+
+// The frame around an area, which scrolls inside it.
+class Area : public QPlainTextEdit {
+ public:
+  Area() {
+    const Metrics& metrics = metrics_of(InputSize::Base);
+    setFrameShape(NoFrame);
+    setFont(metrics.text.font());
+    setTabChangesFocus(true);
+    viewport()->setAutoFillBackground(false);
+    constexpr int document_margin = 4;  // which Qt adds
+    setViewportMargins(metrics.side_padding - document_margin,
+                       metrics.top_padding - document_margin, 2,
+                       metrics.top_padding - document_margin);
+    setAttribute(Qt::WA_Hover);
+  }
+
+ protected:
+  bool event(QEvent* event) override {
+    if (event->type() == QEvent::Paint) {
+      QPainter painter(this);
+      paint_field(painter, rect(), look_of(*this));
+      return true;
+    }
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut ||
+        event->type() == QEvent::HoverEnter || event->type() == QEvent::HoverLeave) {
+      update();
+    }
+    return QPlainTextEdit::event(event);
+  }
+};
+
+}  // namespace
+
+void paint_field(QPainter& painter, const QRectF& rectangle, const FieldLook& look) {
+  const auto& colors = theme::colors();
+  Box box{.fill = colors.bg.control, .border = colors.border.base, .radius = theme::radius().base};
+  if (!look.enabled) {
+    box.fill = colors.bg.muted;
+  } else if (look.wrong) {
+    box.border = colors.border.danger;
+  } else if (look.focused) {
+    box.border = colors.high_contrast ? colors.ring.focus : colors.ring.focus.with_alpha(0.5);
+  } else if (look.hovered) {
+    box.border = over(colors.ring.base, colors.bg.control);
+  }
+  if (look.enabled && look.focused) box.border_width = 1.5;
+  paint_box(painter, rectangle, box);
+}
+
+InputBase::InputBase(const QString& label, QWidget* field, QWidget* parent)
+    : QWidget(parent),
+      field_(field),
+      label_(new Text(label, theme::bold14)),
+      error_(new Text({}, theme::body13.in(theme::danger_text))) {
+  error_line_ = new QWidget;
+  error_line_->setLayout(
+      row({column({Gap{2},
+                   icon_view(artwork::Icon::AttentionOutline, artwork::icon_sm, theme::danger_text),
+                   Stretch{}}),
+           Gap{theme::spacing.space4},
+           {error_, 1}}));
+  error_line_->layout()->setContentsMargins(0, theme::spacing.space4, 0, 0);
+  error_line_->hide();
+  auto* lines = column({label_, field, error_line_});
+  label_->setContentsMargins(0, 0, 0, 0);
+  label_->setVisible(!label.isEmpty());
+  label_->setBuddy(field);
+  if (!label.isEmpty()) lines->insertSpacing(1, theme::spacing.space4);
+  // Beside a taller neighbour the field stays under its label; an area takes the room.
+  if (field->sizePolicy().verticalPolicy() == QSizePolicy::Fixed) lines->addStretch();
+  setLayout(lines);
+  setFocusProxy(field);
+  field->setAccessibleName(label);
+  setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Minimum);
+}
+
+void InputBase::set_validator(Validator validator) { validator_ = std::move(validator); }
+
+bool InputBase::validate() {
+  checks_changes_ = true;
+  const auto problem = validator_ ? validator_(text()) : std::nullopt;
+  set_error(problem.value_or(QString()));
+  return !problem;
+}
+
+void InputBase::set_error(const QString& message) {
+  if (error_->text() == message) return;
+  error_->setText(message);
+  error_line_->setVisible(!message.isEmpty());
+  field_->setProperty(wrong_property, !message.isEmpty());
+  field_->setAccessibleDescription(message);
+  field_->update();
+}
+
+void InputBase::text_changed() {
+  if (checks_changes_ && validator_) validate();
+}
+
+void InputBase::changeEvent(QEvent* event) {
+  if (event->type() == QEvent::EnabledChange) field_->update();
+  QWidget::changeEvent(event);
+}
+
+namespace {
+
+Line* make_line(const QString& hint, InputSize size, bool searches) {
+  auto* line = new Line(size, searches);
+  line->setPlaceholderText(hint);
+  return line;
+}
+
+}  // namespace
+
+Input::Input(const QString& label, const QString& hint, InputSize size, QWidget* parent)
+    : Input(label, make_line(hint, size, false), parent) {}
+
+Input::Input(const QString& label, QLineEdit* line, QWidget* parent)
+    : InputBase(label, line, parent), line_(line) {
+  connect(line_, &QLineEdit::textChanged, this, [this] { text_changed(); });
+}
+
+Input* Input::search(const QString& hint) {
+  auto* input = new Input({}, make_line(hint, InputSize::Sm, true), nullptr);
+  input->line_->setAccessibleName(hint);
+  return input;
+}
+
+void Input::on_change(std::function<void(const QString&)> callback) {
+  connect(line_, &QLineEdit::textEdited, this, std::move(callback));
+}
+
+void Input::on_submit(std::function<void(const QString&)> callback) {
+  connect(line_, &QLineEdit::returnPressed, this, [this, callback] { callback(text()); });
+}
+
+InputArea::InputArea(const QString& label, const QString& hint, QWidget* parent)
+    : InputArea(label, new Area, parent) {
+  area_->setPlaceholderText(hint);
+}
+
+InputArea::InputArea(const QString& label, QPlainTextEdit* area, QWidget* parent)
+    : InputBase(label, area, parent), area_(area) {
+  connect(area_, &QPlainTextEdit::textChanged, this, [this] {
+    fit_height();
+    text_changed();
+  });
+  fit_height();
+}
+
+void InputArea::fit_height() {
+  constexpr int least_lines = 8;
+  const QFontMetricsF metrics(area_->font());
+  const double lines = std::max(area_->document()->size().height(), double{least_lines});
+  const int padding = 2 * theme::spacing.space12;
+  area_->setMinimumHeight(static_cast<int>(lines * metrics.lineSpacing()) + padding);
+}
+
+}  // namespace components

@@ -1,0 +1,141 @@
+#include "components/link.h"
+
+#include <QAccessibleWidget>
+#include <QBuffer>
+#include <QPainter>
+#include <cmath>
+
+#include "artwork/icon.h"
+#include "theme/current.h"
+
+namespace components {
+namespace {
+
+constexpr int icon_gap = theme::spacing.space2;
+
+class AccessibleLink : public QAccessibleWidget {
+ public:
+  explicit AccessibleLink(Link* link) : QAccessibleWidget(link, QAccessible::Link, link->text()) {}
+
+  QStringList actionNames() const override { return {pressAction()}; }
+  void doAction(const QString& action) override {
+    if (action == pressAction() && widget()->isEnabled()) static_cast<Link*>(widget())->click();
+  }
+};
+
+// The external-link icon as a part of markup, drawn large enough for screens of every scale.
+QString icon_markup(int side, const QColor& color, Qt::LayoutDirection direction) {
+  constexpr int sharpness = 4;
+  QImage image(side * sharpness, side * sharpness, QImage::Format_ARGB32_Premultiplied);
+  image.fill(Qt::transparent);
+  QPainter painter(&image);
+  artwork::paint(painter, artwork::Icon::ArrowExternalLink2Outline, image.rect(), color, direction);
+  painter.end();
+  QByteArray file;
+  QBuffer buffer(&file);
+  image.save(&buffer, "PNG");
+  return QStringLiteral("&nbsp;<img src=\"data:image/png;base64,%1\" width=\"%2\" height=\"%2\">")
+      .arg(QString::fromLatin1(file.toBase64()))
+      .arg(side);
+}
+
+}  // namespace
+
+Link::Link(const QString& text, const theme::TextStyle& style, ExternalIcon icon, QWidget* parent)
+    : QAbstractButton(parent), style_(style), icon_(icon) {
+  setText(text);
+  setCursor(Qt::PointingHandCursor);
+  setFocusPolicy(Qt::StrongFocus);
+  setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+}
+
+QSize Link::sizeHint() const {
+  const int icon = icon_ == ExternalIcon::Yes ? icon_gap + style_.size : 0;
+  return {
+      static_cast<int>(std::ceil(QFontMetricsF(style_.font()).horizontalAdvance(text()))) + icon,
+      style_.line_height};
+}
+
+bool Link::event(QEvent* event) {
+  return press_by_return(*this, event) || QAbstractButton::event(event);
+}
+
+void Link::paintEvent(QPaintEvent*) {
+  QPainter painter(this);
+  const auto& colors = theme::colors();
+  theme::Color color = isEnabled() ? style_.color(colors) : colors.text.disabled;
+  if (isDown()) color = color.faded(0.7);
+  QFont font = style_.font();
+  font.setUnderline(true);
+  painter.setFont(font);
+  painter.setPen(QColor(color));
+  const int text_width = static_cast<int>(std::ceil(QFontMetricsF(font).horizontalAdvance(text())));
+  const bool left_to_right = layoutDirection() == Qt::LeftToRight;
+  painter.drawText(QRect(left_to_right ? 0 : width() - text_width, 0, text_width + 1, height()),
+                   Qt::AlignVCenter | Qt::TextSingleLine, text());
+  if (icon_ == ExternalIcon::No) return;
+  const int side = style_.size;
+  const QRectF box(left_to_right ? text_width + icon_gap : 0, (height() - side) / 2.0, side, side);
+  artwork::paint(painter, artwork::Icon::ArrowExternalLink2Outline, box.adjusted(1, 1, -1, -1),
+                 color, layoutDirection());
+}
+
+void name_links_to_screen_readers() {
+  QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
+    auto* link = dynamic_cast<Link*>(object);
+    return link ? new AccessibleLink(link) : nullptr;
+  });
+}
+
+Paragraph::Paragraph(const QString& text, std::vector<InlineLink> links,
+                     const theme::TextStyle& style, QWidget* parent)
+    : QLabel(parent), style_(style) {
+  setTextFormat(Qt::RichText);
+  setWordWrap(true);
+  setTextInteractionFlags(Qt::TextBrowserInteraction);
+  connect(this, &QLabel::linkActivated, this, [this](const QString& number) {
+    const auto open = links_.at(number.toUInt()).open;  // it may replace the links
+    if (open) open();
+  });
+  set_content(text, std::move(links));
+}
+
+void Paragraph::set_content(const QString& text, std::vector<InlineLink> links) {
+  content_ = text;
+  links_ = std::move(links);
+  write();
+}
+
+void Paragraph::write() {
+  const auto& colors = theme::colors();
+  const QColor link = colors.text.brand;
+  QString markup;
+  qsizetype done = 0;
+  for (std::size_t number = 0; number < links_.size(); ++number) {
+    const QString& words = links_[number].text;
+    const qsizetype at = content_.indexOf(words, done);
+    if (at < 0) continue;
+    markup += content_.mid(done, at - done).toHtmlEscaped();
+    markup += QStringLiteral("<a href=\"%1\" style=\"color:%2\">%3</a>%4")
+                  .arg(number)
+                  .arg(link.name(), words.toHtmlEscaped(),
+                       icon_markup(style_.size - 2, link, layoutDirection()));
+    done = at + words.size();
+  }
+  markup += content_.mid(done).toHtmlEscaped();
+  markup.replace('\n', "<br>");
+  setFont(style_.font());
+  setText(QStringLiteral("<p style=\"color:%1;line-height:%2px;margin:0\">%3</p>")
+              .arg(QColor(style_.color(colors)).name())
+              .arg(style_.line_height)
+              .arg(markup));
+  setAccessibleName(content_);
+}
+
+void Paragraph::changeEvent(QEvent* event) {
+  QLabel::changeEvent(event);
+  if (event->type() == QEvent::PaletteChange || event->type() == QEvent::LayoutDirectionChange)
+    write();
+}
+
+}  // namespace components

@@ -1,0 +1,64 @@
+#pragma once
+
+#include <QLabel>
+#include <functional>
+
+#include "components/focus_ring.h"
+#include "components/press.h"
+#include "theme/text_style.h"
+
+namespace components {
+
+inline constexpr theme::ColorOf link_color = [](const theme::ColorTokens& colors) {
+  return colors.text.brand;
+};
+
+// An underlined text that is pressed, alone in its place. Screen readers call it a link.
+class Link : public QAbstractButton, public HasFocusRing {
+ public:
+  enum class ExternalIcon { No, Yes };
+  explicit Link(const QString& text, const theme::TextStyle& style = theme::body14.in(link_color),
+                ExternalIcon icon = ExternalIcon::No, QWidget* parent = nullptr);
+
+  double corner_radius() const override { return 2; }
+  QSize sizeHint() const override;
+  QSize minimumSizeHint() const override { return sizeHint(); }
+
+ protected:
+  bool event(QEvent* event) override;
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  theme::TextStyle style_;
+  ExternalIcon icon_;
+};
+
+// Makes screen readers see `Link` as what it is. `install_look` calls it.
+void name_links_to_screen_readers();
+
+struct InlineLink {
+  QString text;  // as it stands in the paragraph
+  std::function<void()> open;
+};
+
+// A text that wraps and has links in it, each with the external-link icon. The rest of it is never
+// markup. Tab goes from link to link, Return opens one. The text can be selected.
+class Paragraph : public QLabel {
+ public:
+  explicit Paragraph(const QString& text, std::vector<InlineLink> links = {},
+                     const theme::TextStyle& style = theme::body14, QWidget* parent = nullptr);
+
+  void set_content(const QString& text, std::vector<InlineLink> links = {});
+
+ protected:
+  void changeEvent(QEvent* event) override;
+
+ private:
+  void write();
+
+  QString content_;
+  std::vector<InlineLink> links_;
+  theme::TextStyle style_;
+};
+
+}  // namespace components

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <QPointer>
+
+#include "components/appear.h"
+#include "components/button.h"
+
+class QFrame;
+
+namespace components {
+
+// A button of a dialog. It does not close the dialog by itself.
+struct ModalAction {
+  QString label;
+  ButtonVariant variant = ButtonVariant::Primary;
+  std::function<void()> press;
+};
+
+struct ModalLook {
+  int width = 500;
+  QMargins padding{32, 32, 32, 32};
+  bool scroll_bar = true;
+  theme::TextStyle title = theme::heading24.sized(20, 27);
+};
+
+// A dialog over everything else in the window, on a veil. While it is open, the rest of the window
+// is disabled: neither keys nor a screen reader reach it, and Tab stays in the dialog. Escape and a
+// click on the veil close it. The keyboard returns to where it was.
+class Modal : public QWidget {
+ public:
+  // `context` is any widget of the window. A dialog with a content of its own has a close button,
+  // whose name for screen readers is `close_name`.
+  static QPointer<Modal> show(QWidget* context, const QString& title, QWidget* content,
+                              const QString& close_name, std::vector<ModalAction> actions = {},
+                              const ModalLook& look = {});
+  static QPointer<Modal> show_message(QWidget* context, const QString& title, const QString& text,
+                                      std::vector<ModalAction> actions);
+
+  // Begins to close. The object goes when that is done.
+  void close();
+  // Called once, when the dialog begins to close, by whatever way.
+  void on_close(std::function<void()> callback) { closed_ = std::move(callback); }
+
+  ~Modal() override;
+
+ protected:
+  bool event(QEvent* event) override;
+  bool eventFilter(QObject* object, QEvent* event) override;
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  Modal(QWidget* window, QWidget* card, const ModalLook& look);
+
+  void place();
+  void disable_page();
+  void enable_page();
+
+  QWidget* card_;
+  ModalLook look_;
+  Appear* appear_;
+  QPointer<QWidget> had_focus_;
+  std::vector<QPointer<QWidget>> disabled_;  // by this dialog
+  std::function<void()> closed_;
+};
+
+}  // namespace components

@@ -1,0 +1,161 @@
+#include "components/tooltip.h"
+
+#include <QEvent>
+#include <QPainterPath>
+#include <QPointer>
+#include <QScreen>
+
+#include "components/layout.h"
+#include "components/paint.h"
+#include "components/text.h"
+#include "theme/current.h"
+
+namespace components {
+namespace {
+
+constexpr int arrow_height = 5;
+constexpr int arrow_width = 10;
+constexpr int shadow_room = 14;
+constexpr int margin = arrow_height + shadow_room;
+
+// From the bubble to its widget.
+QPoint out_of(TooltipSide side) {
+  switch (side) {
+    case TooltipSide::Top:
+      return {0, 1};
+    case TooltipSide::Bottom:
+      return {0, -1};
+    case TooltipSide::Left:
+      return {1, 0};
+    case TooltipSide::Right:
+      return {-1, 0};
+  }
+  return {};
+}
+
+class Bubble : public QWidget {
+ public:
+  Bubble(QWidget* owner, const QString& text, const TooltipPlace& place)
+      : QWidget(owner, Qt::ToolTip | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint |
+                           Qt::WindowTransparentForInput),
+        side_(place.side) {
+    setAttribute(Qt::WA_TranslucentBackground);
+    setAttribute(Qt::WA_ShowWithoutActivating);
+    auto* words = new Text(text, theme::body13);
+    constexpr int side_padding = theme::spacing.space10;
+    constexpr int top_padding = theme::spacing.space6;
+    const int most = (place.wide ? 320 : 184) - 2 * side_padding;
+    const int width = std::min(words->sizeHint().width(), most);
+    words->setFixedSize(width, words->heightForWidth(width));
+    setLayout(column({words}));
+    layout()->setContentsMargins(margin + side_padding, margin + top_padding, margin + side_padding,
+                                 margin + top_padding);
+    adjustSize();
+  }
+
+  // Moves beside the widget, and back onto the screen where it would leave it.
+  void follow(const QWidget& widget, const QPoint& offset) {
+    const QRect target(widget.mapToGlobal(QPoint(0, 0)), widget.size());
+    const QSize box = size() - QSize(2 * margin, 2 * margin);
+    const QPoint away = out_of(side_);
+    QPoint corner = target.center() - QPoint(box.width() / 2, box.height() / 2) + offset;
+    corner.rx() -= away.x() * ((target.width() + box.width()) / 2 + arrow_height);
+    corner.ry() -= away.y() * ((target.height() + box.height()) / 2 + arrow_height);
+    const QRect screen = widget.screen()->availableGeometry();
+    const int left = std::clamp(corner.x(), screen.left(),
+                                std::max(screen.left(), screen.right() - box.width()));
+    arrow_shift_ = corner.x() - left;
+    move(left - margin, corner.y() - margin);
+    update();
+  }
+
+ private:
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    const auto& colors = theme::colors();
+    const QRectF box =
+        QRectF(rect()).adjusted(margin + 0.5, margin + 0.5, -margin - 0.5, -margin - 0.5);
+    const double radius = theme::radius().base;
+    QPainterPath bubble;
+    bubble.addRoundedRect(box, radius, radius);
+    bubble = bubble.united(arrow(box)).simplified();
+    paint_shadow(painter, box, radius, {colors.fill.shadow, 4, 10});
+    painter.setPen(QPen(QColor(colors.fill.neutral), 1));
+    painter.setBrush(QColor(colors.bg.base));
+    painter.drawPath(bubble);
+  }
+
+  QPainterPath arrow(const QRectF& box) const {
+    const QPointF out = out_of(side_);
+    const QPointF along(out.y(), out.x());
+    const QPointF edge = box.center() + QPointF(out.x() * box.width(), out.y() * box.height()) / 2 +
+                         along * arrow_shift_;
+    constexpr double half = arrow_width / 2.0;
+    QPainterPath path;
+    path.addPolygon({QPointF(edge + out * arrow_height), edge + along * half, edge - along * half,
+                     QPointF(edge + out * arrow_height)});
+    return path;
+  }
+
+  TooltipSide side_;
+  double arrow_shift_ = 0;
+};
+
+// Watches one widget, whose child it is.
+class Tooltip : public QObject {
+ public:
+  Tooltip(QWidget* widget, QString text, const TooltipPlace& place)
+      : QObject(widget), widget_(widget), text_(std::move(text)), place_(place) {
+    widget->installEventFilter(this);
+    if (widget->underMouse() && widget->isVisible()) show();
+  }
+  ~Tooltip() override { delete bubble_; }
+
+  bool eventFilter(QObject*, QEvent* event) override {
+    switch (event->type()) {
+      case QEvent::Enter:
+        show();
+        break;
+      case QEvent::Leave:
+      case QEvent::Hide:
+        delete bubble_;
+        break;
+      case QEvent::Move:
+      case QEvent::Resize:
+        if (bubble_) bubble_->follow(*widget_, place_.offset);
+        break;
+      default:
+        break;
+    }
+    return false;
+  }
+
+ private:
+  void show() {
+    if (bubble_) return;
+    bubble_ = new Bubble(widget_->window(), text_, place_);
+    bubble_->follow(*widget_, place_.offset);
+    bubble_->show();
+  }
+
+  QWidget* widget_;
+  QString text_;
+  TooltipPlace place_;
+  QPointer<Bubble> bubble_;
+};
+
+}  // namespace
+
+void set_tooltip(QWidget* widget, const QString& text, const TooltipPlace& place) {
+  for (QObject* child : widget->children()) {
+    if (auto* old = dynamic_cast<Tooltip*>(child)) {
+      delete old;
+      break;
+    }
+  }
+  if (widget->accessibleName() != text) widget->setAccessibleDescription(text);
+  if (!text.isEmpty()) new Tooltip(widget, text, place);
+}
+
+}  // namespace components
