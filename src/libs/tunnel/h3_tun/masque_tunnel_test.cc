@@ -139,6 +139,14 @@ ASYNC_TEST(ConnectTcpProxy, OpensStreamsOnAConnectionThatWasMadeForIt) {
   EXPECT_TRUE(std::holds_alternative<StreamLimitHit>(open.back().error()));
 }
 
+TEST(ConnectTcpProxy, NeedsANewConnectionAfterAGoaway) {
+  using corvel_h3::Error;
+  for (const Error error : {Error::RequestRejected, Error::FrameUnexpected}) {
+    EXPECT_FALSE(map_send_request_error(
+        http3::SendRequestError::of(corvel_async::H3ConnectionError{error})));
+  }
+}
+
 TEST(ConnectTcpProxy, TakesTheKindOfARefusalFromTheFirstStatusThatReads) {
   using enum error::IoKind;
   const std::pair<std::vector<std::string>, error::IoKind> cases[] = {
