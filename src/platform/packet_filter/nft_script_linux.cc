@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <ranges>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -45,16 +46,20 @@ std::string address_match(bool v6, bool of_source) {
 class ChainWriter {
  public:
   ChainWriter(const std::string& table, Direction direction, std::uint32_t first_mark,
-              std::span<const std::string> bound_interfaces)
+              std::span<const std::string> bound_interfaces, const std::set<std::uint8_t>& windows)
       : inbound_(direction == Direction::in),
         beginning_("add rule inet " + table + (inbound_ ? " inbound" : " outbound")),
         first_mark_(first_mark),
-        bound_interfaces_(bound_interfaces) {}
+        bound_interfaces_(bound_interfaces),
+        windows_(windows) {}
 
   std::string write(const Rules& rules) && {
-    add(" ct mark " + mark_of("") + " accept");
+    add(" ct mark " + std::to_string(first_mark_) + " accept");
+    for (std::uint8_t window : windows_) {
+      add(" ct mark " + mark_of({.window = window}) + " accept");
+    }
     for (const std::string& interface : bound_interfaces_) {
-      add(" ct mark " + mark_of(interface) + interface_match(interface) + " accept");
+      add(" ct mark " + mark_of({.interface = interface}) + interface_match(interface) + " accept");
     }
     for (auto first = rules.begin(); first != rules.end();) {
       auto end = std::find_if(first + 1, rules.end(),
@@ -104,10 +109,11 @@ class ChainWriter {
     if (rule.from.port) match += transport + " sport " + std::to_string(*rule.from.port);
     if (rule.to.port) match += transport + " dport " + std::to_string(*rule.to.port);
     if (rule.echo_requests_only) match += " icmp type echo-request";
+    if (rule.user) match += " meta skuid " + std::to_string(*rule.user);
 
     switch (rule.action) {
       case Action::pass:
-        if (rule.keep_state) match += " ct mark set " + mark_of(rule.interface);
+        if (rule.keep_state) match += " ct mark set " + mark_of(rule);
         return add(match + " accept");
       case Action::drop:
         return add(match + " drop");
@@ -124,11 +130,12 @@ class ChainWriter {
   }
 
   // A connection through a tunnel has a mark that counts only there. With the common one it would
-  // go on in clear as soon as its route is gone.
-  std::string mark_of(const std::string& interface) const {
-    if (interface.empty()) return std::to_string(first_mark_);
-    auto place = std::ranges::find(bound_interfaces_, interface) - bound_interfaces_.begin();
-    return std::to_string(first_mark_ + 1 + place);
+  // go on in clear as soon as its route is gone. That of a window counts while the window is open.
+  std::string mark_of(const Rule& rule) const {
+    if (rule.window != 0) return std::to_string(first_mark_ + rule.window);
+    if (rule.interface.empty()) return std::to_string(first_mark_);
+    auto place = std::ranges::find(bound_interfaces_, rule.interface) - bound_interfaces_.begin();
+    return std::to_string(first_mark_ + most_windows + place);
   }
 
   void add(const std::string& rule) { script_ += beginning_ + rule + '\n'; }
@@ -137,6 +144,7 @@ class ChainWriter {
   const std::string beginning_;
   const std::uint32_t first_mark_;
   const std::span<const std::string> bound_interfaces_;
+  const std::set<std::uint8_t>& windows_;
   std::string script_;
 };
 
@@ -174,7 +182,9 @@ bool is_plain_name(std::string_view name) {
 Result<std::string> nft_script(const std::string& table, std::span<const Rule> rules,
                                std::uint32_t first_mark) {
   std::vector<std::string> bound_interfaces;
+  std::set<std::uint8_t> windows;
   for (const Rule& rule : rules) {
+    if (rule.window != 0) windows.insert(rule.window);
     if (rule.interface.empty()) continue;
     if (!is_plain_name(rule.interface)) {
       return std::unexpected(Error{"invalid interface name: " + rule.interface});
@@ -183,12 +193,12 @@ Result<std::string> nft_script(const std::string& table, std::span<const Rule> r
       bound_interfaces.push_back(rule.interface);
     }
   }
-  if (bound_interfaces.size() >= marks_of_anchor) {
+  if (bound_interfaces.size() + most_windows > marks_of_anchor) {
     return std::unexpected(Error{"too many interfaces with states"});
   }
   std::string script = frame_of(table);
   for (Direction direction : {Direction::in, Direction::out}) {
-    script += ChainWriter(table, direction, first_mark, bound_interfaces)
+    script += ChainWriter(table, direction, first_mark, bound_interfaces, windows)
                   .write(in_deciding_order(rules, direction));
   }
   return script;

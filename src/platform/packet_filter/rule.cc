@@ -32,7 +32,9 @@ std::string Rule::to_text() const {
   text += protocols[std::to_underlying(protocol)];
   text += " from " + text_of(from) + " to " + text_of(to);
   if (echo_requests_only) text += " icmp-type echoreq";
+  if (user) text += " user = " + std::to_string(*user);
   if (keep_state) text += " keep state";
+  if (window != 0) text += " label \"window " + std::to_string(window) + '"';
   return text;
 }
 

@@ -30,6 +30,8 @@ struct Endpoint {
   bool operator==(const Endpoint&) const = default;
 };
 
+inline constexpr std::uint8_t most_windows = 8;
+
 struct Rule {
   Action action = Action::pass;
   Direction direction = Direction::any;
@@ -39,10 +41,14 @@ struct Rule {
   Protocol protocol = Protocol::any;
   Endpoint from;
   Endpoint to;
-  bool echo_requests_only = false;  // of ICMP
+  bool echo_requests_only = false;         // of ICMP
+  std::optional<std::uint32_t> user = {};  // whose sockets it matches, of what goes out
   // The rest of a connection that this rule has passed passes too, in both directions and whatever
   // the rules become, until the states are cleared. If the rule names an interface, only there.
   bool keep_state = false;
+  // For rules that are loaded for a while, a number below `most_windows` that they share. Their
+  // states end when rules are loaded among which none has that number. 0 is no window.
+  std::uint8_t window = 0;
 
   // As the Mac's tool prints it: pass out quick inet proto tcp from any to 192.0.2.1 port = 443 ...
   std::string to_text() const;

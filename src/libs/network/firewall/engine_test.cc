@@ -86,8 +86,8 @@ pass out quick inet proto tcp from any to 192.0.2.1 port = 443 keep state
 pass out quick inet proto icmp from any to 192.0.2.1 icmp-type echoreq
 pass out quick inet proto tcp from any to 192.0.2.54 port = 853
 pass in quick inet proto tcp from 192.0.2.54 port = 853 to any
-pass out quick proto udp from any to any port = 53 keep state
-pass out quick proto tcp from any to 17.0.0.0/8 keep state
+pass out quick proto udp from any to any port = 53 keep state label "window 1"
+pass out quick proto tcp from any to 17.0.0.0/8 keep state label "window 1"
 pass out quick from any to 10.0.0.0/8
 pass in quick from 10.0.0.0/8 to any
 pass out quick inet from any to 192.0.2.13
@@ -167,7 +167,7 @@ ASYNC_TEST(Engine, TakesItsRulesAlongWhenItEnds) {
   EXPECT_FALSE(co_await CaptiveLock::allow_captive_detection(firewall.commander()));
 }
 
-constexpr const char* probe_rule = "to any port = 80";
+constexpr const char* probe_rule = "to any port = 80 user = 0";
 
 ASYNC_TEST(CaptiveLock, OpensForAsLongAsItIsHeld) {
   TestFirewall firewall;

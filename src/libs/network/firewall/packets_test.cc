@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 #include <poll.h>
+#include <sys/fsuid.h>
 
 #include "async/testing.h"
 #include "firewall/captive_lock.h"
@@ -183,12 +184,36 @@ NETWORK_TEST(Packets, OnlyConnectionsThatTheseRulesHavePassedGoOn) {
   UdpFlow query(mac, "203.0.113.9:53");
   EXPECT_TRUE(query.echoes());
   CO_ASSERT(co_await std::move(lock.value()).revert());
-  EXPECT_TRUE(query.echoes());
-  EXPECT_FALSE(udp_passes(mac, "203.0.113.10:53"));
+  EXPECT_FALSE(sends(query.near));
+  EXPECT_FALSE(comes_in(mac, query));
+}
+
+NETWORK_TEST(Packets, OnlyRootReachesTheWebWhileAPortalIsLookedFor) {
+  Running firewall;
+  co_await firewall.commit(Builder().start({}, CatchAllPolicy::Deny));
+  auto lock = co_await CaptiveLock::allow_captive_detection(firewall.engine.commander);
+  CO_ASSERT(lock);
+  for (auto remote : {"203.0.113.9:80", "[2001:db8:f::9]:443"}) {
+    EXPECT_TRUE(tcp_passes(mac, remote));
+    setfsuid(65534);  // to whom new sockets of this thread belong
+    EXPECT_FALSE(tcp_passes(mac, remote));
+    setfsuid(0);
+  }
+}
+
+NETWORK_TEST(Packets, AConnectionOutlastsTheRuleThatHasPassedIt) {
+  Running firewall;
+  co_await firewall.commit(Builder()
+                               .start({}, CatchAllPolicy::Deny)
+                               .allow_tunnel(Protocol::Udp, {endpoint("203.0.113.9:500")}));
+  UdpFlow flow(mac, "203.0.113.9:500");
+  EXPECT_TRUE(flow.echoes());
+  co_await firewall.commit(Builder().allow_tunnel(Protocol::Udp, {}));
+  EXPECT_TRUE(flow.echoes());
 
   co_await firewall.commit(Builder().stop());
   co_await firewall.commit(Builder().start({}, CatchAllPolicy::Deny));
-  EXPECT_FALSE(query.echoes());
+  EXPECT_FALSE(flow.echoes());
 }
 
 NETWORK_TEST(Packets, ATunnelsConnectionDoesNotLeaveInClearWhenItsRouteGoes) {

@@ -15,6 +15,9 @@ using pf::Rule;
 using Port = std::optional<std::uint16_t>;
 
 constexpr std::uint16_t dns_port = 53, http_port = 80, https_port = 443;
+constexpr std::uint32_t root = 0;
+// The windows, which are open only for a while, and whose traffic they are for.
+constexpr std::uint8_t system_window = 1, daemon_window = 2;
 constexpr ip::Network link_local({0xfe80, 0, 0, 0, 0, 0, 0, 0}, 10);
 
 Endpoint at(const ip::Network& network, Port port = {}) {
@@ -107,10 +110,19 @@ class PolicyBatch {
     }
   }
 
-  void allow_dns() { add_with_state(udp(out, Family::any, {}, any_host(dns_port))); }
+  // Whatever uses a window ends with it, or a program that has got through would stay outside.
+  void open_dns(std::uint8_t window) {
+    Rule rule = udp(out, Family::any, {}, any_host(dns_port));
+    rule.window = window;
+    add_with_state(std::move(rule));
+  }
 
-  void allow_tcp_to(Endpoint to) {
-    add_with_state({.direction = out, .protocol = pf::Protocol::tcp, .to = to});
+  void open_tcp(std::uint8_t window, Endpoint to, std::optional<std::uint32_t> user = {}) {
+    add_with_state({.direction = out,
+                    .protocol = pf::Protocol::tcp,
+                    .to = to,
+                    .user = user,
+                    .window = window});
   }
 
   void allow_route(const ip::Address& host) {
@@ -210,15 +222,16 @@ std::vector<Rule> build_rules(const FirewallConfiguration& config) {
   batch.allow_incoming_icmpv4();
   allow_service(batch, config);
   if (config.apple_captive_subnets) {
-    batch.allow_dns();
+    batch.open_dns(system_window);
     for (const ip::Network& network : *config.apple_captive_subnets)
-      batch.allow_tcp_to(at(network));
+      batch.open_tcp(system_window, at(network));
   }
   batch.filter_subnets(Action::pass, config.allowed_subnets);
   if (config.allow_captive_portal_detection) {
-    batch.allow_dns();
-    batch.allow_tcp_to(any_host(http_port));
-    batch.allow_tcp_to(any_host(https_port));
+    batch.open_dns(daemon_window);
+    // For the daemon's own probes: users can bring about the failures that open this window.
+    batch.open_tcp(daemon_window, any_host(http_port), root);
+    batch.open_tcp(daemon_window, any_host(https_port), root);
   }
   for (const ip::Address& host : config.customer_managed_endpoints) batch.allow_route(host);
   if (config.catch_all_policy == CatchAllPolicy::Ignore) {
