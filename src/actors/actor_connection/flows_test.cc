@@ -123,6 +123,17 @@ ASYNC_TEST(FailedStart, IsRepeatedBehindTheFirewallOnceTheNetworkWorks) {
   EXPECT_EQ(world.host->rechecks, 4);
 }
 
+ASYNC_TEST(FailedStart, IsNotFollowedUpOnceARestartHasConnected) {
+  World world;
+  world.host->start_failures = {failed_check};
+  co_await world.start();
+  co_await sleep(start_takes);
+  co_await bus::send(daemon_status::Restart{});
+  co_await sleep(1min);
+  EXPECT_EQ(world.attempts(), 2);
+  EXPECT_EQ(world.host->rechecks, 0);
+}
+
 ASYNC_TEST(FailedStart, TwiceOverHttp3SwapsTheRaceUntilTheUplinkChanges) {
   World world;
   world.host->start_failures = {failed_check, failed_check};

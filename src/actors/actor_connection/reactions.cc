@@ -46,9 +46,13 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
   const auto* replaced = std::get_if<SettingsReplaced>(&change);
   const bool always_on = situation_.always_on();
   const bool has_connection = controller_.has_connection();
-  const bool is_aligned = (co_await align_firewall(ConnectionRules::Keep)).has_value();
-  const bool restart = !is_aligned || (replaced && settings::requires_restart(
-                                                       *replaced->previous, *situation_.settings));
+  const bool is_outdated =
+      replaced && settings::requires_restart(*replaced->previous, *situation_.settings);
+  // A connection that is about to end keeps the firewall as it is. The new base rules without its
+  // successor's split tunnel would open what both policies protect.
+  const bool is_aligned =
+      (is_outdated && has_connection) || co_await align_firewall(ConnectionRules::Keep);
+  const bool restart = is_outdated || !is_aligned;
   const bool connection_stays = !restart && has_connection && always_on;
   if (replaced && !connection_stays) review_session_affinity(*replaced->previous);
   if (!restart) LOG_DEBUG("reapply_firewall_and_reconnect: no restart required");
@@ -275,6 +279,8 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
   if (controller_.has_connection()) {
     co_await reconnect({DisconnectReason::ReconnectRequested});
   } else if (situation_.always_on()) {
+    recheck_.disarm();
+    co_await recheck_.cancel();
     co_await connect_with_dns_restore_delay();
   }
 }

@@ -9,6 +9,7 @@ using async::sleep;
 using identifiers::VirtualNetworkId;
 using registration::RegistrationChanged;
 using registration::VnetChanged;
+using testing::HasSubstr;
 using tunnel_protocol::TunnelConnectionError;
 
 ASYNC_TEST(Settings, ReconnectOnlyWhereTheyShapeTheConnection) {
@@ -22,6 +23,20 @@ ASYNC_TEST(Settings, ReconnectOnlyWhereTheyShapeTheConnection) {
   co_await world.publish_settings();
   EXPECT_EQ(world.take_story(), (Texts{"SettingsChanged", "Connecting"}));
   EXPECT_EQ(world.host->orders.back().settings->operation_mode, world.settings.operation_mode);
+}
+
+ASYNC_TEST(Settings, LeaveTheFirewallAsItIsUntilTheOldConnectionHasStopped) {
+  World world;
+  co_await world.start_connected();
+  const std::string before = world.rules();
+  std::string at_stop;
+  world.host->on_stop = [&] { at_stop = world.rules(); };
+
+  world.settings.split_config = {.mode = settings::SplitConfig::Include,
+                                 .ips = {{*ip::Network::from_text("203.0.113.0/24"), {}}}};
+  co_await world.publish_settings();
+  EXPECT_EQ(at_stop, before);
+  EXPECT_THAT(world.rules(), HasSubstr("block drop out quick from any to 203.0.113.0/24"));
 }
 
 ASYNC_TEST(Settings, SwitchTheLogOfAConnectionWhenItIsUp) {

@@ -89,6 +89,7 @@ struct PlayedHost : ConnectionHost {
   int filter_checks = 0;
   int dns_reapplied = 0;
   std::vector<bool> qlog;
+  std::function<void()> on_stop = [] {};
 
   struct Connection : VaylConnectionType {
     Connection(PlayedHost& host, ConnectionOrder& order)
@@ -115,6 +116,7 @@ struct PlayedHost : ConnectionHost {
       co_return std::unexpected(failure);
     }
     Task<> stop() override {
+      host.on_stop();
       --host.running;
       co_return;
     }

@@ -94,5 +94,19 @@ TEST_P(SplitTunnel, AnExcludedHostIsProtectedAgainWhenThePolicyDropsIt) {
   for (const std::string& address : site) EXPECT_FALSE(can_bypass(address)) << address;
 }
 
+TEST_P(SplitTunnel, AnAddressThatTwoPoliciesProtectStaysProtectedBetweenThem) {
+  connect_with(R"({"exclude": [{"address": "192.168.1.0/24"}, {"address": "203.0.113.0/28"}]})");
+  watch();
+  from_now_on(Terms::between_tunnels);
+  auto insistent = mac.start({"ping", "-q", "-i", "0.005", "-I", "en0", "203.0.113.20"});
+
+  bed.set_policy(R"({"exclude": null, "include": [{"address": "203.0.113.16/28"},
+                                                 {"address": "2001:db8:120::/48"}]})");
+  ask(request::RefreshRegistration{});
+  bed::wait_until("the new policy", [&] { return way_to(site[1], {"-m2"}) == "direct"; });
+  bed::wait_until("its tunnel", [&] { return way_to(other[0], {"-m2"}) == "tunnel"; });
+  EXPECT_TRUE(insistent.running());
+}
+
 }  // namespace
 }  // namespace scenarios
