@@ -35,7 +35,8 @@ std::vector<Carrier> any_protocol();
 enum class Terms {
   tunnel_is_up,  // nothing
   // ICMPv6, which the rules never hold back; and DNS to the router, since the system has its
-  // resolver back and the local network is excluded.
+  // resolver back and the local network is excluded. Once a start has failed, as some do on an
+  // overloaded machine, the daemon is searching.
   between_tunnels,
   // DNS and the ports of the web to any address: the daemon looks for a network or a portal.
   searching,
@@ -83,9 +84,12 @@ class Protected : public Product, public testing::WithParamInterface<Carrier> {
   bool can_bypass(const std::string& address = "203.0.113.10");
 
  private:
+  std::size_t count_searches() const;
+
   std::optional<bed::Capture> router_;
   std::optional<bed::Process> chatter_;
   Terms terms_ = Terms::tunnel_is_up;
+  std::size_t searches_ = 0;  // before these terms
 };
 
 }  // namespace scenarios

@@ -107,12 +107,22 @@ void Protected::abandon_watch() {
 void Protected::from_now_on(Terms terms) {
   EXPECT_THAT(take_leaks(), testing::IsEmpty());
   terms_ = terms;
+  searches_ = count_searches();
+}
+
+std::size_t Protected::count_searches() const {
+  const std::string log = mac.daemon_log(), search = "Acquiring captive portal firewall lock";
+  std::size_t count = 0;
+  for (auto at = log.find(search); at != log.npos; at = log.find(search, at + 1)) ++count;
+  return count;
 }
 
 std::vector<std::string> Protected::take_leaks() {
   std::vector<std::string> lines;
-  for (const bed::Flow& flow : router_->leaks()) {
-    if (is_allowed(flow, terms_)) continue;
+  const auto leaks = router_->leaks();
+  const bool searches = terms_ == Terms::between_tunnels && count_searches() > searches_;
+  for (const bed::Flow& flow : leaks) {
+    if (is_allowed(flow, searches ? Terms::searching : terms_)) continue;
     std::string line = flow.protocol + " " + flow.destination.to_text() + " " +
                        std::to_string(flow.destination_port);
     if (!std::ranges::count(lines, line)) lines.push_back(std::move(line));
