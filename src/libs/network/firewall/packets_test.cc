@@ -186,6 +186,11 @@ NETWORK_TEST(Packets, OnlyConnectionsThatTheseRulesHavePassedGoOn) {
   CO_ASSERT(co_await std::move(lock.value()).revert());
   EXPECT_FALSE(sends(query.near));
   EXPECT_FALSE(comes_in(mac, query));
+
+  co_await firewall.commit(Builder().set_apple_captive(std::vector<ip::Network>()));
+  EXPECT_TRUE(query.echoes());
+  co_await firewall.commit(Builder().set_apple_captive(std::nullopt));
+  EXPECT_FALSE(sends(query.near));
 }
 
 NETWORK_TEST(Packets, OnlyRootReachesTheWebWhileAPortalIsLookedFor) {
