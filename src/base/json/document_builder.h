@@ -7,6 +7,9 @@
 
 namespace json {
 
+// A text with more values is refused: each takes many times the memory of its text.
+inline constexpr std::size_t most_nodes = 1'000'000;
+
 // Makes a document, value by value in the order of the text. The keys of an object are added as
 // strings before their values; count_member() counts the element or member that has begun.
 class DocumentBuilder {
@@ -63,6 +66,7 @@ class DocumentBuilder {
     level_ = around.level < 255 ? around.level + 1 : 255;
   }
 
+  bool is_full() const { return document_.nodes_.size() >= most_nodes; }
   bool is_open() const { return innermost_ != none; }
   bool just_opened() const { return innermost_ == document_.nodes_.size() - 1; }
   bool in_object() const { return document_.nodes_[innermost_].kind == Kind::object; }

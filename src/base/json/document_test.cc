@@ -29,6 +29,12 @@ TEST(Document, ReadsEveryKindOfValue) {
             "[1.8446744073709552e19,-9.223372036854776e18,1e20,0.0]");
 }
 
+TEST(Document, RefusesTextsThatTakeManyTimesTheirMemory) {
+  std::string text = "[0";
+  for (int i = 0; i < 2'000'000; ++i) text += ",0";
+  EXPECT_EQ(error_of(text + "]"), "too many values at line 1 column 1999999");
+}
+
 TEST(Document, UnescapesStrings) {
   EXPECT_EQ(*Value::parse(R"("\"\\\/\b\f\n\r\t\u0041\u00e9\u20AC\ud83d\ude00é")")->as_string(),
             "\"\\/\b\f\n\r\tAé€😀é");

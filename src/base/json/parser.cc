@@ -1,5 +1,6 @@
 // Strict JSON (RFC 8259) into a Document, without recursion: deep nesting costs no stack.
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <cmath>
@@ -85,6 +86,7 @@ class Parser {
   // Counts the next element; in an object, reads its key.
   bool begin_member() {
     if (at_ == end_) return fail_in_container();
+    if (out_.is_full()) return fail("too many values");
     if (out_.in_object()) {
       if (*at_ != '"') return fail_at_character("key must be a string");
       if (!string()) return false;
@@ -316,7 +318,7 @@ class Parser {
 }  // namespace
 
 Document Document::parse(std::string_view text) {
-  DocumentBuilder out(Format::json, text, text.size() / 8 + 8);
+  DocumentBuilder out(Format::json, text, std::min(text.size() / 8 + 8, most_nodes));
   if (text.size() >= std::numeric_limits<std::uint32_t>::max()) {
     out.break_off("the text is longer than 4 GiB", 0);
   } else {
