@@ -23,6 +23,17 @@ bool may_have_moved(const network_info::NetworkChanges& changes) {
   return changes.contains(SsidChanged) || changes.contains(DnsServersChanged);
 }
 
+// Whoever entered them would wait in vain for the device to be on one.
+void warn_of_faults(const Networks& networks) {
+  for (const auto& network : networks) {
+    if (auto fault = network.check.fault()) {
+      LOG_WARN("A managed network can never be detected")
+          .with("name", network.name)
+          .with("reason", *fault);
+    }
+  }
+}
+
 Task<NetworkName> run_network_checks(Detector detector, std::optional<Networks> networks) {
   if (!networks) co_return std::nullopt;
   SPAN_INFO(span, "run_network_checks").with("checks", *networks);
@@ -76,6 +87,7 @@ Task<> AlternateNetworkActor::on_registration_changed(registration::Registration
   }
   LOG_DEBUG("Registration updated, spawning alternate network checks");
   networks_ = registration->config.alternate_networks;
+  if (networks_) warn_of_faults(*networks_);
   spawn_round(0);
 }
 

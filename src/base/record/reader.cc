@@ -6,6 +6,15 @@
 namespace record {
 namespace {
 
+// Enough of a text to recognise it: errors end up in logs, which whoever wrote it must not fill.
+std::string shortened(std::string_view text) {
+  constexpr std::size_t longest = 200;
+  if (text.size() <= longest) return std::string(text);
+  std::size_t end = longest;
+  while ((text[end] & 0xc0) == 0x80) --end;  // inside a character
+  return std::string(text.substr(0, end)) + "...";
+}
+
 std::string describe(const json::Node& node, bool hides_value) {
   auto with_value = [&](std::string_view type, std::string_view value) {
     return std::string(type) + (hides_value ? "" : " `" + std::string(value) + "`");
@@ -25,7 +34,7 @@ std::string describe(const json::Node& node, bool hides_value) {
       return with_value("floating point", digits);
     }
     case json::Kind::string:
-      return hides_value ? "string" : "string " + text::quoted(node.text());
+      return hides_value ? "string" : "string " + text::quoted(shortened(node.text()));
     case json::Kind::array:
       return "sequence";
     case json::Kind::object:
@@ -73,7 +82,7 @@ bool Reader::duplicate_field(std::string_view field, const json::Node& key) {
 }
 
 bool Reader::unknown_variant(const json::Node& name, const std::vector<std::string_view>& known) {
-  std::string found = hides_values_ ? "" : " `" + std::string(name.text()) + "`";
+  std::string found = hides_values_ ? "" : " `" + shortened(name.text()) + "`";
   return fail("unknown variant" + found + ", expected " + list_of_names(known), name.after);
 }
 

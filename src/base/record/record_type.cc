@@ -3,10 +3,26 @@
 #include <algorithm>
 #include <bitset>
 
+#include "events/log.h"
+
 namespace record {
 namespace {
 
 constexpr std::size_t most_fields = 256;
+
+// Those that nobody has taken.
+std::size_t count(Members& members) {
+  std::size_t count = 0;
+  members.restart();
+  while (members.next()) ++count;
+  return count;
+}
+
+void warn_of_ignored(const Field& field, const Reader& reader) {
+  LOG_WARN("Ignoring a value that cannot be read")
+      .with("field", field.name)
+      .with("error", reader.message());
+}
 
 }  // namespace
 
@@ -110,9 +126,12 @@ bool RecordType::read_flattened(Reader& reader, Members& members, void* record) 
   Held held(reader, members.object());
   for (const Field& field : fields_) {
     if (!field.is_flattened) continue;
+    const std::size_t left = field.is_lenient ? count(members) : 0;
     members.restart();
     if (!field.form->read_members(reader, members, field.in(record))) {
       if (!field.is_lenient) return false;
+      // A member that was taken was meant for the field.
+      if (count(members) != left) warn_of_ignored(field, reader);
       field.type->assign(field.in(record), field.in(prototype_));
     }
   }
@@ -144,6 +163,7 @@ bool RecordType::read_field(Reader& reader, const Field& field, const json::Node
   if (field.form->read(reader, node, field.in(record))) return true;
   if (field.is_lenient) {
     if (node.is_cut()) return reader.cut();
+    warn_of_ignored(field, reader);
     field.type->assign(field.in(record), field.in(prototype_));
     return true;
   }

@@ -38,7 +38,9 @@ Task<error::Result<async::TcpStream>> connect_tcp(std::string endpoint) {
       read.ec != std::errc() || read.ptr != end) {
     co_return std::unexpected("invalid port value");
   }
-  auto addresses = CO_TRY(co_await async::lookup_host(endpoint.substr(0, colon), port));
+  std::string host = endpoint.substr(0, colon);
+  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
+  auto addresses = CO_TRY(co_await async::lookup_host(host, port));
   error::Error last = "could not resolve to any address";
   for (const ip::SocketAddress& address : addresses) {
     auto stream = co_await async::TcpStream::connect(address);

@@ -36,7 +36,8 @@ ASYNC_TEST_ON_THREADS(Probe, KnowsANetworkByItsCertificate) {
   authority.issue("server", "DNS:localhost");
   auto server = co_await tls::TestServer::start(&authority, "server");
   std::string by_address = server.address().to_text();
-  std::string by_name = "localhost:" + std::to_string(server.address().port);
+  std::string port = std::to_string(server.address().port);
+  std::string by_name = "localhost:" + port;
   Fingerprint right = fingerprint_of(authority.file("server.crt"));
   Fingerprint of_issuer = fingerprint_of(authority.certificate());
 
@@ -62,7 +63,8 @@ ASYNC_TEST_ON_THREADS(Probe, KnowsANetworkByItsCertificate) {
        "FailedToGetFingerprint(FailedToConnect(TcpConnectionFailed("},
       {office("127.0.0.1", right), strangers,
        "FailedToGetFingerprint(FailedToConnect(TcpConnectionFailed("},
-      {office("[::1]:443", right), strangers,
+      {office("[::ffff:127.0.0.1]:" + port, right), strangers, R"(FingerprintMatched("office"))"},
+      {office("::1:443", right), strangers,
        "FailedToGetFingerprint(FailedToParseNetworkHost(InvalidServerName))"},
   };
   for (const Case& each : cases) {

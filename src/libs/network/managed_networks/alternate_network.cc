@@ -2,6 +2,7 @@
 
 #include "record/describe.h"
 #include "text/hex.h"
+#include "text/number.h"
 #include "text/quote.h"
 
 namespace managed_networks {
@@ -37,6 +38,17 @@ std::optional<ip::SocketAddress> AlternateNetworkCheck::get_ip_socket() const {
   if (!tls) return std::nullopt;
   auto address = ip::SocketAddress::from_text(tls->tls_sockaddr);
   return address ? std::optional(*address) : std::nullopt;
+}
+
+std::optional<std::string_view> AlternateNetworkCheck::fault() const {
+  constexpr std::size_t digest_size = 32;
+  const auto* tls = std::get_if<Tls>(this);
+  if (!tls) return "its check cannot be read";
+  const std::string_view server = tls->tls_sockaddr;
+  if (!text::parse_natural(server.substr(server.rfind(':') + 1))) return "its server has no port";
+  if (tls->sha256 && tls->sha256->bytes.size() != digest_size)
+    return "its fingerprint is no SHA-256";
+  return std::nullopt;
 }
 
 }  // namespace managed_networks

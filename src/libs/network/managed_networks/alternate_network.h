@@ -39,6 +39,8 @@ struct AlternateNetworkCheck : std::variant<Tls, Unknown> {
 
   // None when the check has no server, or when that is given by its name.
   std::optional<ip::SocketAddress> get_ip_socket() const;
+  // Why the check can never succeed, if it was entered wrongly.
+  std::optional<std::string_view> fault() const;
 
   UNION(AlternateNetworkCheck);
 };

@@ -36,6 +36,17 @@ TEST(AlternateNetwork, MayHaveACheckThatDoesNotRead) {
             "missing field `name` at line 1 column 17");
 }
 
+TEST(AlternateNetworkCheck, SaysWhyItCanNeverSucceed) {
+  const Fingerprint digest{.bytes = std::vector<std::uint8_t>(32)};
+  EXPECT_EQ(AlternateNetworkCheck(Tls{"probe.corp:443", digest}).fault(), std::nullopt);
+  EXPECT_EQ(AlternateNetworkCheck(Tls{"[fd00::1]:443", {}}).fault(), std::nullopt);
+  EXPECT_EQ(AlternateNetworkCheck(Tls{"[fd00::1]", {}}).fault(), "its server has no port");
+  EXPECT_EQ(AlternateNetworkCheck(Tls{"probe.corp", {}}).fault(), "its server has no port");
+  EXPECT_EQ(AlternateNetworkCheck(Tls{"probe.corp:443", Fingerprint{{1}}}).fault(),
+            "its fingerprint is no SHA-256");
+  EXPECT_EQ(AlternateNetworkCheck(Unknown()).fault(), "its check cannot be read");
+}
+
 TEST(AlternateNetworkCheck, GivesTheSocketOfAnAddressOnly) {
   auto socket = [](AlternateNetworkCheck check) {
     auto address = check.get_ip_socket();

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "events/capture.h"
 #include "record/outcome.h"
 #include "settings/optional_global_configuration.h"
 
@@ -71,6 +72,15 @@ TEST(NetworkPolicySettings, ReadsOlderFormsAndForgivesSomeValues) {
                 testing::HasSubstr(written))
         << read;
   }
+}
+
+TEST(NetworkPolicySettings, WarnsOfASplitTunnelThatItIgnores) {
+  events::Capture log("record");
+  rewritten<NetworkPolicySettings>(R"({"onboarding":true})");
+  EXPECT_THAT(log.lines(), testing::IsEmpty());
+  rewritten<NetworkPolicySettings>(R"({"exclude":[{"host":"a.example"},{"address":"10.0.0"}]})");
+  EXPECT_THAT(log.lines(), testing::ElementsAre(testing::HasSubstr(
+                               "Ignoring a value that cannot be read field=split_config error=")));
 }
 
 TEST(NetworkPolicySettings, RefusesWhatItCannotUnderstand) {

@@ -26,7 +26,9 @@ std::expected<NetworkHost, NetworkHostError> NetworkHost::create(std::string_vie
 }
 
 std::expected<NetworkHost, NetworkHostError> NetworkHost::from_host(std::string_view address) {
-  return make(std::string(address), address.substr(0, address.find(':')));
+  const bool has_brackets = address.starts_with('[');
+  const std::string_view host = address.substr(has_brackets ? 1 : 0);
+  return make(std::string(address), host.substr(0, host.find(has_brackets ? ']' : ':')));
 }
 
 }  // namespace tls_utilities

@@ -21,7 +21,7 @@ struct NetworkHost {
   // An IPv6 address has no brackets.
   static std::expected<NetworkHost, NetworkHostError> create(std::string_view host,
                                                              std::uint16_t port);
-  // From host:port, which cannot hold an IPv6 address.
+  // From host:port, where an IPv6 address has brackets.
   static std::expected<NetworkHost, NetworkHostError> from_host(std::string_view address);
 };
 
