@@ -72,7 +72,7 @@ std::vector<std::string_view> members_apart() {
 // Layers carry settings by their name: one that is misspelt would be lost. One that the description
 // leaves out would not get into the file.
 TEST(SettingsLayer, TakesAllSettingsOfItsRecord) {
-  EXPECT_THAT(members_apart<UserOverrides>(), ElementsAre("version"));
+  EXPECT_THAT(members_apart<UserOverrides>(), ElementsAre("restricted_by", "version"));
   EXPECT_THAT(members_apart<NetworkPolicySettings>(), ElementsAre("virtual_networks"));
 }
 

@@ -66,6 +66,26 @@ DESCRIBE_RECORD(UserOverrides) {
   record.field("collect_device_active_state", collect_device_active_state);
   record.field("high_timeouts_enabled", high_timeouts_enabled);
   record.field("global_acceleration_override", global_acceleration_override);
+  record.field("restricted_by", restricted_by);
+}
+
+void UserOverrides::restrict() {
+  operation_mode.reset();
+  disable_for_wifi.reset();
+  disable_for_ethernet.reset();
+  disable_for_networks.reset();
+  families.reset();
+  gateway_id.reset();
+  split_config.reset();
+  fallback_domains.reset();
+  override_api_endpoint.reset();
+  override_doh_endpoint.reset();
+  override_vayl_endpoint.reset();
+  override_tunnel_mtu.reset();
+  masque_settings.reset();
+  compliance_environment.reset();
+  enable_pmtud.reset();
+  pmtud_search_interval_secs.reset();
 }
 
 OptionalGlobalConfiguration UserOverrides::widen(const OptionalGlobalConfiguration&) const {

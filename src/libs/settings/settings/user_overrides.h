@@ -65,7 +65,13 @@ struct UserOverrides {
   std::optional<bool> collect_device_active_state;
   std::optional<bool> high_timeouts_enabled;
   std::optional<GlobalAccelerationOverride> global_acceleration_override;
+  // Set while another layer names the organisation: the one in force when the settings that its
+  // users may not make were last dropped.
+  std::optional<Organization> restricted_by;
   RECORD(UserOverrides);
+
+  // Drops what the users of an organisation may not set, or only its administrators.
+  void restrict();
 
   OptionalGlobalConfiguration widen(const OptionalGlobalConfiguration& weaker) const;
 };

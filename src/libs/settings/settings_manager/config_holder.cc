@@ -24,6 +24,20 @@ void ConfigHolder::refresh() {
   lay(SettingsSource::Override, final_overrides);
 }
 
+// Preferences that name the organisation themselves were begun under it.
+bool ConfigHolder::restrict_to_organization() {
+  auto in_force = merged.organization;
+  if (in_force == user_overrides.organization) in_force.reset();
+  if (in_force == user_overrides.restricted_by) return false;
+  user_overrides.restricted_by = in_force;
+  if (in_force) {
+    LOG_INFO("Dropping settings that are not the user's to make").with("organization", *in_force);
+    user_overrides.restrict();
+    consumer_overrides = {};
+  }
+  return true;
+}
+
 void ConfigHolder::set_network_layer(std::optional<settings::NetworkPolicySettings> policy) {
   network_policy = std::move(policy).value_or(settings::NetworkPolicySettings());
   if (network_policy.auto_connect == 0) network_policy.auto_connect.reset();

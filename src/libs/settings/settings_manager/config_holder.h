@@ -31,6 +31,10 @@ struct ConfigHolder {
 
   void refresh();
 
+  // When an organisation has come into force, drops what the user has set before and its users may
+  // not set. True when the files of the user's layers have to be written, and all merged anew.
+  bool restrict_to_organization();
+
   // A policy that lets the device leave its organisation cannot tie it to that, and its gateway_id
   // is then only a default, which the user may change.
   void set_network_layer(std::optional<settings::NetworkPolicySettings> policy);

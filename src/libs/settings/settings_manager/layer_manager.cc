@@ -55,6 +55,14 @@ async::Task<PolicyFile> load_policy_file(std::string path, std::optional<setting
   co_return file;
 }
 
+// The layers outlive the task.
+async::Task<> restrict_to_organization(ConfigHolder* layers) {
+  if (!layers->restrict_to_organization()) co_return;
+  co_await store(user_overrides_file, layers->user_overrides);
+  co_await store(consumer_overrides_file, layers->consumer_overrides);
+  layers->refresh();
+}
+
 }  // namespace
 
 // ---- Construction ----
@@ -89,6 +97,7 @@ async::Task<std::unique_ptr<LayerManager>> LayerManager::load(std::optional<MdmC
   layers.local_policy = std::move(policy.chosen);
   layers.final_overrides = co_await settings_manager::load<FinalOverrides>(final_overrides_file);
   layers.refresh();
+  co_await restrict_to_organization(&layers);
 
   std::unique_ptr<LayerManager> manager(
       new LayerManager(std::move(layers), std::move(policy.offered), std::move(selected),
@@ -138,7 +147,7 @@ async::Task<> LayerManager::run() {
     if (change.final_overrides) co_await store(final_overrides_file, layers_.final_overrides);
 
     layers_.final_overrides.check_timers();
-    merge();
+    co_await merge();
     publish();
     if (transaction->reply) transaction->reply->send(change.result);
   }
@@ -157,11 +166,12 @@ async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next() {
       }));
 }
 
-void LayerManager::merge() {
+async::Task<> LayerManager::merge() {
   auto before = layers_.merged.auto_connect;
   layers_.refresh();
+  co_await restrict_to_organization(&layers_);
   auto now = layers_.merged.auto_connect;
-  if (now == before) return;
+  if (now == before) co_return;
 
   std::optional<std::chrono::nanoseconds> duration;
   if (now && layers_.merged.switch_locked != true) {

@@ -43,7 +43,7 @@ class LayerManager {
 
   void follow(std::string path, fs::FileWatcher file);
   async::Task<std::optional<LayerUpdateTransaction>> next();
-  void merge();
+  async::Task<> merge();
   void publish();
 
   ConfigHolder layers_;

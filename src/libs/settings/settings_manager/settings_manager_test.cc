@@ -148,6 +148,33 @@ ASYNC_TEST(SettingsManager, KeepsWhatTheUserSets) {
   EXPECT_EQ(configuration.value()->organization, std::nullopt);
 }
 
+ASYNC_TEST(SettingsManager, DropsWhatUsersMayNotSetWhenAnOrganisationComesIntoForce) {
+  Files files;
+  {
+    auto manager = co_await VaylSettingsManager::start({});
+    EXPECT_EQ(co_await manager.update_user_prefs_with(set_doh_endpoint(ip::Address(192, 0, 2, 1))),
+              Applied);
+    EXPECT_EQ(co_await manager.update_user_prefs_with(set_always_on(true)), Applied);
+    EXPECT_EQ(co_await manager.update_consumer_prefs_with(
+                  set_tunnel_protocol(settings::VaylTunnelProtocol::Wireguard)),
+              Applied);
+  }
+  write(paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string></dict>");
+  {
+    auto manager = co_await VaylSettingsManager::start({});
+    auto configuration = manager.configuration();
+    EXPECT_EQ(configuration.value()->override_doh_endpoint, std::nullopt);
+    EXPECT_EQ(configuration.value()->vayl_tunnel_protocol, settings::VaylTunnelProtocol::Masque);
+    EXPECT_TRUE(configuration.value()->always_on);
+
+    // Its administrator may still set one of them.
+    EXPECT_EQ(co_await manager.update_user_prefs_with(set_doh_endpoint(ip::Address(192, 0, 2, 2))),
+              Applied);
+  }
+  auto manager = co_await VaylSettingsManager::start({});
+  EXPECT_EQ(manager.configuration().value()->override_doh_endpoint, ip::Address(192, 0, 2, 2));
+}
+
 ASYNC_TEST(SettingsManager, WakesSubscribersOnlyForWhatIsNew) {
   Files files;
   auto manager = co_await VaylSettingsManager::start({});
