@@ -36,7 +36,9 @@ class ClientSession {
 };
 
 Task<std::expected<void, ConnectTcpError>> ClientSession::greet() {
-  ClientRequest request = CO_TRY(co_await read_request());
+  auto read = co_await async::timeout(greeting_time, read_request());
+  if (!read) co_return std::unexpected(error::IoError(error::IoKind::timed_out));
+  ClientRequest request = CO_TRY(*std::move(read));
   if (request == request_) co_return {};
 
   upstream_.reset();
@@ -95,18 +97,22 @@ Task<IoResult<bool>> ClientSession::carry() {
 
 Task<std::optional<ConnectTcpError>> serve_client(std::unique_ptr<async::ByteStream> client,
                                                   ip::SocketAddress address,
-                                                  const Connector* connector) {
+                                                  const Connector* connector,
+                                                  async::RateLimit* log_lines) {
   ClientSession session(*client, *connector);
   while (true) {
     if (auto greeted = co_await session.greet(); !greeted) {
       const ConnectTcpError& failure = greeted.error();
-      LOG_WARN("Socks greeting failed{}", failure.is_fatal ? " and connection error is fatal" : "")
-          .with("error", failure)
-          .with("local_addr", address);
+      if (failure.is_fatal || log_lines->take_if_now()) {
+        LOG_WARN("Socks greeting failed{}",
+                 failure.is_fatal ? " and connection error is fatal" : "")
+            .with("error", failure)
+            .with("local_addr", address);
+      }
       co_return failure.is_fatal ? std::optional(failure) : std::nullopt;
     }
     auto has_more = co_await session.carry();
-    if (!has_more) {
+    if (!has_more && log_lines->take_if_now()) {
       LOG_WARN("Proxied request encountered error")
           .with("err", has_more.error())
           .with("local_addr", address);

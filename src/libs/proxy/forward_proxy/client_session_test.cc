@@ -48,7 +48,7 @@ class Session {
   Session() {
     auto [near, far] = async::memory_streams();
     client = std::move(near);
-    task = async::spawn("session", serve_client(std::move(far), {}, &connector_));
+    task = async::spawn("session", serve_client(std::move(far), {}, &connector_, &log_lines_));
   }
 
   // In pieces that the proxy sees one by one.
@@ -75,6 +75,7 @@ class Session {
   }
 
   Connector connector_{std::bind_front(&Session::connect, this)};
+  async::RateLimit log_lines_{100, 1s};
 
  public:
   std::unique_ptr<async::ByteStream> client;
@@ -104,6 +105,13 @@ ASYNC_TEST(Greeting, ConnectsAndCarriesOnWhatCameBehindIt) {
       EXPECT_EQ(co_await session.server_hears(0), "early\0"s);
     }
   }
+}
+
+ASYNC_TEST(Greeting, HasATimeLimit) {
+  Session session;
+  co_await session.say("\5");
+  co_await async::sleep(greeting_time);
+  EXPECT_EQ(co_await session.client_hears(), "<end>");
 }
 
 ASYNC_TEST(Greeting, IsRefusedWithAWholeReply) {

@@ -13,6 +13,8 @@ namespace forward_proxy {
 namespace {
 
 constexpr int backlog = 1024;
+// More wait to be accepted: the daemon has other uses for its descriptors.
+constexpr std::size_t most_clients = 2048;
 // Accepting fails for want of descriptors or memory, which clients that end give back.
 constexpr std::chrono::milliseconds accept_pause(100);
 
@@ -23,7 +25,8 @@ class AcceptLoop {
   async::Task<ConnectTcpError> run() {
     while (!fatal_) {
       co_await async::select_fair(
-          async::on(accept(), [this](auto client) { on_accepted(std::move(client)); }),
+          async::on(clients_.size() < most_clients ? std::optional(accept()) : std::nullopt,
+                    [this](auto client) { on_accepted(std::move(client)); }),
           async::on(clients_.next(), [this](auto ended) { on_ended(std::move(ended)); }));
     }
     co_return *fatal_;
@@ -51,7 +54,7 @@ class AcceptLoop {
       LOG_DEBUG("Proxy connection task cancelled").with("local_addr", address);
     clients_.spawn(address, "proxy client",
                    serve_client(std::make_unique<async::TcpStream>(*std::move(client)), address,
-                                &proxy_.connector));
+                                &proxy_.connector, &log_lines_));
   }
 
   void on_ended(Clients::Ended ended) {
@@ -66,6 +69,7 @@ class AcceptLoop {
   ForwardProxy proxy_;
   std::optional<async::Instant> paused_until_;  // set from a failed accept to the next good one
   std::optional<ConnectTcpError> fatal_;
+  async::RateLimit log_lines_{100, std::chrono::seconds(1)};  // that clients cause
   Clients clients_;
 };
 

@@ -104,6 +104,17 @@ ASYNC_TEST_ON_THREADS(ForwardProxy, AThousandRelaysAtOnceLeaveNoDescriptor) {
   EXPECT_TRUE(co_await eventually([&] { return open_sockets() == before; }));
 }
 
+ASYNC_TEST_ON_THREADS(ForwardProxy, LeavesTheDaemonDescriptorsWhateverItsClientsDo) {
+  allow_descriptors(8192);
+  Rig rig;
+  const std::size_t before = open_sockets();
+  std::vector<TcpStream> idle;
+  while (idle.size() < 2500) idle.push_back((co_await TcpStream::connect(rig.address())).value());
+  EXPECT_TRUE(co_await eventually([&] { return open_sockets() == before + 2500 + 2048; }));
+  idle.clear();
+  EXPECT_TRUE(co_await echoes(co_await rig.open_relay(), "served again"));
+}
+
 // The usual cause is a lack of descriptors, but the sanitizers cannot do without any either.
 ASYNC_TEST_ON_THREADS(ForwardProxy, OutlastsAcceptsThatFail) {
   events::Capture log("forward_proxy");
