@@ -25,6 +25,9 @@ class Buffer {
   }
   Buffer& operator+=(char c) { return *this += std::string_view(&c, 1); }
 
+  // Forgets what is beyond.
+  void truncate(std::size_t size) { size_ = size < size_ ? size : size_; }
+
   std::size_t size() const { return size_; }
   std::string_view view() const { return {data_, size_}; }
 

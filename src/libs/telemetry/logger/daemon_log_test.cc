@@ -198,5 +198,12 @@ TEST(Filter, TheLongestTargetDecides) {
   EXPECT_FALSE(admits(debug, "c"));
 }
 
+TEST_F(DaemonLogs, CutLinesThatAreTooLong) {
+  LOG_INFO("{}", "é" + std::string(500'000, 'x'));
+  const std::string line = take("main");
+  EXPECT_LT(line.size(), 17'000);
+  EXPECT_THAT(line, testing::EndsWith("xxx... (483643 more bytes)\n"));
+}
+
 }  // namespace
 }  // namespace logger

@@ -77,7 +77,17 @@ TextLine::TextLine(const events::Event& event, Colour colour) {
   text_ += ' ';
   level_end_ = text_.size();
   events::append_line(text_, event, style);
+  cut();
   text_ += '\n';
+}
+
+void TextLine::cut() {
+  if (text_.size() <= level_end_ + longest) return;
+  std::size_t end = level_end_ + longest;
+  while ((text_.view()[end] & 0xc0) == 0x80) --end;  // inside a character
+  const std::string rest = "... (" + std::to_string(text_.size() - end) + " more bytes)";
+  text_.truncate(end);
+  text_ += rest;
 }
 
 SpanEvent::SpanEvent(std::string_view what, const events::OpenSpan& span)

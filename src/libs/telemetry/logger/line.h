@@ -13,9 +13,12 @@ namespace logger {
 enum class Colour : bool { no, yes };
 
 // "2025-03-07T14:05:09.042Z  INFO connect{id=7}: network::dial: Connected attempt=2" and a line
-// feed.
+// feed. It is cut where it is too long: lines quote what others have sent, who must not be able to
+// fill the log with a few of them.
 class TextLine {
  public:
+  static constexpr std::size_t longest = 16 << 10;  // after the level
+
   explicit TextLine(const events::Event& event, Colour colour = Colour::no);
 
   std::string_view text() const { return text_.view(); }
@@ -24,6 +27,8 @@ class TextLine {
   std::string_view after_level() const { return text().substr(level_end_); }
 
  private:
+  void cut();
+
   text::Buffer text_;
   std::size_t time_end_;
   std::size_t level_end_;
