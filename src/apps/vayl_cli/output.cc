@@ -1,5 +1,7 @@
 #include "vayl_cli/output.h"
 
+#include "terminal/ansi.h"
+
 namespace vayl_cli {
 
 CliOutput CliOutput::success() { return keyed("status", "Success"); }
@@ -15,7 +17,7 @@ CliOutput CliOutput::keyed(std::string key, std::string text) {
 }
 
 std::string CliOutput::format(bool as_json, json::Layout layout) const {
-  std::string rendering = as_json ? json.to_json(layout) : text;
+  std::string rendering = as_json ? json.to_json(layout) : terminal::without_controls(text);
   rendering.erase(rendering.find_last_not_of(" \t\r\n") + 1);
   return rendering + '\n';
 }

@@ -12,8 +12,6 @@ namespace {
 using Lines = std::vector<std::string>;
 using Widths = std::vector<std::size_t>;
 
-bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0); }
-
 Lines lines_of(std::string_view cell) {
   const std::string valid = text::lossy_utf8(cell);
   Lines lines(1);
@@ -23,7 +21,7 @@ Lines lines_of(std::string_view cell) {
     if (character == "\n") {
       lines.emplace_back();
     } else {
-      lines.back() += is_control(text::code_point(character)) ? "\ufffd" : character;
+      lines.back() += terminal::is_control(text::code_point(character)) ? "\ufffd" : character;
     }
   }
   return lines;

@@ -23,6 +23,12 @@ std::string blue(std::string_view text);
 // Takes those three out again.
 std::string without_styles(std::string_view text);
 
+// For texts with words of others, which could give the terminal orders: a U+FFFD stands for each
+// control character but line feeds and tabs. The styles above stay.
+std::string without_controls(std::string_view text);
+// Of C0 and C1, and DEL.
+constexpr bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0); }
+
 // What is written next replaces the line that the cursor is in.
 inline constexpr std::string_view restart_line = "\r\x1b[2K";
 
