@@ -16,7 +16,7 @@ Outcome<> check_access(vayl_ipc::Access access, const Call& call) {
   if (access == consumers && call.is_managed())
     return std::unexpected(IpcStatus::InvalidAccountType);
   bool needs_root = access == root || (access == root_if_managed && call.is_managed());
-  if (needs_root && !call.is_root) return std::unexpected(IpcStatus::NotAuthorized);
+  if (needs_root && !call.is_root()) return std::unexpected(IpcStatus::NotAuthorized);
   return {};
 }
 
@@ -40,13 +40,15 @@ void Dispatcher::add(vayl_ipc::RequestKind kind, Handler handler) {
 }
 
 Task<IpcResponse> Dispatcher::handle_ipc_request(vayl_ipc::IpcRequest request,
-                                                 vayl_net::ExecContext sender) const {
+                                                 const vayl_net::ClientInfo& sender) const {
   Call call{.daemon = daemon_,
-            .is_root = sender == vayl_net::ExecContext::Privileged,
+            .client = sender,
             .settings = daemon_.configuration.settings.configuration().value(),
             .registration = daemon_.configuration.registration.value().get_registration()};
   if (auto allowed = check_access(access_to(request.kind()), call); !allowed) {
-    LOG_INFO("Refused IPC request").with("request", request.kind()).with("exec_context", sender);
+    LOG_INFO("Refused IPC request")
+        .with("request", request.kind())
+        .with("exec_context", sender.exec_context);
     return ready(allowed.error());
   }
   auto handler = handlers_.find(request.kind());

@@ -34,12 +34,13 @@ struct Daemon {
 
 // What a handler knows besides its request.
 struct Call {
-  const Daemon& daemon;  // outlives the handler
-  bool is_root = false;
+  const Daemon& daemon;                // outlives the handler
+  const vayl_net::ClientInfo& client;  // so does this
   // As they were when the request came.
   settings::SharedConfiguration settings;
   std::shared_ptr<const registration::Registration> registration;  // null when there is none
 
+  bool is_root() const { return client.exec_context == vayl_net::ExecContext::Privileged; }
   bool is_managed() const;  // by an organisation: enrolled with one, or told by policy to be
   const settings_manager::VaylSettingsManager& manager() const {
     return daemon.configuration.settings;
@@ -79,12 +80,13 @@ class Dispatcher {
   void forward() {
     using R = decltype(Message::request);
     add(R::request_kind, [](const vayl_ipc::IpcRequest& request, const Call& call) {
-      return relay(bus::ask(Message{*request.as<R>(), !call.is_root}, bus::no_timeout));
+      return relay(bus::ask(Message{*request.as<R>(), !call.is_root()}, bus::no_timeout));
     });
   }
 
+  // The sender's description outlives the task.
   Task<IpcResponse> handle_ipc_request(vayl_ipc::IpcRequest request,
-                                       vayl_net::ExecContext sender) const;
+                                       const vayl_net::ClientInfo& sender) const;
 
  private:
   using Handler = std::function<Task<IpcResponse>(const vayl_ipc::IpcRequest&, Call)>;

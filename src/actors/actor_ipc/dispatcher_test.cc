@@ -38,7 +38,9 @@ struct Desk : TestDaemon {
     server.emplace(daemon, async::watch(IpcResponse()).receiver);
   }
   Task<IpcResponse> ask(IpcRequest request, ExecContext as = ExecContext::Regular) const {
-    return server->dispatcher.handle_ipc_request(std::move(request), as);
+    static const vayl_net::ClientInfo root{.exec_context = ExecContext::Privileged}, user;
+    return server->dispatcher.handle_ipc_request(std::move(request),
+                                                 as == ExecContext::Privileged ? root : user);
   }
   Task<IpcStatus> status(IpcRequest request, ExecContext as = ExecContext::Regular) const {
     auto response = co_await ask(std::move(request), as);

@@ -1,8 +1,7 @@
 #include "actor_ipc/ipc_actor.h"
 
 #include "events/log.h"
-#include "fs/async.h"
-#include "paths/paths.h"
+#include "platform/peer.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/messages.h"
 #include "vayl_ipc/answers.h"
@@ -14,7 +13,6 @@ using namespace std::chrono_literals;
 using async::on;
 using vayl_ipc::IpcResponseWrapper;
 using vayl_ipc::TransientUpdate;
-using vayl_net::ExecContext;
 namespace update = vayl_ipc::update;
 
 namespace {
@@ -24,39 +22,22 @@ daemon_status::DaemonStatus first_status() {
   return daemon_status::Unable{daemon_status::RegistrationMissing{registration::DaemonStartup{}}};
 }
 
-vayl_net::ClientInfo identify(async::UnixStream& stream) {
-  auto info = vayl_net::client_info(stream);
-  if (!info) {
-    LOG_ERROR("Failed to get IPC client info").with("error", error::IoError(info.error()));
-    return {.process_name = "<Unknown>"};
-  }
-  LOG_INFO("IPC: new connection")
-      .with("exec_context", info->exec_context)
-      .with("process_name", info->process_name)
-      .with("pid", info->process_id);
-  return *info;
-}
-
-// The part of its archive that the daemon collected for a run of the diagnostics collector.
-Task<> cleanup_diag_zip(std::uint32_t process) {
-  std::string path = paths::diagnostics_bundle_path(process);
-  auto removed = co_await fs::async_::remove_file_nofollow(path);
-  if (removed) {
-    LOG_INFO("Cleaned up logs zip file from daemon").with("zip_path", path);
-  } else if (removed.error().kind() == error::IoKind::not_found) {
-    LOG_DEBUG("No diagnostics zip to clean up").with("zip_path", path);
-  } else {
-    LOG_ERROR("Failed to clean up logs zip file")
-        .with("zip_path", path)
-        .with("err", removed.error());
-  }
+// Some statuses tell the whole settings. Where those are too long to be sent, the status goes
+// without.
+IpcResponse fitting(const daemon_status::DaemonStatus& status) {
+  const auto* disconnected = std::get_if<daemon_status::Disconnected>(&status);
+  if (!disconnected ||
+      !std::holds_alternative<daemon_status::SettingsChanged>(disconnected->reason) ||
+      record::to_json(status).size() < vayl_ipc::longest_message - 100)
+    return status;
+  return daemon_status::DaemonStatus(daemon_status::Disconnected{daemon_status::SettingsChanged{
+      .current = std::make_shared<settings::GlobalConfiguration>()}});
 }
 
 }  // namespace
 
-IpcActor::IpcActor(std::shared_ptr<async::UnixListener> listener, Daemon daemon)
+IpcActor::IpcActor(Daemon daemon)
     : Actor(bus::ActorName::Ipc),
-      listener_(std::move(listener)),
       settings_(daemon.configuration.settings.configuration()),
       dns_log_(daemon.dns_log),
       status_(IpcResponse(first_status())),
@@ -70,26 +51,40 @@ IpcActor::IpcActor(std::shared_ptr<async::UnixListener> listener, Daemon daemon)
   });
   inbox.handle(
       [this](vayl_ipc::BroadcastTransientUpdate command) { broadcast(std::move(command.update)); });
+  listen();
+}
+
+void IpcActor::listen() {
+  auto listener = vayl_net::ipc_listener();
+  if (listener) {
+    listener_ = *std::move(listener);
+    return;
+  }
+  LOG_ERROR("IPC: failed to listen").with("err", listener.error());
+  try_again_at_ = async::after(1s);
 }
 
 Task<> IpcActor::run() {
   // Also keeps clients waiting until the bus runs.
   if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, 10s))
-    status_.send(std::move(*status));
+    status_.send(fitting(*status));
 
   follow_dns_log();
   while (inbox.is_open()) {
     co_await async::select_fair(
         inbox.next(),
-        on(accept_again_at_ ? std::nullopt : std::optional(listener_->accept()),
+        on(try_again_at_ ? std::nullopt : std::optional(listener_->accept()),
            [this](auto accepted) { on_connection(std::move(accepted)); }),
-        on(async::sleep_until(accept_again_at_.value_or(async::never)),
-           [this] { accept_again_at_.reset(); }),
+        on(async::sleep_until(try_again_at_.value_or(async::never)),
+           [this] {
+             try_again_at_.reset();
+             if (!listener_) listen();
+           }),
         on(dns_entries_ ? std::optional(dns_entries_->receive()) : std::nullopt,
            [this](auto entry) {
              if (entry) on_dns_log(*entry);
            }),
-        on(sessions_.next(), [this](auto ended) { on_session_ended(ended.id); }));
+        on(sessions_.next(), [this](auto ended) { clients_.erase(ended.id); }));
   }
 }
 
@@ -98,33 +93,29 @@ void IpcActor::on_connection(platform::Result<async::UnixStream> accepted) {
     // Out of descriptors, most likely. The connection stays in the queue, so trying again at once
     // would fail again at once.
     LOG_ERROR("IPC: connection refused").with("err", error::IoError(accepted.error()));
-    accept_again_at_ = async::after(100ms);
+    try_again_at_ = async::after(100ms);
     return;
   }
-  auto info = identify(*accepted);
-  if (info.exec_context == ExecContext::Regular) {
-    if (regular_clients_ == most_regular_clients) {
-      LOG_WARN("Too many IPC clients; closing the connection").with("pid", info.process_id);
-      return;
-    }
-    ++regular_clients_;
+  auto peer = platform::peer_credentials(accepted->descriptor().get());
+  const std::uint32_t id = peer ? peer->user : vayl_net::ClientInfo().user_id;
+  auto& user = users_[id];
+  if (!user) user = std::make_shared<User>(id == 0);
+  auto admission = user->admit_client();
+  if (!admission) {
+    if (user->may_log())
+      LOG_WARN("Too many IPC clients of one user; closing the connection").with("user", id);
+    return;
   }
-  auto [sender, outbox] = async::channel<IpcResponseWrapper>(Session::outbox_size);
-  auto client = std::make_shared<Client>(uuid::Uuid::random(), std::move(info), std::move(sender));
+  auto [sender, outbox] = async::channel<Outgoing>(Session::outbox_size);
+  auto client = std::make_shared<Client>(uuid::Uuid::random(), user, std::move(*admission),
+                                         std::move(sender));
   auto session = sessions_.spawn(
       "IPC session", Session::serve(server_, client, std::move(*accepted), std::move(outbox)));
   clients_.emplace(session, std::move(client));
 }
 
-void IpcActor::on_session_ended(std::uint64_t session) {
-  auto client = std::move(clients_.extract(session).mapped());
-  if (client->info.exec_context == ExecContext::Regular) --regular_clients_;
-  if (client->info.process_name.contains("vayl-diag"))
-    async::spawn("diagnostics clean-up", cleanup_diag_zip(client->info.process_id)).detach();
-}
-
 void IpcActor::on_status_changed(const daemon_status::StatusChanged& update) {
-  IpcResponse status(update.status);
+  IpcResponse status = fitting(update.status);
   status_.send(status);
   broadcast(std::move(status));
 }
@@ -137,9 +128,11 @@ void IpcActor::on_registration_changed(const registration::RegistrationChanged&)
 void IpcActor::on_power_status_changed(const network_info::PowerStatusChanged& update) {
   bool was_suspended = std::exchange(is_suspended_, update.status == machine::PowerStatus::Suspend);
   if (!was_suspended || is_suspended_) return;
-  IpcResponseWrapper message{std::nullopt, status_.value()};
+  auto frame = encode({std::nullopt, status_.value()});
+  if (!frame) return;
+  auto shared = std::make_shared<const std::string>(*std::move(frame));
   for (const auto& [session, client] : clients_) {
-    if (client->broadcasts == Client::Broadcasts::while_awake) offer(*client, message);
+    if (client->broadcasts == Client::Broadcasts::while_awake) offer(*client, shared);
   }
 }
 
@@ -160,16 +153,22 @@ void IpcActor::broadcast(IpcResponse response) {
   using enum Client::Broadcasts;
   IpcResponseWrapper message{std::nullopt, std::move(response)};
   log_ipc_response(std::nullopt, message);
+  auto frame = encode(message);
+  if (!frame) return;
+  auto shared = std::make_shared<const std::string>(*std::move(frame));
   for (const auto& [session, client] : clients_) {
     auto wish = client->broadcasts.load();
-    if (wish == all || (wish == while_awake && !is_suspended_)) offer(*client, message);
+    if (wish == all || (wish == while_awake && !is_suspended_)) offer(*client, shared);
   }
 }
 
-void IpcActor::offer(const Client& client, const IpcResponseWrapper& message) {
-  auto outcome = client.outbox.try_send(message);
+void IpcActor::offer(const Client& client, const std::shared_ptr<const std::string>& frame) {
+  auto room = client.user->room_for(frame->size());
+  auto outcome =
+      room ? client.outbox.try_send(Outgoing{frame, std::move(room)}) : async::TrySend::full;
   if (outcome == async::TrySend::full) {
-    LOG_WARN("IPC client broadcast queue full; dropping").with("id", client.connection_id);
+    if (client.user->may_log())
+      LOG_WARN("IPC client broadcast queue full; dropping").with("id", client.connection_id);
   } else if (outcome == async::TrySend::closed) {
     LOG_DEBUG("IPC client writer closed").with("id", client.connection_id);
   }

@@ -15,16 +15,13 @@ namespace actor_ipc {
 // happens in the daemon. Requests do not pass through its loop, and it never waits for a client.
 class IpcActor : public bus::Actor {
  public:
-  // More clients that are not root are turned away, so that they cannot use up the descriptors.
-  static constexpr std::size_t most_regular_clients = 2048;
-
-  IpcActor(std::shared_ptr<async::UnixListener> listener, Daemon daemon);
+  explicit IpcActor(Daemon daemon);
 
  private:
   Task<> run() override;
 
+  void listen();
   void on_connection(platform::Result<async::UnixStream> accepted);
-  void on_session_ended(std::uint64_t session);
 
   void on_status_changed(const daemon_status::StatusChanged& update);
   void on_registration_changed(const registration::RegistrationChanged& update);
@@ -33,10 +30,11 @@ class IpcActor : public bus::Actor {
   void on_dns_log(const dns_log::DnsLogEntry& entry);
 
   void broadcast(IpcResponse response);
-  static void offer(const Client& client, const vayl_ipc::IpcResponseWrapper& message);
+  static void offer(const Client& client, const std::shared_ptr<const std::string>& frame);
 
-  std::shared_ptr<async::UnixListener> listener_;
-  std::optional<async::Instant> accept_again_at_;  // after a failure
+  // Without a socket there are no clients, but the rest of the daemon goes on.
+  std::optional<async::UnixListener> listener_;
+  std::optional<async::Instant> try_again_at_;  // after a failure to listen or accept
   settings::ConfigurationReceiver settings_;
   async::BroadcastSender<dns_log::DnsLogEntry> dns_log_;
   std::optional<async::BroadcastReceiver<dns_log::DnsLogEntry>> dns_entries_;  // while wanted
@@ -44,7 +42,8 @@ class IpcActor : public bus::Actor {
   bool is_suspended_ = false;
   std::shared_ptr<Server> server_;
   std::map<std::uint64_t, std::shared_ptr<Client>> clients_;  // by the id of the session's task
-  std::size_t regular_clients_ = 0;
+  // By their ids. They are kept: whoever leaves and comes back finds the limits as they were.
+  std::map<std::uint32_t, std::shared_ptr<User>> users_;
   async::TaskSet<> sessions_;
 };
 

@@ -4,6 +4,8 @@
 #include "async/join.h"
 #include "async/select.h"
 #include "events/log.h"
+#include "fs/async.h"
+#include "paths/paths.h"
 
 namespace actor_ipc {
 
@@ -17,15 +19,9 @@ namespace {
 constexpr std::size_t longest_small_request = 16 << 10;
 
 // Never ends: a client that can no longer be written to may have left requests to be read.
-Task<> write_messages(vayl_net::FramedWrite writer, async::Receiver<IpcResponseWrapper> outbox) {
+Task<> write_messages(vayl_net::FramedWrite writer, async::Receiver<Outgoing> outbox) {
   while (auto message = co_await outbox.receive()) {
-    auto frame = message->encode();
-    if (!frame) {
-      LOG_ERROR("Failed to encode IPC response").with("err", frame.error());
-      if (!message->id) continue;
-      frame = IpcResponseWrapper{message->id, IpcStatus::CriticalError}.encode();
-    }
-    if (auto written = co_await writer.write_framed(*frame); !written) {
+    if (auto written = co_await writer.write_framed(*message->frame); !written) {
       LOG_WARN("IPC writer failed").with("err", written.error());
       break;
     }
@@ -39,6 +35,34 @@ Client::Broadcasts wish_of(const vayl_ipc::SuppressBroadcastMode& mode) {
   const auto* on_demand = std::get_if<vayl_ipc::OnDemand>(&mode);
   if (!on_demand) return while_awake;
   return on_demand->suppress ? none : all;
+}
+
+vayl_net::ClientInfo identify(async::UnixStream& stream) {
+  auto info = vayl_net::client_info(stream);
+  if (!info) {
+    LOG_ERROR("Failed to get IPC client info").with("error", error::IoError(info.error()));
+    return {};
+  }
+  LOG_INFO("IPC: new connection")
+      .with("exec_context", info->exec_context)
+      .with("process_name", info->process_name)
+      .with("pid", info->process_id);
+  return *info;
+}
+
+// The part of its archive that the daemon collected for a run of the diagnostics collector.
+Task<> cleanup_diag_zip(std::uint32_t process) {
+  std::string path = paths::diagnostics_bundle_path(process);
+  auto removed = co_await fs::async_::remove_file_nofollow(path);
+  if (removed) {
+    LOG_INFO("Cleaned up logs zip file from daemon").with("zip_path", path);
+  } else if (removed.error().kind() == error::IoKind::not_found) {
+    LOG_DEBUG("No diagnostics zip to clean up").with("zip_path", path);
+  } else {
+    LOG_ERROR("Failed to clean up logs zip file")
+        .with("zip_path", path)
+        .with("err", removed.error());
+  }
 }
 
 }  // namespace
@@ -56,8 +80,9 @@ Server::Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status)
 }
 
 Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> client,
-                      async::UnixStream stream, async::Receiver<IpcResponseWrapper> outbox) {
-  Session session(std::move(server), client);
+                      async::UnixStream stream, async::Receiver<Outgoing> outbox) {
+  co_await async::sleep_until(client->user->next_turn());
+  Session session(std::move(server), client, identify(stream));
   {
     auto [reader, writer] = vayl_net::split_framed_duplex(std::move(stream));
     // On one task, so that a reply which is ready at once is written without waking another thread.
@@ -70,29 +95,32 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
         .with("result", result);
   }
   while (!session.answers_.empty()) co_await session.answers_.next();
+  if (session.info_.process_name.contains("vayl-diag"))
+    async::spawn("diagnostics clean-up", cleanup_diag_zip(session.info_.process_id)).detach();
 }
 
 Task<std::string> Session::read_requests(vayl_net::FramedRead reader) {
   for (;;) {
-    auto wrapper = co_await read_request(&reader);
-    if (!wrapper) co_return wrapper.error();
-    co_await handle_request(std::move(*wrapper));
+    auto request = co_await read_request(&reader);
+    if (!request) co_return request.error();
+    co_await handle_request(std::move(*request));
   }
 }
 
-Task<std::expected<IpcRequestWrapper, std::string>> Session::read_request(
-    vayl_net::FramedRead* reader) {
+auto Session::read_request(vayl_net::FramedRead* reader)
+    -> Task<std::expected<Incoming, std::string>> {
   auto broken = [](const error::IoError& error) {
     return std::unexpected("IoError(" + error.to_text() + ")");
   };
   auto length = co_await reader->next_length(vayl_ipc::longest_message);
   if (!length) co_return broken(length.error());
   if (*length == 0) co_return std::unexpected("Eof");
+  co_await async::sleep_until(client_->user->next_turn(*length));
 
   std::optional<async::Semaphore::Permit> large_buffer;
   auto deadline = async::never;
   if (*length > longest_small_request) {
-    large_buffer = co_await server_->large_buffers.acquire();
+    large_buffer = co_await client_->user->large_buffers.acquire();
     deadline = async::after(large_request_time);
   }
   std::string frame(*length, '\0');
@@ -102,20 +130,22 @@ Task<std::expected<IpcRequestWrapper, std::string>> Session::read_request(
 
   auto wrapper = IpcRequestWrapper::decode(frame);
   if (!wrapper) co_return std::unexpected("DecodeFailure(" + wrapper.error().to_text() + ")");
-  co_return std::move(*wrapper);
+  co_return Incoming{std::move(*wrapper), client_->user->room_for(*length)};
 }
 
 // Where this waits for room in the outbox, nothing more is read from the client.
-Task<> Session::handle_request(IpcRequestWrapper wrapper) {
+// Where this waits for a place in the outbox, nothing more is read from the client.
+Task<> Session::handle_request(Incoming request) {
+  auto& wrapper = request.wrapper;
   if (wrapper.request.kind() == RequestKind::GetDaemonStatus) {
     co_await reply_with_status(wrapper.id);
   } else if (auto choice = wrapper.request.as<request::SetSuppressBroadcast>()) {
     client_->broadcasts = wish_of(choice->value.mode);
     co_await reply(std::move(wrapper), IpcStatus::Success);
-  } else if (auto in_flight = in_flight_.try_acquire()) {
+  } else if (auto in_flight = in_flight_.try_acquire(); in_flight && request.room) {
     while (co_await async::poll_once(answers_.next())) {
     }
-    answers_.spawn("IPC request", answer(std::move(wrapper), std::move(*in_flight)));
+    answers_.spawn("IPC request", answer(std::move(request), std::move(*in_flight)));
   } else {
     LOG_WARN("IPC client exceeded in-flight request quota; rejecting request")
         .with("id", client_->connection_id);
@@ -130,13 +160,13 @@ Task<> Session::reply_with_status(uuid::Uuid id) {
   // Queued while the status cannot change, so that it never follows the broadcast of a newer one.
   server_->status.read([&](const IpcResponse& status) {
     message.response = status;
-    std::move(*slot).send(message);
+    std::move(*slot).send(pack(message));
   });
   log_ipc_response(RequestKind::GetDaemonStatus, message);
 }
 
-Task<> Session::answer(IpcRequestWrapper wrapper,
-                       [[maybe_unused]] async::Semaphore::Permit in_flight) {
+Task<> Session::answer(Incoming request, [[maybe_unused]] async::Semaphore::Permit in_flight) {
+  auto& wrapper = request.wrapper;
   // On a task of its own, whose failure is reported like any other and ends nothing else.
   auto handler =
       async::spawn(std::string(to_text(wrapper.request.kind())), dispatch(wrapper.request));
@@ -145,15 +175,40 @@ Task<> Session::answer(IpcRequestWrapper wrapper,
 }
 
 Task<IpcResponse> Session::dispatch(vayl_ipc::IpcRequest request) const {
-  co_return co_await server_->dispatcher.handle_ipc_request(std::move(request),
-                                                            client_->info.exec_context);
+  co_return co_await server_->dispatcher.handle_ipc_request(std::move(request), info_);
 }
 
 Task<> Session::reply(IpcRequestWrapper wrapper, IpcResponse response) const {
   IpcResponseWrapper message{wrapper.id, std::move(response)};
   log_ipc_response(std::exchange(wrapper.request, {}).kind(), message);
-  if (!co_await client_->outbox.send(std::move(message)))
+  // While it waits for its place, only what is counted is kept.
+  auto packed = pack(std::exchange(message, {}));
+  if (!co_await client_->outbox.send(std::move(packed)))
     LOG_DEBUG("IPC client disconnected before response send");
+}
+
+// A client that leaves too much unread gets no more than a status.
+Outgoing Session::pack(const IpcResponseWrapper& message) const {
+  auto frame = encode(message);
+  auto room = frame ? client_->user->room_for(frame->size()) : std::nullopt;
+  if (!room) {
+    IpcStatus reason = frame ? IpcStatus::RateLimited : frame.error();
+    frame = IpcResponseWrapper{message.id, std::move(reason)}.encode().value();
+  }
+  return {std::make_shared<const std::string>(*std::move(frame)), std::move(room)};
+}
+
+std::expected<std::string, IpcStatus::Code> encode(const IpcResponseWrapper& message) {
+  auto frame = message.encode();
+  if (!frame) {
+    LOG_ERROR("Failed to encode IPC response").with("err", frame.error());
+    return std::unexpected(IpcStatus::CriticalError);
+  }
+  if (frame->size() > vayl_ipc::longest_message) {
+    LOG_WARN("IPC response is too long to be sent").with("length", frame->size());
+    return std::unexpected(IpcStatus::ResponseTooLong);
+  }
+  return *std::move(frame);
 }
 
 void log_ipc_response(std::optional<RequestKind> request, const IpcResponseWrapper& message) {

@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "actor_ipc/dispatcher.h"
+#include "actor_ipc/user.h"
 #include "async/channel.h"
 #include "async/task_set.h"
 #include "async/watch.h"
@@ -11,15 +12,22 @@
 
 namespace actor_ipc {
 
+// A message on its way to a client. Clients share the text of a broadcast.
+struct Outgoing {
+  std::shared_ptr<const std::string> frame;
+  std::optional<User::Permit> room;  // a mere status needs none
+};
+
 // A client as the actor knows it: the way to its writer, and which broadcasts it wants. Shared with
 // the tasks that answer it.
 struct Client {
   enum class Broadcasts : std::uint8_t { all, none, while_awake };
 
   const uuid::Uuid connection_id;
-  const vayl_net::ClientInfo info;
-  // Replies wait for room in it; broadcasts that find none are dropped.
-  const async::Sender<vayl_ipc::IpcResponseWrapper> outbox;
+  const std::shared_ptr<User> user;
+  const User::Permit admission;
+  // Replies wait for a place in it; broadcasts that find none are dropped.
+  const async::Sender<Outgoing> outbox;
   std::atomic<Broadcasts> broadcasts = Broadcasts::all;
 };
 
@@ -29,8 +37,6 @@ struct Server {
 
   Dispatcher dispatcher;
   const async::WatchReceiver<IpcResponse> status;  // the one that was last broadcast
-  // Requests are short but for rare ones. Those share a few buffers of the full size.
-  async::Semaphore large_buffers{16};
 };
 
 // Serves one connection, on a task of its own: reads requests and has them answered, until the
@@ -45,28 +51,36 @@ class Session {
   static constexpr async::Duration large_request_time = std::chrono::seconds(5);
 
   static Task<> serve(std::shared_ptr<Server> server, std::shared_ptr<Client> client,
-                      async::UnixStream stream,
-                      async::Receiver<vayl_ipc::IpcResponseWrapper> outbox);
+                      async::UnixStream stream, async::Receiver<Outgoing> outbox);
 
  private:
-  Session(std::shared_ptr<Server> server, std::shared_ptr<Client> client)
-      : server_(std::move(server)), client_(std::move(client)) {}
+  Session(std::shared_ptr<Server> server, std::shared_ptr<Client> client, vayl_net::ClientInfo info)
+      : server_(std::move(server)), client_(std::move(client)), info_(std::move(info)) {}
+
+  struct Incoming {
+    vayl_ipc::IpcRequestWrapper wrapper;
+    std::optional<User::Permit> room;  // empty when there was none
+  };
 
   // Ends with the reason, for the log.
   Task<std::string> read_requests(vayl_net::FramedRead reader);
-  Task<std::expected<vayl_ipc::IpcRequestWrapper, std::string>> read_request(
-      vayl_net::FramedRead* reader);
-  Task<> handle_request(vayl_ipc::IpcRequestWrapper wrapper);
+  Task<std::expected<Incoming, std::string>> read_request(vayl_net::FramedRead* reader);
+  Task<> handle_request(Incoming request);
   Task<> reply_with_status(uuid::Uuid id);
-  Task<> answer(vayl_ipc::IpcRequestWrapper wrapper, async::Semaphore::Permit in_flight);
+  Task<> answer(Incoming request, async::Semaphore::Permit in_flight);
   Task<IpcResponse> dispatch(vayl_ipc::IpcRequest request) const;
   Task<> reply(vayl_ipc::IpcRequestWrapper wrapper, IpcResponse response) const;
+  Outgoing pack(const vayl_ipc::IpcResponseWrapper& message) const;
 
   std::shared_ptr<Server> server_;
   std::shared_ptr<Client> client_;
+  vayl_net::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
   async::TaskSet<> answers_;
 };
+
+// The text of a frame, or why the message cannot be sent.
+std::expected<std::string, IpcStatus::Code> encode(const vayl_ipc::IpcResponseWrapper& message);
 
 // At trace level for what clients poll, else at debug level.
 void log_ipc_response(std::optional<vayl_ipc::RequestKind> request,

@@ -24,8 +24,7 @@ struct TestDaemon {
     auto configuration =
         co_await actor_configuration::init(bus.bus(), std::move(sessions.receiver));
     reach.emplace(configuration.value(), std::make_shared<stats::StatisticsRecorder>(), dump_tasks);
-    auto listener = co_await vayl_net::ipc_listener();
-    bus.add<IpcActor>(std::make_shared<async::UnixListener>(std::move(listener.value())), *reach);
+    bus.add<IpcActor>(*reach);
     bus.start();
   }
 

@@ -94,6 +94,21 @@ ASYNC_TEST(Output, OfSmallAnswers) {
       });
 }
 
+ASYNC_TEST(Output, GivesTheTerminalNoOrdersOfOthers) {
+  TestDaemon daemon;
+  daemon.config.disable_for_networks = {"a\x1b]0;owned\a\x1b[1m", "b\u009b2J\r"};
+  EXPECT_EQ((co_await daemon.run("trusted ssid list")).output,
+            "Trusted SSIDs:\na\ufffd]0;owned\ufffd\x1b[1m\nb\ufffd2J\ufffd\n");
+}
+
+ASYNC_TEST(Output, NeedsTheSettingsOnlyWhereTheyAreShown) {
+  TestDaemon daemon;
+  daemon.refuses_settings = true;
+  EXPECT_EQ((co_await daemon.run("connect")).output, "Success\n");
+  EXPECT_THAT((co_await daemon.run("trusted ssid list")).errors,
+              testing::StartsWith("Error: The daemon's answer is too long to be sent."));
+}
+
 ASYNC_TEST(Output, OfARegistration) {
   using managed_networks::Fingerprint, managed_networks::Tls;
   const std::optional info = registration::RegistrationInfo{

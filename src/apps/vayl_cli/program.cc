@@ -38,10 +38,17 @@ Task<CliResult> result_of(const command_line::Invocation& invocation, terminal::
   const auto end_of_listening = options.listen ? listen(*client, console, options.json) : nullptr;
 
   auto config = co_await client->send(request::GetAppSettings{});
-  if (!config) co_return std::unexpected(CliError::ipc_error(config.error()));
+  if (!config && !config.error().status())
+    co_return std::unexpected(CliError::ipc_error(config.error()));
   auto registration = co_await client->send(request::GetRegistrationInfo{});
 
-  Run run{invocation, console, options, *client, *config, registration && *registration};
+  using Config = decltype(Run::config);
+  Run run{invocation,
+          console,
+          options,
+          *client,
+          config ? Config(*config) : std::unexpected(CliError::ipc(config.error())),
+          registration && *registration};
   CliResult result = co_await std::any_cast<const Action&>(invocation.command().action)(run);
   if (result && end_of_listening) co_await end_of_listening->notified();
   co_return result;

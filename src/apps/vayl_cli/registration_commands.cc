@@ -114,7 +114,8 @@ Command new_command() {
                "via MDM"});
   auto enroll = [=](Run& run) {
     if (auto named = run.given.optional(organization)) return enroll_in_organization(run, *named);
-    if (const auto& managed = run.config->organization)
+    if (!run.config) return fails_with(run.config.error());
+    if (const auto& managed = (*run.config)->organization)
       return enroll_in_organization(run, managed->name);
     return run.order(request::NewRegistration{});
   };

@@ -17,8 +17,9 @@ struct Run {
   const terminal::Console& console;
   GlobalOptions options;
   vayl_ipc::AsyncIpcClient& client;
-  // As the daemon had them before the command began.
-  settings::SharedConfiguration config;
+  // As the daemon had them before the command began, unless it refused to tell: a long policy does
+  // not fit into an answer. Only commands that need them fail then.
+  std::expected<settings::SharedConfiguration, CliError> config;
   bool is_registered = false;
 
   // Sends a request that has no answer but success.

@@ -19,9 +19,11 @@ CliOutput mdm_configurations(const vayl_ipc::MdmConfigurations& configurations) 
 }
 
 Task<CliResult> show_trusted_ssids(Run& run) {
+  if (!run.config) return fails_with(run.config.error());
+  const auto& names = (*run.config)->disable_for_networks;
   std::string text = "Trusted SSIDs:";
-  for (const auto& name : run.config->disable_for_networks) text += "\n" + name;
-  return ends_with(CliOutput{text, json_of(run.config->disable_for_networks)});
+  for (const auto& name : names) text += "\n" + name;
+  return ends_with(CliOutput{text, json_of(names)});
 }
 
 template <class R>

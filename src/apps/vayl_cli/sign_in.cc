@@ -31,9 +31,11 @@ Task<error::Result<>> open_in_browser(std::string url) {
   co_return std::unexpected("no application has opened the URL");
 }
 
-std::optional<std::string> objection_to_enrolling(const Run& run, const std::string& desired) {
-  const auto& current = run.config->organization;
-  if (run.config->allowed_to_leave == false &&
+std::optional<std::string> objection_to_enrolling(const Run& run,
+                                                  const settings::GlobalConfiguration& settings,
+                                                  const std::string& desired) {
+  const auto& current = settings.organization;
+  if (settings.allowed_to_leave == false &&
       (!current || current->name != text::to_lower(desired))) {
     return fmt::format(
         "Cannot enroll new team because you already belong to an existing team. Contact your "
@@ -74,10 +76,11 @@ Task<CliResult> end_reauthentication(Run& run, const url::Url& url, const std::s
 }  // namespace
 
 Task<CliResult> enroll_in_organization(Run& run, std::string organization) {
-  if (auto objection = objection_to_enrolling(run, organization))
+  const auto settings = CO_TRY(run.config);
+  if (auto objection = objection_to_enrolling(run, *settings, organization))
     co_return std::unexpected(CliError::failed_to_enroll_into_team(*objection));
 
-  const std::string page = AccessUri::from_settings(organization, *run.config).jwt_url();
+  const std::string page = AccessUri::from_settings(organization, *settings).jwt_url();
   run.console.error(fmt::format(
       "A browser window should open at the following URL:\n\n{}\n\n"
       "If the browser fails to open, please visit the URL above directly in your browser.\n",

@@ -43,8 +43,12 @@ struct TestDaemon {
     }
 
     replies.push_front(registration);
-    replies.push_front(settings::SharedConfiguration(new settings::GlobalConfiguration(config)));
-    auto listener = co_await vayl_net::ipc_listener();
+    if (refuses_settings) {
+      replies.push_front(vayl_ipc::IpcStatus::ResponseTooLong);
+    } else {
+      replies.push_front(settings::SharedConfiguration(new settings::GlobalConfiguration(config)));
+    }
+    auto listener = vayl_net::ipc_listener();
     auto serving = async::spawn("daemon", serve(std::move(listener.value()), replies, &ending));
     ending.status = co_await carry_out(*invocation, console);
     co_return ending;
@@ -58,6 +62,7 @@ struct TestDaemon {
   Replies broadcasts;      // sent after the first reply to the command, and then it hangs up
   bool is_read = true;     // whether the standard output can be written
   bool is_silent = false;  // to the command
+  bool refuses_settings = false;
 
  private:
   async::Task<> serve(async::UnixListener listener, Replies replies, Ending* ending) {

@@ -13,27 +13,30 @@ namespace {
 
 constexpr const char* added_here = "CLI exclude";
 
-bool includes(const Run& run) {
-  return run.config->split_config.mode == settings::SplitConfig::Include;
+bool includes(const settings::SharedConfiguration& settings) {
+  return settings->split_config.mode == settings::SplitConfig::Include;
 }
 
 // `what` is "hosts" or "routes".
 template <class GetIncluded, class GetExcluded>
 Action lists(std::string what) {
   return [what](Run& run) {
-    auto show = [what, included = includes(run)](const auto& entries) {
+    if (!run.config) return fails_with(run.config.error());
+    const bool included = includes(*run.config);
+    auto show = [what, included](const auto& entries) {
       CliOutput list = list_output((included ? "Included " : "Excluded ") + what + ":", entries);
       list.json = json::Object{{"mode", included ? "include" : "exclude"}, {what, list.json}};
       return list;
     };
-    return includes(run) ? run.ask(GetIncluded{}, show) : run.ask(GetExcluded{}, show);
+    return included ? run.ask(GetIncluded{}, show) : run.ask(GetExcluded{}, show);
   };
 }
 
 // Only what is excluded can be changed from here.
 template <class R>
 Task<CliResult> change_excluded(Run& run, R request) {
-  if (includes(run)) return fails_with(CliError::not_yet_implemented());
+  if (!run.config) return fails_with(run.config.error());
+  if (includes(*run.config)) return fails_with(CliError::not_yet_implemented());
   return run.order(std::move(request));
 }
 
@@ -84,7 +87,7 @@ CliOutput routes_output(const std::vector<ip::Network>& routes) {
 // `on_detection` is added where the MTU would be found by probing.
 Task<CliResult> override_mtu(Run& run, std::optional<std::uint64_t> mtu, std::string text,
                              std::string_view on_detection) {
-  if (run.config->enable_pmtud) text.append("\n").append(on_detection);
+  if (run.config && (*run.config)->enable_pmtud) text.append("\n").append(on_detection);
   return run.order(request::SetTunnelMTU{mtu}, CliOutput{text, CliOutput::success().json});
 }
 

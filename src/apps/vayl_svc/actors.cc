@@ -44,7 +44,7 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
           .vnet_announcement = configuration.vnet_announcement,
           .firewall = resources.firewall,
           .host = connection_host(resources.tunnel_thread, daemon.dns_log)}));
-  CO_TRY(bus.register_actor<actor_ipc::IpcActor>(resources.ipc_listener, daemon));
+  CO_TRY(bus.register_actor<actor_ipc::IpcActor>(daemon));
   co_return {};
 }
 

@@ -6,7 +6,6 @@
 
 #include "async/channel.h"
 #include "async/runtime.h"
-#include "async/unix_socket.h"
 #include "bus/bus.h"
 #include "firewall/engine.h"
 #include "stats/recorder.h"
@@ -16,7 +15,6 @@ namespace vayl_svc {
 
 // What the service has made before there are actors, and gives to them.
 struct Resources {
-  std::shared_ptr<async::UnixListener> ipc_listener;
   std::shared_ptr<stats::StatisticsRecorder> recorder;
   std::function<std::string()> dump_tasks;
   firewall::FirewallCommander firewall;

@@ -21,7 +21,6 @@
 #include "system_dns/lock_file.h"
 #include "uuid/identifier.h"
 #include "vayl_db/migrations.h"
-#include "vayl_net/ipc_socket.h"
 #include "vayl_svc/actors.h"
 
 namespace vayl_svc {
@@ -124,8 +123,8 @@ Task<error::Result<>> VaylService::start() {
       .with("fd_limit", descriptors);
   std::ignore = stats::set_global_recorder(recorder_);
 
-  // First, as it finds a daemon that already runs, whose files and settings must stay as they are.
-  auto listener = CO_TRY(co_await vayl_net::ipc_listener());
+  // First: the files and settings of a daemon that already runs must stay as they are.
+  CO_TRY(run_alone());
 
   co_await delete_diagnostics_partials();
   if (auto synchronized = co_await qz_ntp_client::try_force_sync(); !synchronized)
@@ -141,12 +140,24 @@ Task<error::Result<>> VaylService::start() {
   co_await async::blocking(&migrate_database);
 
   co_return co_await init_actors(
-      bus_, {.ipc_listener = std::make_shared<async::UnixListener>(std::move(listener)),
-             .recorder = recorder_,
+      bus_, {.recorder = recorder_,
              .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
              .firewall = *firewall_,
              .tunnel_thread = tunnel_thread_.spawner(),
              .user_sessions = std::move(user_sessions_.receiver)});
+}
+
+// Where there can be no lock, the Mac is better protected by two daemons than by none.
+error::Result<> VaylService::run_alone() {
+  auto lock = fs::try_lock_exclusive(paths::daemon_lock_path());
+  if (lock) {
+    lock_ = *std::move(lock);
+  } else if (lock.error().kind() == error::IoKind::would_block) {
+    return std::unexpected("another daemon is running");
+  } else {
+    LOG_ERROR("Failed to lock out other daemons").with("error", lock.error());
+  }
+  return {};
 }
 
 Task<error::Result<>> VaylService::main_loop() {

@@ -6,6 +6,7 @@
 #include "async/runtime.h"
 #include "bus/bus.h"
 #include "firewall/engine.h"
+#include "fs/lock.h"
 #include "stats/recorder.h"
 #include "supervision/shutdown.h"
 #include "supervision/watchdog.h"
@@ -25,12 +26,14 @@ class VaylService {
   explicit VaylService(async::Runtime& runtime) : runtime_(runtime) {}
 
   async::Task<error::Result<>> start();
+  error::Result<> run_alone();
   async::Task<error::Result<>> main_loop();
   async::Task<> stop();
   async::Task<> feed_watchdog();
   [[noreturn]] void abort_with_dump(std::string_view reason) const;
 
   async::Runtime& runtime_;
+  std::optional<fs::ExclusiveFileLock> lock_;  // against a second daemon
   supervision::ShutdownHandle shutdown_;
   const std::shared_ptr<stats::StatisticsRecorder> recorder_ =
       std::make_shared<stats::StatisticsRecorder>();

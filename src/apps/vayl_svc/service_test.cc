@@ -91,7 +91,7 @@ Task<> leaves_one_that_runs_alone() {
 
   auto second = start_daemon();
   EXPECT_THAT((co_await second.error.read_to_end(10000)).value(),
-              HasSubstr("another daemon is listening on"));
+              HasSubstr("another daemon is running"));
   EXPECT_EQ((co_await second.wait())->code(), 1);
   EXPECT_EQ(fs::read_dir(paths::vayl_diag_partials_dir())->size(), 1u);
   EXPECT_TRUE(co_await AsyncIpcClient::connect());
@@ -145,6 +145,59 @@ Task<> serves_beside_a_thousand_idle_clients() {
   EXPECT_LT(resident_bytes(daemon.process()), before + (100 << 20));
 }
 TEST_F(Service, ServesBesideAThousandIdleClients) { run(serves_beside_a_thousand_idle_clients()); }
+
+// For the daemon, who connects inside is that user.
+class AsUser {
+ public:
+  explicit AsUser(unsigned user) { EXPECT_EQ(::seteuid(user), 0); }
+  ~AsUser() { EXPECT_EQ(::seteuid(0), 0); }
+};
+
+std::string frame_of(std::string_view text) {
+  const std::uint64_t length = text.size();
+  return std::string(reinterpret_cast<const char*>(&length), 8).append(text);
+}
+
+Task<> survives_an_ordinary_user_who_means_harm() {
+  constexpr unsigned hostile = 65534, honest = 65533;
+  auto daemon = start_daemon();
+  co_await connect();
+  auto before = resident_bytes(daemon.process());
+
+  // More clients than one user may have. All ask for long answers and read none.
+  std::string questions;
+  for (int i = 0; i < 100; ++i)
+    questions += frame_of(record::to_json(
+        vayl_ipc::IpcRequestWrapper{uuid::Uuid::random(), request::GetSettingsAndSources{}}));
+  std::vector<async::UnixStream> clients;
+  for (int i = 0; i < 500; ++i) {
+    AsUser user(hostile);
+    clients.push_back((co_await vayl_net::ipc_connect()).value());
+  }
+  for (auto& client : clients)
+    std::ignore = co_await async::timeout(1ms, client.write_all(questions));
+  // One of them would like to fill the log.
+  const std::string noise =
+      R"({"id":"00000000-0000-0000-0000-000000000000","request":")" + std::string(500'000, 'x');
+  for (int i = 0; i < 100; ++i) {
+    clients.pop_back();
+    co_await async::sleep(10ms);
+    AsUser user(hostile);
+    clients.push_back((co_await vayl_net::ipc_connect()).value());
+    std::ignore = co_await async::timeout(10ms, clients.back().write_all(frame_of(noise + "\"}")));
+  }
+
+  {
+    AsUser user(honest);
+    auto client = co_await connect();
+    EXPECT_TRUE(co_await client.send(request::SetAlwaysOn{true}));
+  }
+  EXPECT_LT(resident_bytes(daemon.process()), before + (150 << 20));
+  EXPECT_LT(std::filesystem::file_size(paths::app_log_path()), 2u << 20);
+}
+TEST_F(Service, SurvivesAnOrdinaryUserWhoMeansHarm) {
+  run(survives_an_ordinary_user_who_means_harm());
+}
 
 }  // namespace
 }  // namespace vayl_svc

@@ -19,5 +19,7 @@ class ExclusiveFileLock {
 // Makes the lock file and its directory if they are missing, and waits until nobody else has the
 // lock.
 Result<ExclusiveFileLock> lock_exclusive_blocking(const std::string& path);
+// Fails as "would block" when somebody has the lock.
+Result<ExclusiveFileLock> try_lock_exclusive(const std::string& path);
 
 }  // namespace fs

@@ -14,4 +14,7 @@ Result<> flush(int file);
 // Renames unless something of the new name exists: std::errc::file_exists.
 Result<> rename_to_new(const std::string& from, const std::string& to);
 
+// Each takes the other's name in one step, whatever they are. Both must exist.
+Result<> exchange_names(const std::string& one, const std::string& other);
+
 }  // namespace platform

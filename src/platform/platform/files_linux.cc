@@ -18,4 +18,11 @@ Result<> rename_to_new(const std::string& from, const std::string& to) {
   return {};
 }
 
+Result<> exchange_names(const std::string& one, const std::string& other) {
+  if (renameat2(AT_FDCWD, one.c_str(), AT_FDCWD, other.c_str(), RENAME_EXCHANGE) != 0) {
+    return last_error();
+  }
+  return {};
+}
+
 }  // namespace platform

@@ -89,6 +89,7 @@ std::string diagnostics_bundle_path(std::uint32_t process) {
 std::string snapshots_dir() { return in_data("snapshots"); }
 std::string crash_reports_path() { return in_data("crash_reports"); }
 
+std::string daemon_lock_path() { return in_data("vayl-svc.lock"); }
 std::string vayl_db_path() { return in_data("vayl.db"); }
 std::string reg_cache_path() { return in_data("reg_mdm_orgs.json"); }
 std::string system_reg_config_path() { return in_data("conf.json"); }

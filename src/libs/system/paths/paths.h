@@ -48,6 +48,7 @@ std::string snapshots_dir();
 std::string crash_reports_path();
 
 // State and settings.
+std::string daemon_lock_path();  // held by the daemon that runs
 std::string vayl_db_path();
 std::string reg_cache_path();
 std::string system_reg_config_path();

@@ -5,16 +5,16 @@
 
 #include <algorithm>
 
-#include "async/time.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/directory.h"
-#include "fs/remove.h"
+#include "platform/files.h"
 #include "platform/paths.h"
 #include "platform/peer.h"
 #include "platform/processes.h"
 #include "platform/socket_path.h"
 #include "text/utf8.h"
+#include "uuid/identifier.h"
 
 namespace vayl_net {
 
@@ -32,6 +32,25 @@ std::string name_of(int process) {
                                 error::IoError(path.error()).to_text())
       .with("pid", process);
   return "<Unknown>";
+}
+
+// Lets all users connect to the socket, and gives it the name that clients know. Whatever has that
+// name goes, but for a directory with content, which is left under the socket's first name.
+platform::Result<> publish(const std::string& socket) {
+  // The directory's sticky bit keeps others from putting a link in the socket's place.
+  if (::chmod(socket.c_str(), 0666) != 0) return platform::last_error();
+
+  // A socket cannot replace a directory, but it can change places with one. Others may be making
+  // and removing it all the time.
+  const std::string path = ipc_socket_path();
+  for (int attempts_left = 1000;; --attempts_left) {
+    if (::rename(socket.c_str(), path.c_str()) == 0) return {};
+    if (errno != EISDIR || attempts_left == 0) return platform::last_error();
+    if (platform::exchange_names(socket, path)) break;
+  }
+  if (::rmdir(socket.c_str()) != 0)
+    LOG_WARN("Moved a directory aside that was in the IPC socket's place").with("path", socket);
+  return {};
 }
 
 }  // namespace
@@ -54,19 +73,18 @@ async::Task<error::IoResult<async::UnixStream>> ipc_connect() {
   co_return stream;
 }
 
-async::Task<error::Result<async::UnixListener>> ipc_listener() {
-  std::string path = ipc_socket_path();
-  // With a time-out, since an impostor that never accepts would keep the daemon from starting.
-  auto running = co_await async::timeout(std::chrono::seconds(2), ipc_connect());
-  if (running && *running) co_return std::unexpected("another daemon is listening on " + path);
-
-  std::string directory = CO_TRY(fs::create_dir_all_safe(sock_dir()));
-  CO_TRY(fs::remove_path_under_nofollow(directory, socket_name), "failed to remove " + path);
-  auto socket = CO_TRY(platform::socket_path(directory, socket_name));
-  auto listener = CO_TRY(async::UnixListener::bind(socket.path), "failed to bind " + path);
-  // The directory's sticky bit keeps others from putting a link in the socket's place.
-  if (::chmod(path.c_str(), 0666) != 0) co_return platform::last_error();
-  co_return listener;
+error::Result<async::UnixListener> ipc_listener() {
+  // Nobody can guess the name under which it is made, so nothing is in its way.
+  const std::string directory = TRY(fs::create_dir_all_safe(sock_dir()));
+  const std::string name = socket_name + ("." + uuid::Uuid::random().to_text());
+  const std::string path = directory + "/" + name;
+  auto socket = TRY(platform::socket_path(directory, name));
+  auto listener = TRY(async::UnixListener::bind(socket.path), "failed to bind " + path);
+  if (auto published = publish(path); !published) {
+    ::unlink(path.c_str());
+    return std::unexpected(error::Error(published.error()).context("failed to rename " + path));
+  }
+  return listener;
 }
 
 std::string_view to_text(ExecContext context) {
@@ -78,6 +96,7 @@ platform::Result<ClientInfo> client_info(async::UnixStream& stream) {
   return ClientInfo{
       .process_name = peer.process != 0 ? name_of(peer.process) : "<Unknown>",
       .process_id = static_cast<std::uint32_t>(std::max(peer.process, 0)),
+      .user_id = peer.user,
       .exec_context = peer.user == 0 ? ExecContext::Privileged : ExecContext::Regular};
 }
 

@@ -19,16 +19,17 @@ std::string ipc_socket_path();
 // own user.
 async::Task<error::IoResult<async::UnixStream>> ipc_connect();
 
-// The daemon's end, to which all users may connect. Replaces what lies in its place, unless that is
-// the socket of a daemon that still runs.
-async::Task<error::Result<async::UnixListener>> ipc_listener();
+// The daemon's end, to which all users may connect. Takes the place of whatever lies there, which
+// anybody may have made.
+error::Result<async::UnixListener> ipc_listener();
 
 enum class ExecContext : std::uint8_t { Privileged, Regular };  // root; anybody else
 std::string_view to_text(ExecContext context);
 
 struct ClientInfo {
-  std::string process_name;      // the path of its executable, or "<Unknown>"
-  std::uint32_t process_id = 0;  // 0 when the system does not tell
+  std::string process_name = "<Unknown>";  // the path of its executable
+  std::uint32_t process_id = 0;            // 0 when the system does not tell
+  std::uint32_t user_id = UINT32_MAX;      // nobody has this one
   ExecContext exec_context = ExecContext::Regular;
 };
 

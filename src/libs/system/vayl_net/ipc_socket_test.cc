@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <thread>
 
 #include "async/testing.h"
 #include "events/capture.h"
@@ -91,17 +92,33 @@ TEST(ClientInfo, OnlyRootIsPrivileged) {
   EXPECT_EQ(client_info(*client.stream)->exec_context, ExecContext::Regular);
 }
 
-ASYNC_TEST(IpcSocket, IsOpenToAllAndReplacesOnlyWhatIsDead) {
+ASYNC_TEST(IpcSocket, IsOpenToAllAndReplacesWhateverIsThere) {
   platform::TemporaryRoot root;
   CO_ASSERT(fs::create_dir_all_safe(ipc_socket_path() + "/in the way"));
   for (int start = 0; start < 2; ++start) {
-    auto listener = co_await ipc_listener();
+    auto listener = ipc_listener();
     CO_ASSERT(listener);
     struct stat status = {};
     ::stat(ipc_socket_path().c_str(), &status);
     EXPECT_EQ(status.st_mode & 0777, 0666u);
-    EXPECT_FALSE(co_await ipc_listener());
     EXPECT_TRUE(co_await ipc_connect());
+  }
+}
+
+ASYNC_TEST(IpcSocket, CannotBeKeptAwayByWhoeverMakesADirectoryAgainAndAgain) {
+  platform::TemporaryRoot root;
+  const std::string path = ipc_socket_path();
+  std::jthread hostile([&path](const std::stop_token& stop) {
+    for (int i = 0; !stop.stop_requested(); ++i) {
+      ::mkdir(path.c_str(), 0777);
+      if (i % 2) ::rmdir(path.c_str());
+    }
+  });
+  for (int start = 0; start < 100; ++start) {
+    auto listener = ipc_listener();
+    CO_ASSERT(listener);
+    EXPECT_TRUE(co_await ipc_connect());
+    ::unlink(path.c_str());
   }
 }
 
@@ -115,13 +132,13 @@ ASYNC_TEST(IpcSocket, MayLieDeeperThanASocketAddressReaches) {
 }
 
 async::Task<> distrust_and_replace() {
-  auto impostor = (co_await ipc_listener()).value();
+  auto impostor = ipc_listener().value();
   // The system names whoever called listen() last.
   CO_ASSERT(::seteuid(65534) == 0);
   ::listen(impostor.descriptor().get(), 1);
   CO_ASSERT(::seteuid(0) == 0);
   EXPECT_EQ((co_await ipc_connect()).error().kind(), error::IoKind::permission_denied);
-  auto daemon = co_await ipc_listener();
+  auto daemon = ipc_listener();
   EXPECT_TRUE(daemon && co_await ipc_connect());
 }
 

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <optional>
+
+#include "async/rate_limit.h"
+#include "async/semaphore.h"
+
+namespace actor_ipc {
+
+// What the clients of one user share, so that no user takes the daemon's descriptors, memory, time
+// and log from the others. Root has no limits. Any thread may use it.
+class User {
+ public:
+  static constexpr std::size_t most_clients = 256;
+  // Requests until they are answered, replies and broadcasts until they are read.
+  static constexpr std::size_t most_bytes = 16 << 20;
+
+  using Permit = async::Semaphore::Permit;
+
+  explicit User(bool is_root) : is_root_(is_root) {}
+
+  // Empty when the user has too many already.
+  std::optional<Permit> admit_client() { return clients_.try_acquire(is_root_ ? 0 : 1); }
+  std::optional<Permit> room_for(std::size_t bytes) {
+    return bytes_.try_acquire(is_root_ ? 0 : bytes);
+  }
+
+  // When the next request of this size may be served, or a connection. A long request takes several
+  // turns, since the log may quote it, but not more than a line of the log holds.
+  async::Instant next_turn(std::size_t size = 0) {
+    return is_root_
+               ? async::Instant()
+               : turns_.take(1 + static_cast<int>(std::min(size, std::size_t{16 << 10}) >> 12));
+  }
+  // For whatever else a client can cause to be logged.
+  bool may_log() { return is_root_ || turns_.take_if_now(); }
+
+  // Requests are short but for rare ones. Those share a few buffers of the full size.
+  async::Semaphore large_buffers{16};
+
+ private:
+  const bool is_root_;
+  async::Semaphore clients_{most_clients};
+  async::Semaphore bytes_{most_bytes};
+  async::RateLimit turns_{300, std::chrono::milliseconds(100)};
+};
+
+}  // namespace actor_ipc
