@@ -34,7 +34,7 @@ EngineLib load() {
 // The daemon's end of the socket.
 class Daemon {
  public:
-  static Task<Daemon> start() { co_return Daemon((co_await vayl_net::ipc_listener()).value()); }
+  static Task<Daemon> start() { co_return Daemon(vayl_net::ipc_listener().value()); }
 
   // Answers one request, and gives it.
   Task<std::string> answer(IpcResponse response) {
