@@ -8,7 +8,7 @@ usage: foreign_caller.py LIBRARY CONFIGURATION SOURCES
     with its sources, as JSON.
 
 usage: foreign_caller.py LIBRARY
-    Enrols with the daemon that runs, connects, and waits until it has gone.
+    Enrols with the daemon that runs, connects, and waits until another one has taken its place.
 
 PLATFORM_ROOT names the directory that has the socket.
 """
@@ -700,36 +700,45 @@ def check_subscription(bridge, root):
     assert bridge.ports[statuses].get(timeout=60) == u8(CLOSED)
 
 
-def live_with_a_daemon():
-    bridge = Bridge(sys.argv[1])
-    ports = bridge.open_port(), bridge.open_port()
-    client = New(CLIENT)
-    match(bridge.call(218, NONE + i64(ports[0]) + i64(ports[1])), SUCCESS, client)
+def live_with_a_daemon(bridge):
+    def connect():
+        """Tries until a daemon answers, and has it tell its status."""
+        while True:
+            client, ports = New(CLIENT), (bridge.open_port(), bridge.open_port())
+            message = bridge.call(218, NONE + i64(ports[0]) + i64(ports[1]))
+            if message[0] == SUCCESS:
+                match(message, SUCCESS, client)
+                if bridge.call(48, bridge.lend(client)) == u8(SUCCESS):
+                    return client, *(bridge.ports[port] for port in ports)
+                bridge.drop(client)
+            time.sleep(0.1)
+
+    def wait_for(kind, port):
+        while True:
+            message = port.get(timeout=300)
+            assert message[0] == SUCCESS, message
+            bridge.c.app_bridge_deliver_output(struct.unpack_from("<i", message, 1)[0], u8(SUCCESS), 1)
+            if struct.unpack_from("<i", message, 5)[0] == kind:
+                return
+
+    client, statuses, updates = connect()
     match(bridge.call(34, bridge.lend(client)), SUCCESS)
     match(bridge.call(120, bridge.lend(client) + YES), SUCCESS)
-
-    def next_call(port):
-        message = bridge.ports[port].get(timeout=120)
-        assert message[0] == SUCCESS, message
-        bridge.c.app_bridge_deliver_output(struct.unpack_from("<i", message, 1)[0], u8(0), 1)
-        return struct.unpack_from("<i", message, 5)[0]
-
-    while next_call(ports[0]) != 2:
-        pass
+    wait_for(2, statuses)
     print("connected", flush=True)
-    while next_call(ports[1]) != 1:
-        pass
+    wait_for(1, updates)
     assert bridge.call(88, bridge.lend(client))[:5] == u8(ERROR) + i32(0)
-    assert b"refused" in (message := bridge.call(218, NONE + i64(ports[0]) + i64(ports[1]))), message
+    print("lost the daemon", flush=True)
     bridge.drop(client)
-    bridge.c.app_bridge_disconnect()
-    print("lost the daemon")
+
+    client, statuses, _ = connect()
+    wait_for(2, statuses)
+    print("connected again", flush=True)
 
 
-def call_every_function():
+def call_every_function(bridge):
     root = os.path.realpath(os.environ["PLATFORM_ROOT"])
     configuration, sources = (json.load(open(path)) for path in sys.argv[2:])
-    bridge = Bridge(sys.argv[1])
     os.makedirs(root + "/tmp", exist_ok=True)
 
     # No daemon: an error, and the callbacks are let go.
@@ -771,13 +780,16 @@ def call_every_function():
     assert statuses.get(timeout=60) == updates.get(timeout=60) == u8(CLOSED)
     assert bridge.c.app_bridge_live_records() == 0
     bridge.c.app_bridge_drop_reference(CLIENT, ctypes.c_uint64(client.id))  # once too often
-    bridge.c.app_bridge_disconnect()
 
     every = set(range(1, 231)) - {136, 155, 202}
     assert bridge.called == every, bridge.called ^ every
 
 
-if len(sys.argv) > 2:
-    call_every_function()
-else:
-    live_with_a_daemon()
+library = Bridge(sys.argv[1])
+try:
+    if len(sys.argv) > 2:
+        call_every_function(library)
+    else:
+        live_with_a_daemon(library)
+finally:
+    library.c.app_bridge_disconnect()  # or its threads would call what is being taken apart

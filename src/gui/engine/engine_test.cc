@@ -7,6 +7,7 @@
 #include "engine/functions.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
+#include "settings/global_configuration.h"
 #include "vayl_net/framing.h"
 #include "vayl_net/ipc_socket.h"
 
@@ -124,6 +125,16 @@ ASYNC_TEST_ON_THREADS(Engine, RecordsCrossWholeAndLeaveNothingBehind) {
   auto asking = begin(get_registration_info(session.client));
   co_await daemon.answer(std::optional(info));
   EXPECT_EQ((co_await asking.wait()).value(), info);
+
+  auto configuration = std::make_shared<const settings::GlobalConfiguration>();
+  auto asking_settings = begin(get_app_settings(session.client));
+  co_await daemon.answer(configuration);
+  EXPECT_EQ((co_await asking_settings.wait()).value(), api_wire::AppSettings::of(*configuration));
+
+  daemon_status::DaemonStatus status = daemon_status::Disconnected{
+      daemon_status::SettingsChanged{.current = configuration, .previous = configuration}};
+  co_await daemon.say({{}, status});
+  EXPECT_EQ(co_await session.statuses.receive(), status);
 
   // Nobody waits for the registration that comes now.
   auto abandoned = begin(get_registration_info(session.client));
