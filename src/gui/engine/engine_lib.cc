@@ -94,11 +94,13 @@ error::Result<EngineLib> EngineLib::init() {
 }
 
 error::Result<EngineLib> EngineLib::init_from(const std::string& path) {
-  std::lock_guard lock(ports().mutex);
-  if (ports().connected) return std::unexpected("the library must not be initialised twice");
-  if (!loaded) loaded = TRY(load(path));
+  {
+    std::lock_guard lock(ports().mutex);
+    if (ports().connected) return std::unexpected("the library must not be initialised twice");
+    if (!loaded) loaded = TRY(load(path));
+    ports().connected = true;
+  }
   library().connect(post, nullptr);
-  ports().connected = true;
   return EngineLib();
 }
 
