@@ -41,7 +41,7 @@ async::Task<Message> run(async::Task<Result> (*function)(Values...), std::tuple<
     co_await std::apply(function, std::move(values));
     co_return success();
   } else {
-    co_return success(co_await std::apply(function, std::move(values)));
+    co_return outcome_of(co_await std::apply(function, std::move(values)));
   }
 }
 
@@ -57,7 +57,7 @@ Message call_now(Result (*function)(Values...), Arguments& arguments) {
     std::apply(function, std::move(values));
     return success();
   } else {
-    return success(std::apply(function, std::move(values)));
+    return outcome_of(std::apply(function, std::move(values)));
   }
 }
 

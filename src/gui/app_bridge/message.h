@@ -70,13 +70,20 @@ Message success(const T& result) {
   message.write(result);
   return message;
 }
+template <class Error>
+Message failure(const Error& error) {
+  Message message(api_wire::Outcome::error);
+  message.write(error);
+  return message;
+}
+
+template <class T>
+Message outcome_of(const T& result) {
+  return success(result);
+}
 template <class T, class Error>
-Message success(const std::expected<T, Error>& result) {
-  if (!result) {
-    Message message(api_wire::Outcome::error);
-    message.write(result.error());
-    return message;
-  }
+Message outcome_of(const std::expected<T, Error>& result) {
+  if (!result) return failure(result.error());
   if constexpr (std::is_void_v<T>) {
     return success();
   } else {

@@ -12,7 +12,7 @@ async::Task<Message> ask(Client client, vayl_ipc::IpcRequest request, Answer ans
   if (request.kind() == vayl_ipc::RequestKind::SetInterfaceState)
     timeout = std::chrono::seconds(30);
   auto response = co_await exchange(std::move(client), std::move(request), timeout);
-  if (!response) co_return success(IpcResult<>(std::unexpected(std::move(response.error()))));
+  if (!response) co_return failure(response.error());
   co_return answer(*response);
 }
 

@@ -53,14 +53,14 @@ namespace detail {
 
 template <vayl_ipc::Request R>
 Message answer(const vayl_ipc::IpcResponse& response) {
-  return success(vayl_ipc::answer_from<R>(response));
+  return outcome_of(vayl_ipc::answer_from<R>(response));
 }
 
 template <vayl_ipc::Request R, class Result>
 Message converted_answer(const vayl_ipc::IpcResponse& response) {
   auto answer = vayl_ipc::answer_from<R>(response);
-  if (!answer) return success(vayl_ipc::IpcResult<>(std::unexpected(std::move(answer.error()))));
-  return success(Converted<Result>::from(*answer));
+  if (!answer) return failure(answer.error());
+  return outcome_of(Converted<Result>::from(*answer));
 }
 
 template <vayl_ipc::Request R>
