@@ -17,13 +17,13 @@ namespace request = vayl_ipc::request;
 }
 
 async::Task<> answer(std::int64_t port, async::Task<Message> call) {
-  Message outcome = success();
+  std::optional<Message> outcome;
   try {
-    outcome = co_await std::move(call);
+    outcome.emplace(co_await std::move(call));
   } catch (const std::exception& thrown) {
-    outcome = panic(thrown.what());
+    outcome.emplace(panic(thrown.what()));
   }
-  post(port, std::move(outcome));
+  post(port, *std::move(outcome));
 }
 
 // ---- The functions of functions.h ----

@@ -18,13 +18,8 @@ namespace app_bridge {
 class Message final : public api_wire::Encoder {
  public:
   explicit Message(api_wire::Outcome outcome) { write(static_cast<std::uint8_t>(outcome)); }
-  Message(Message&& other) noexcept
-      : Encoder(std::move(other)), records_(std::exchange(other.records_, {})) {}
-  Message& operator=(Message&& other) noexcept {
-    Encoder::operator=(std::move(other));
-    records_.swap(other.records_);
-    return *this;
-  }
+  Message(Message&&) noexcept = default;
+  Message& operator=(Message&&) = delete;
   ~Message() {
     for (auto [type, id] : records_) drop_reference(type, id);
   }
