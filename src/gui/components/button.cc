@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "components/draw_text.h"
 #include "components/paint.h"
 #include "theme/current.h"
 
@@ -174,8 +175,6 @@ void Button::paintEvent(QPaintEvent*) {
     return;
   }
 
-  painter.setFont(m.label.font());
-  painter.setPen(QColor(colors.foreground));
   const QFontMetricsF font(m.label.font());
   const double side = leading_side();
   const double gap = side > 0 ? icon_gap : 0;
@@ -187,8 +186,8 @@ void Button::paintEvent(QPaintEvent*) {
   const double label_left = icon_first ? start + side + gap : start;
   const QRectF icon_box(icon_first ? start : start + label_width + gap, (height() - side) / 2, side,
                         side);
-  painter.drawText(QRectF(label_left, 0, label_width + 1, height()),
-                   Qt::AlignVCenter | Qt::TextSingleLine, label);
+  draw_line(painter, QRectF(label_left, 0, label_width, height()), label, m.label,
+            colors.foreground, layoutDirection());
   if (loading_) {
     const double inset = spinner_padding;
     const bool faint = variant_ == ButtonVariant::Ghost;

@@ -4,6 +4,7 @@
 
 #include "artwork/icon.h"
 #include "components/combobox_field.h"
+#include "components/draw_text.h"
 #include "components/layout.h"
 #include "components/option_list.h"
 #include "theme/current.h"
@@ -66,13 +67,8 @@ void ComboboxField::paintEvent(QPaintEvent*) {
   const QRect text_box = QStyle::visualRect(
       layoutDirection(), inner, QRect(inner.left(), inner.top(), text_width, inner.height()));
   const bool chosen = currentIndex() >= 0;
-  painter.setFont(theme::body14.font());
-  painter.setPen(QColor(chosen ? colors.text.primary : colors.text.secondary));
-  painter.drawText(text_box,
-                   QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter |
-                       Qt::TextSingleLine,
-                   QFontMetricsF(painter.font())
-                       .elidedText(chosen ? currentText() : hint_, Qt::ElideRight, text_width));
+  draw_line(painter, text_box, chosen ? currentText() : hint_, theme::body14,
+            chosen ? colors.text.primary : colors.text.secondary, layoutDirection());
 
   const QRectF caret = QStyle::visualRect(
       layoutDirection(), inner, QRect(inner.right() + 1 - side, (height() - side) / 2, side, side));

@@ -2,7 +2,7 @@
 
 #include <QEvent>
 #include <QPainter>
-#include <QScrollBar>
+#include <QStyle>
 
 #include "components/layout.h"
 #include "components/paint.h"
@@ -36,21 +36,25 @@ FieldLook look_of(const QWidget& field) {
           .wrong = field.property(wrong_property).toBool()};
 }
 
+enum class LineKind { Framed, Search, Underlined };
+
 class Line : public QLineEdit {
  public:
-  Line(InputSize size, bool searches) : size_(size), searches_(searches) {
+  Line(InputSize size, LineKind kind) : kind_(kind) {
     const Metrics& metrics = metrics_of(size);
+    const bool framed = kind != LineKind::Underlined;
+    padding_ = framed ? metrics.side_padding : 0;
     setFrame(false);
     setAttribute(Qt::WA_Hover);
     setAttribute(Qt::WA_MacShowFocusRect, false);
-    setFixedHeight(metrics.height());
+    setFixedHeight(framed ? metrics.height() : metrics.text.line_height + theme::spacing.space2);
     setFont(metrics.text.font());
-    const int before =
-        metrics.side_padding + (searches ? artwork::icon_sm + metrics.side_padding / 2 : 0);
+    const int before = padding_ + (kind == LineKind::Search ? artwork::icon_sm + padding_ / 2 : 0);
     const bool left_to_right = layoutDirection() == Qt::LeftToRight;
     constexpr int own_margin = 2;  // which Qt adds
-    setTextMargins((left_to_right ? before : metrics.side_padding) - own_margin, 0,
-                   (left_to_right ? metrics.side_padding : before) - own_margin, 0);
+    setTextMargins((left_to_right ? before : padding_) - own_margin, 0,
+                   (left_to_right ? padding_ : before) - own_margin, 0);
+    setAlignment(QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft));
     QPalette clear = palette();
     clear.setBrush(QPalette::Base, Qt::transparent);
     setPalette(clear);
@@ -59,24 +63,37 @@ class Line : public QLineEdit {
  protected:
   void paintEvent(QPaintEvent* event) override {
     QPainter painter(this);
-    paint_field(painter, rect(), look_of(*this));
-    if (searches_) {
-      const auto& colors = theme::colors();
-      const int padding = metrics_of(size_).side_padding;
-      const int side = artwork::icon_sm;
-      const int left = layoutDirection() == Qt::LeftToRight ? padding : width() - padding - side;
-      const theme::Color color = !isEnabled() ? colors.text.disabled : colors.text.secondary;
-      artwork::paint(painter, artwork::Icon::SearchOutline,
-                     QRectF(left, (height() - side) / 2.0, side, side).adjusted(1, 1, -1, -1),
-                     color);
+    const FieldLook look = look_of(*this);
+    if (kind_ == LineKind::Underlined) {
+      paint_underline(painter, look);
+    } else {
+      paint_field(painter, rect(), look);
     }
+    if (kind_ == LineKind::Search) paint_search_icon(painter);
     painter.end();
     QLineEdit::paintEvent(event);
   }
 
  private:
-  InputSize size_;
-  bool searches_;
+  void paint_underline(QPainter& painter, const FieldLook& look) const {
+    if (!look.enabled || !(look.focused || look.wrong)) return;
+    const auto& colors = theme::colors();
+    const theme::Color color =
+        look.wrong ? colors.border.danger
+                   : colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
+    painter.fillRect(snapped(painter, QRectF(0, height() - 1, width(), 1)), QColor(color));
+  }
+  void paint_search_icon(QPainter& painter) const {
+    const auto& colors = theme::colors();
+    constexpr int side = artwork::icon_sm;
+    const int left = layoutDirection() == Qt::LeftToRight ? padding_ : width() - padding_ - side;
+    const QRectF box(left + 1, (height() - side) / 2.0 + 1, side - 2, side - 2);
+    artwork::paint(painter, artwork::Icon::SearchOutline, box,
+                   isEnabled() ? colors.text.secondary : colors.text.disabled);
+  }
+
+  LineKind kind_;
+  int padding_;
 };
 
 // The frame around an area, which scrolls inside it.
@@ -89,9 +106,9 @@ class Area : public QPlainTextEdit {
     setTabChangesFocus(true);
     viewport()->setAutoFillBackground(false);
     constexpr int document_margin = 4;  // which Qt adds
-    setViewportMargins(metrics.side_padding - document_margin,
-                       metrics.top_padding - document_margin, 2,
-                       metrics.top_padding - document_margin);
+    const int side = metrics.side_padding - document_margin;
+    const int top = metrics.top_padding - document_margin;
+    setViewportMargins(side, top, side, top);
     setAttribute(Qt::WA_Hover);
   }
 
@@ -184,8 +201,8 @@ void InputBase::changeEvent(QEvent* event) {
 
 namespace {
 
-Line* make_line(const QString& hint, InputSize size, bool searches) {
-  auto* line = new Line(size, searches);
+Line* make_line(const QString& hint, InputSize size, LineKind kind) {
+  auto* line = new Line(size, kind);
   line->setPlaceholderText(hint);
   return line;
 }
@@ -193,7 +210,7 @@ Line* make_line(const QString& hint, InputSize size, bool searches) {
 }  // namespace
 
 Input::Input(const QString& label, const QString& hint, InputSize size, QWidget* parent)
-    : Input(label, make_line(hint, size, false), parent) {}
+    : Input(label, make_line(hint, size, LineKind::Framed), parent) {}
 
 Input::Input(const QString& label, QLineEdit* line, QWidget* parent)
     : InputBase(label, line, parent), line_(line) {
@@ -201,7 +218,13 @@ Input::Input(const QString& label, QLineEdit* line, QWidget* parent)
 }
 
 Input* Input::search(const QString& hint) {
-  auto* input = new Input({}, make_line(hint, InputSize::Sm, true), nullptr);
+  auto* input = new Input({}, make_line(hint, InputSize::Sm, LineKind::Search), nullptr);
+  input->line_->setAccessibleName(hint);
+  return input;
+}
+
+Input* Input::in_row(const QString& hint) {
+  auto* input = new Input({}, make_line(hint, InputSize::Base, LineKind::Underlined), nullptr);
   input->line_->setAccessibleName(hint);
   return input;
 }

@@ -44,6 +44,8 @@ class Input : public InputBase {
   explicit Input(const QString& label = {}, const QString& hint = {},
                  InputSize size = InputSize::Base, QWidget* parent = nullptr);
   static Input* search(const QString& hint);
+  // Without a frame, for the cells of a table: a line under the text shows focus and problems.
+  static Input* in_row(const QString& hint);
 
   QLineEdit& field() const { return *line_; }
   QString text() const override { return line_->text(); }

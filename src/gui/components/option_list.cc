@@ -9,6 +9,7 @@
 #include <QToolTip>
 
 #include "artwork/icon.h"
+#include "components/draw_text.h"
 #include "components/input.h"
 #include "components/layout.h"
 #include "theme/current.h"
@@ -55,10 +56,7 @@ class RowPainter : public QStyledItemDelegate {
                           QColor(colors.border.base));
       }
       const QRect box = option.rect.adjusted(side_padding, above_header(index), -side_padding, -4);
-      painter->setFont(header_text.font());
-      painter->setPen(QColor(colors.text.secondary));
-      painter->drawText(box, QStyle::visualAlignment(direction, Qt::AlignLeft) | Qt::AlignVCenter,
-                        text.toUpper());
+      draw_line(*painter, box, text.toUpper(), header_text, colors.text.secondary, direction);
     } else {
       if (index == view_->currentIndex()) painter->fillRect(option.rect, QColor(colors.bg.hover));
       const QRect inner = option.rect.adjusted(side_padding, 0, -side_padding, 0);
@@ -68,11 +66,10 @@ class RowPainter : public QStyledItemDelegate {
       const int align = QStyle::visualAlignment(direction, Qt::AlignLeft) | Qt::AlignVCenter;
       box = QStyle::visualRect(direction, inner, box);
       if (text_ == Combobox::ItemText::Whole) {
+        painter->setLayoutDirection(direction_of(text, direction));
         painter->drawText(box, align | Qt::TextWordWrap, text);
       } else {
-        painter->drawText(
-            box, align | Qt::TextSingleLine,
-            QFontMetricsF(theme::body14.font()).elidedText(text, Qt::ElideRight, box.width()));
+        draw_line(*painter, box, text, theme::body14, colors.text.primary, direction);
       }
       if (index.data(SelectedRole).toBool()) {
         const QRect check(inner.right() + 1 - artwork::icon_sm,

@@ -3,6 +3,7 @@
 #include <QPainterPath>
 #include <cmath>
 
+#include "components/draw_text.h"
 #include "components/paint.h"
 #include "theme/current.h"
 
@@ -77,9 +78,8 @@ void Pill::paintEvent(QPaintEvent*) {
     const double radius = (height() - 1) / 2.0;
     painter.drawRoundedRect(QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5), radius, radius);
   }
-  painter.setPen(QColor(colors.text));
-  painter.setFont(theme::bold12.font());
-  painter.drawText(rect(), Qt::AlignCenter | Qt::TextSingleLine, text());
+  draw_line(painter, rect(), text(), theme::bold12, colors.text, layoutDirection(),
+            Qt::AlignHCenter);
 }
 
 }  // namespace components

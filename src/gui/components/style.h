@@ -8,4 +8,11 @@ namespace components {
 // that has the keyboard. Call it once, then `theme::apply` with the variant to begin with.
 void install_look(QApplication& application);
 
+// Menus have this much room around them, for their shadow.
+inline constexpr int menu_shadow_room = 10;
+// A scroll bar with this property has a thumb at least so long.
+inline constexpr const char* least_thumb_property = "least_thumb";
+// An action with this property is drawn in red.
+inline constexpr const char* destructive_property = "destructive";
+
 }  // namespace components

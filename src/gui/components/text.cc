@@ -5,6 +5,7 @@
 #include <QStyle>
 #include <cmath>
 
+#include "components/draw_text.h"
 #include "theme/current.h"
 
 namespace components {
@@ -44,7 +45,7 @@ std::vector<QTextLine> Text::break_into_lines(QTextLayout& layout, double width,
   layout.setText(content);
   layout.setFont(style_.font());
   QTextOption option(QStyle::visualAlignment(layoutDirection(), alignment()));
-  option.setTextDirection(layoutDirection());
+  option.setTextDirection(direction_of(text(), layoutDirection()));
   option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
   layout.setTextOption(option);
   layout.setCacheEnabled(true);
@@ -115,14 +116,9 @@ void Text::paintEvent(QPaintEvent*) {
     if (rest < 0 || &line != &lines.back()) line.draw(&painter, {0, top});
   }
   if (rest >= 0) {
-    painter.setFont(style_.font());
-    const QString cut =
-        QFontMetricsF(style_.font()).elidedText(text().mid(rest), Qt::ElideRight, width());
-    painter.drawText(
-        QRectF(0, top + text_height - style_.line_height, width(), style_.line_height),
-        QStyle::visualAlignment(layoutDirection(), alignment() & Qt::AlignHorizontal_Mask) |
-            Qt::AlignVCenter | Qt::TextSingleLine,
-        cut);
+    const QRectF last(0, top + text_height - style_.line_height, width(), style_.line_height);
+    draw_line(painter, last, text().mid(rest), style_, painter.pen().color(), layoutDirection(),
+              alignment() & Qt::AlignHorizontal_Mask);
   }
 }
 

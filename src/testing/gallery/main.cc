@@ -52,7 +52,7 @@ QImage picture_of(QWidget& window) {
   QPainter painter(&picture);
   for (QWidget* other : QApplication::topLevelWidgets()) {
     if (other == &window || !other->isVisible()) continue;
-    painter.drawPixmap(other->pos() - window.pos(), other->grab());
+    painter.drawPixmap(other->geometry().topLeft() - window.geometry().topLeft(), other->grab());
   }
   return picture.toImage();
 }

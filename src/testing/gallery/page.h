@@ -24,6 +24,7 @@ QWidget* make_toasts();
 QWidget* make_pickers();
 QWidget* make_open_list();
 QWidget* make_open_groups();
+QWidget* make_tables();
 
 inline constexpr Page pages[] = {
     {"foundations", make_foundations}, {"buttons", make_buttons},
@@ -32,6 +33,7 @@ inline constexpr Page pages[] = {
     {"message", make_message},         {"form", make_form},
     {"toasts", make_toasts},           {"pickers", make_pickers},
     {"open-list", make_open_list},     {"open-groups", make_open_groups},
+    {"tables", make_tables},
 };
 
 // A heading and what stands under it.
@@ -43,7 +45,8 @@ QLayout* line(std::initializer_list<components::Piece> pieces);
 // Shows a component as if the pointer were over it.
 template <typename Widget>
 Widget* hovered(Widget* widget) {
-  widget->setAttribute(Qt::WA_UnderMouse);
+  QWidget* inner = widget->focusProxy();
+  (inner ? inner : widget)->setAttribute(Qt::WA_UnderMouse);
   return widget;
 }
 

@@ -1,0 +1,101 @@
+#include "tables/row_editor.h"
+
+#include <QKeyEvent>
+
+#include "components/layout.h"
+#include "components/paint.h"
+#include "theme/current.h"
+
+namespace tables {
+
+using namespace components;
+
+namespace {
+constexpr int side_padding = theme::spacing.space12;
+constexpr int top_padding = theme::spacing.space8;
+constexpr int problem_height =
+    theme::spacing.space24;  // kept free, so that a problem moves nothing
+
+QWidget* cell(Input* input) {
+  auto* view = new QWidget;
+  auto* lines = column({input});
+  lines->addStretch();
+  lines->setContentsMargins(side_padding, top_padding, side_padding, 0);
+  view->setMinimumHeight(top_padding + input->sizeHint().height() + problem_height);
+  view->setLayout(lines);
+  return view;
+}
+}  // namespace
+
+RowEditor::RowEditor(bool has_second, const EditorWords& words, QWidget* parent)
+    : QWidget(parent),
+      first_(Input::in_row(words.first_hint)),
+      first_cell_(cell(first_)),
+      save_button_(new Button(words.save, ButtonVariant::Primary, ButtonSize::Sm)) {
+  auto* fields = row({first_cell_});
+  if (has_second) {
+    second_ = Input::in_row(words.second_hint);
+    fields->addWidget(cell(second_), 1);
+  } else {
+    fields->setStretch(0, 1);
+  }
+  auto* cancel_button = new Button(words.cancel, ButtonVariant::Ghost, ButtonSize::Sm);
+  auto* buttons = row({Stretch{}, cancel_button, Gap{theme::spacing.space8}, save_button_});
+  buttons->setContentsMargins(theme::spacing.space16, theme::spacing.space8, side_padding,
+                              theme::spacing.space8 + 1);
+  setLayout(column({fields, buttons}));
+  first_->on_change([this](const QString&) { first_changed(); });
+  on_click(cancel_button, [this] { cancel_(); });
+  on_click(save_button_, [this] { save_(); });
+  hide();
+}
+
+void RowEditor::begin(const QString& first, const QString& second, Check check) {
+  check_ = std::move(check);
+  first_->set_text(first);
+  if (second_) second_->set_text(second);
+  first_->set_error({});
+  valid_ = !first.trimmed().isEmpty();  // an existing entry can be saved unchanged
+  set_saving(false);
+  show();
+  raise();
+  first_->field().setFocus();
+}
+
+void RowEditor::set_saving(bool saving) {
+  saving_ = saving;
+  save_button_->setEnabled(can_save());
+}
+
+void RowEditor::first_changed() {
+  const Verdict verdict = check_ ? check_(first()) : Verdict{{}, !first().isEmpty()};
+  valid_ = verdict.valid;
+  first_->set_error(verdict.problem);
+  set_saving(saving_);
+  if (resized_) resized_();
+}
+
+void RowEditor::place(const QRect& row, const QRect& visible, int first_end) {
+  if (second_) first_cell_->setFixedWidth(first_end);
+  setGeometry(row);
+  const QRect part = row.intersected(visible).translated(-row.topLeft());
+  // An empty mask would be none.
+  setMask(part.isEmpty() ? QRegion(-1, -1, 1, 1) : QRegion(part));
+}
+
+void RowEditor::paintEvent(QPaintEvent*) {
+  QPainter painter(this);
+  const auto& colors = theme::colors();
+  painter.fillRect(rect(), QColor(colors.bg.base));
+  painter.fillRect(QRect(0, height() - 1, width(), 1), QColor(colors.border.base));
+}
+
+void RowEditor::keyPressEvent(QKeyEvent* event) {
+  const bool enter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+  if (event->isAutoRepeat()) return event->ignore();
+  if (event->key() == Qt::Key_Escape) return cancel_();
+  if (enter && can_save()) return save_();
+  event->ignore();
+}
+
+}  // namespace tables

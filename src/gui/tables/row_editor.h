@@ -1,0 +1,61 @@
+#pragma once
+
+#include <QWidget>
+
+#include "components/button.h"
+#include "components/input.h"
+
+namespace tables {
+
+struct EditorWords {
+  QString first_hint;
+  QString second_hint;
+  QString cancel;
+  QString save;
+};
+
+struct Verdict {
+  QString problem = {};  // a wrong text may have none, such as an empty one
+  bool valid = false;
+};
+
+// The fields in which a row of a table is written, with Cancel and Save. Return saves when that is
+// possible, Escape cancels. It lies over the row, and only that part of it shows which the rows'
+// area shows.
+class RowEditor : public QWidget {
+ public:
+  RowEditor(bool has_second, const EditorWords& words, QWidget* parent);
+
+  using Check = std::function<Verdict(const QString& first)>;
+  void begin(const QString& first, const QString& second, Check check);
+  void set_saving(bool saving);
+
+  QString first() const { return first_->text().trimmed(); }
+  QString second() const { return second_ ? second_->text().trimmed() : QString(); }
+  bool can_save() const { return valid_ && !saving_; }
+
+  void on_save(std::function<void()> callback) { save_ = std::move(callback); }
+  void on_cancel(std::function<void()> callback) { cancel_ = std::move(callback); }
+  void on_resized(std::function<void()> callback) { resized_ = std::move(callback); }
+
+  // Places the fields under their columns; `first_end` is the boundary between the two.
+  void place(const QRect& row, const QRect& visible, int first_end);
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
+
+ private:
+  void first_changed();
+
+  components::Input* first_;
+  components::Input* second_ = nullptr;
+  QWidget* first_cell_;
+  components::Button* save_button_;
+  Check check_;
+  bool valid_ = false;
+  bool saving_ = false;
+  std::function<void()> save_, cancel_, resized_;
+};
+
+}  // namespace tables

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <QBasicTimer>
+#include <QPersistentModelIndex>
+#include <QTableView>
+#include <functional>
+
+#include "components/copy_text.h"
+#include "tables/table_model.h"
+#include "theme/layout_tokens.h"
+
+namespace tables {
+
+struct TableWords {
+  QString no_entries;
+  components::CopyWords copy;
+};
+
+// The header and the rows inside a `Table`'s frame. It draws the cells and answers pointer and
+// keys.
+class RowsView : public QTableView {
+ public:
+  static constexpr int side_padding = theme::spacing.space12;
+  static constexpr int top_padding = theme::spacing.space8;
+  static constexpr int row_height =
+      theme::body14.line_height + 2 * top_padding + 1;  // with the line below
+  static constexpr int header_height = theme::bold12.line_height + 2 * top_padding + 1;
+
+  RowsView(TableModel& model, const TableWords& words);
+
+  // Called with a row and the place on the screen where its menu belongs.
+  using Actions = std::function<void(int row, QPoint below)>;
+  void on_actions(Actions callback) { actions_ = std::move(callback); }
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+  void mouseMoveEvent(QMouseEvent* event) override;
+  void leaveEvent(QEvent* event) override;
+  void mouseReleaseEvent(QMouseEvent* event) override;
+  void wheelEvent(QWheelEvent* event) override;
+  void keyPressEvent(QKeyEvent* event) override;
+  void timerEvent(QTimerEvent* event) override;
+
+ private:
+  class Cells;
+
+  bool shows_copy(const QModelIndex& index) const;
+  QRect copy_button(const QModelIndex& index) const;
+  void point_at(const QModelIndex& index);
+  void press(const QModelIndex& index, QPoint place);
+  void copy(const QModelIndex& index);
+  void open_actions(int row);
+
+  TableModel& model_;
+  TableWords words_;
+  Actions actions_;
+  QPersistentModelIndex pointed_;  // the cell under the pointer
+  QPersistentModelIndex copied_;   // shows a check mark for a while
+  QBasicTimer copied_time_;
+};
+
+}  // namespace tables

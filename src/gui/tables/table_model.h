@@ -1,0 +1,49 @@
+#pragma once
+
+#include <QAbstractTableModel>
+
+#include "tables/column_widths.h"
+
+namespace tables {
+
+struct TableCell {
+  QString text;
+  bool copyable = false;  // shows a copy button under the pointer; Ctrl+C copies any cell
+};
+
+// One entry. Its key names it whatever happens to the others, so it must not depend on its place.
+struct TableRow {
+  QString key;
+  std::vector<TableCell> cells;
+};
+
+// The rows of a table, with an extra column for actions where there are some.
+class TableModel : public QAbstractTableModel {
+ public:
+  enum Role { CopyableRole = Qt::UserRole, ActionsRole };
+
+  explicit TableModel(std::vector<TableColumn> columns, const QString& actions_name = {})
+      : columns_(std::move(columns)), actions_name_(actions_name) {}
+
+  void set_rows(std::vector<TableRow> rows);
+  // An empty row at the end, in whose place a new entry is written.
+  void set_new_row(bool shown);
+
+  const std::vector<TableRow>& rows() const { return rows_; }
+  const std::vector<TableColumn>& columns() const { return columns_; }
+  bool has_actions() const { return !actions_name_.isEmpty(); }
+  int row_of(const QString& key) const;  // -1 when there is none
+
+  int rowCount(const QModelIndex& parent = {}) const override;
+  int columnCount(const QModelIndex& parent = {}) const override;
+  QVariant data(const QModelIndex& index, int role) const override;
+  QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
+
+ private:
+  std::vector<TableColumn> columns_;
+  QString actions_name_;
+  std::vector<TableRow> rows_;
+  bool new_row_ = false;
+};
+
+}  // namespace tables
