@@ -15,6 +15,7 @@ class ComboboxField : public QComboBox {
   void show_open(bool open);
   void set_hint(const QString& hint) { hint_ = hint; }
 
+  bool is_open() const { return owner_->is_open(); }
   void showPopup() override { owner_->open(); }
   void hidePopup() override { owner_->close(); }
   QSize sizeHint() const override { return {Combobox::usual_width, 36}; }

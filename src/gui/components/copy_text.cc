@@ -8,6 +8,7 @@
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/tooltip.h"
+#include "texts/localizations.h"
 #include "theme/current.h"
 
 namespace components {
@@ -21,12 +22,12 @@ constexpr int most_text_width = 240;
 // The square at the end of a `ClipboardText`.
 class SlidingButton : public QAbstractButton, public HasFocusRing {
  public:
-  SlidingButton(Text* text, const CopyWords& words) : words_(words) {
+  explicit SlidingButton(Text* text) {
     setFixedSize(theme::height.lg, theme::height.lg);
     setCursor(Qt::PointingHandCursor);
     setFocusPolicy(Qt::StrongFocus);
-    setAccessibleName(words.copy);
-    set_tooltip(this, words.copy);
+    setAccessibleName(texts::current().copy());
+    set_tooltip(this, texts::current().copy());
     slide_.setDuration(slide_ms);
     slide_.setEasingCurve(QEasingCurve::InOutQuad);
     slide_.setStartValue(0.0);
@@ -79,25 +80,22 @@ class SlidingButton : public QAbstractButton, public HasFocusRing {
     } else {
       shown_.stop();
     }
-    setAccessibleName(copied ? words_.copied : words_.copy);
+    setAccessibleName(copied ? texts::current().copied() : texts::current().copy());
     slide_.setDirection(copied ? QAbstractAnimation::Forward : QAbstractAnimation::Backward);
     if (slide_.currentValue().toDouble() != (copied ? 1 : 0)) slide_.start();
   }
 
-  CopyWords words_;
   QVariantAnimation slide_;
   QBasicTimer shown_;
 };
 
 }  // namespace
 
-CopyableText::CopyableText(const QString& text, const CopyWords& words,
-                           const theme::TextStyle& style, QWidget* parent)
+CopyableText::CopyableText(const QString& text, const theme::TextStyle& style, QWidget* parent)
     : QWidget(parent),
-      words_(words),
       text_(new Text(text, style, this)),
-      button_(new Button(artwork::Icon::CopyDuplicateOutline, words.copy, ButtonVariant::Ghost,
-                         ButtonSize::Xs, this)) {
+      button_(new Button(artwork::Icon::CopyDuplicateOutline, texts::current().copy(),
+                         ButtonVariant::Ghost, ButtonSize::Xs, this)) {
   text_->limit_lines(1);
   text_->align(Qt::AlignLeading | Qt::AlignVCenter);
   // The button is always there for the keyboard and screen readers, but is drawn only when it is
@@ -108,7 +106,7 @@ CopyableText::CopyableText(const QString& text, const CopyWords& words,
     return colors;
   });
   button_->installEventFilter(this);
-  set_tooltip(button_, words.copy);
+  set_tooltip(button_, texts::current().copy());
   on_click(button_, [this] { copy(); });
   setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 }
@@ -147,7 +145,7 @@ void CopyableText::copy() {
   QGuiApplication::clipboard()->setText(text());
   copied_.start(copied_ms, this);
   button_->set_icon(artwork::Icon::OkCheckOutline);
-  button_->setAccessibleName(words_.copied);
+  button_->setAccessibleName(texts::current().copied());
   place();
 }
 
@@ -155,7 +153,7 @@ void CopyableText::timerEvent(QTimerEvent* event) {
   if (event->timerId() != copied_.timerId()) return;
   copied_.stop();
   button_->set_icon(artwork::Icon::CopyDuplicateOutline);
-  button_->setAccessibleName(words_.copy);
+  button_->setAccessibleName(texts::current().copy());
   place();
 }
 
@@ -168,14 +166,14 @@ bool CopyableText::eventFilter(QObject* object, QEvent* event) {
   return QWidget::eventFilter(object, event);
 }
 
-ClipboardText::ClipboardText(const QString& text, const CopyWords& words, QWidget* parent)
+ClipboardText::ClipboardText(const QString& text, QWidget* parent)
     : QWidget(parent), text_(new Text(text, theme::body12)) {
   text_->limit_lines(1);
   text_->align(Qt::AlignLeading | Qt::AlignVCenter);
   text_->setMaximumWidth(most_text_width);
   set_tooltip(text_, text);
-  auto* line = row({Gap{theme::spacing.space12}, text_, Gap{theme::spacing.space12},
-                    new SlidingButton(text_, words)});
+  auto* line = row(
+      {Gap{theme::spacing.space12}, text_, Gap{theme::spacing.space12}, new SlidingButton(text_)});
   setLayout(line);
   setFixedHeight(theme::height.lg);
   setSizePolicy(QSizePolicy::Maximum, QSizePolicy::Fixed);

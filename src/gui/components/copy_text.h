@@ -9,20 +9,14 @@
 // Texts that can be put on the clipboard.
 namespace components {
 
-// Words that the user meets, for the tooltip and for screen readers.
-struct CopyWords {
-  QString copy;
-  QString copied;
-};
-
 // Looks like plain text. A small copy button appears at its end while the pointer is over it or the
 // keyboard is at the button, and shows a check mark for 2 seconds after a copy. The text gives up
 // room for the button.
 class CopyableText : public QWidget {
  public:
-  CopyableText(const QString& text, const CopyWords& words,
-               const theme::TextStyle& style = theme::body12.in(theme::secondary_text),
-               QWidget* parent = nullptr);
+  explicit CopyableText(const QString& text,
+                        const theme::TextStyle& style = theme::body12.in(theme::secondary_text),
+                        QWidget* parent = nullptr);
 
   void set_text(const QString& text);
   QString text() const { return text_->text(); }
@@ -42,7 +36,6 @@ class CopyableText : public QWidget {
   void place();
   void copy();
 
-  CopyWords words_;
   Text* text_;
   Button* button_;
   QBasicTimer copied_;
@@ -52,7 +45,7 @@ class CopyableText : public QWidget {
 // slides away for 3 seconds, and a check mark takes its place.
 class ClipboardText : public QWidget {
  public:
-  ClipboardText(const QString& text, const CopyWords& words, QWidget* parent = nullptr);
+  explicit ClipboardText(const QString& text, QWidget* parent = nullptr);
 
  protected:
   void paintEvent(QPaintEvent* event) override;

@@ -1,6 +1,5 @@
 #include "components/link.h"
 
-#include <QAccessibleWidget>
 #include <QBuffer>
 #include <QPainter>
 #include <cmath>
@@ -12,16 +11,6 @@ namespace components {
 namespace {
 
 constexpr int icon_gap = theme::spacing.space2;
-
-class AccessibleLink : public QAccessibleWidget {
- public:
-  explicit AccessibleLink(Link* link) : QAccessibleWidget(link, QAccessible::Link, link->text()) {}
-
-  QStringList actionNames() const override { return {pressAction()}; }
-  void doAction(const QString& action) override {
-    if (action == pressAction() && widget()->isEnabled()) static_cast<Link*>(widget())->click();
-  }
-};
 
 // The external-link icon as a part of markup, drawn large enough for screens of every scale.
 QString icon_markup(int side, const QColor& color, Qt::LayoutDirection direction) {
@@ -78,13 +67,6 @@ void Link::paintEvent(QPaintEvent*) {
   const QRectF box(left_to_right ? text_width + icon_gap : 0, (height() - side) / 2.0, side, side);
   artwork::paint(painter, artwork::Icon::ArrowExternalLink2Outline, box.adjusted(1, 1, -1, -1),
                  color, layoutDirection());
-}
-
-void name_links_to_screen_readers() {
-  QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
-    auto* link = dynamic_cast<Link*>(object);
-    return link ? new AccessibleLink(link) : nullptr;
-  });
 }
 
 Paragraph::Paragraph(const QString& text, std::vector<InlineLink> links,

@@ -33,9 +33,6 @@ class Link : public QAbstractButton, public HasFocusRing {
   ExternalIcon icon_;
 };
 
-// Makes screen readers see `Link` as what it is. `install_look` calls it.
-void name_links_to_screen_readers();
-
 struct InlineLink {
   QString text;  // as it stands in the paragraph
   std::function<void()> open;

@@ -8,6 +8,7 @@
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/text.h"
+#include "texts/localizations.h"
 #include "theme/current.h"
 
 namespace components {
@@ -103,10 +104,9 @@ QWidget* make_content(const QString& title, QWidget* body, Button* close_button,
 }  // namespace
 
 QPointer<Modal> Modal::show(QWidget* context, const QString& title, QWidget* content,
-                            const QString& close_name, std::vector<ModalAction> actions,
-                            const ModalLook& look) {
-  auto* close_button = new Button(artwork::Icon::XExitOutline, close_name, ButtonVariant::Secondary,
-                                  ButtonSize::Base);
+                            std::vector<ModalAction> actions, const ModalLook& look) {
+  auto* close_button = new Button(artwork::Icon::XExitOutline, texts::current().close(),
+                                  ButtonVariant::Secondary, ButtonSize::Base);
   close_button->set_icon_side(artwork::icon_xs);
   close_button->set_colors(close_button_colors);
   auto* modal =

@@ -31,8 +31,7 @@ class Modal : public QWidget {
   // `context` is any widget of the window. A dialog with a content of its own has a close button,
   // whose name for screen readers is `close_name`.
   static QPointer<Modal> show(QWidget* context, const QString& title, QWidget* content,
-                              const QString& close_name, std::vector<ModalAction> actions = {},
-                              const ModalLook& look = {});
+                              std::vector<ModalAction> actions = {}, const ModalLook& look = {});
   static QPointer<Modal> show_message(QWidget* context, const QString& title, const QString& text,
                                       std::vector<ModalAction> actions);
 

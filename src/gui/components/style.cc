@@ -9,9 +9,9 @@
 #include <QStyleOption>
 
 #include "artwork/icon.h"
+#include "components/accessibility.h"
 #include "components/draw_text.h"
 #include "components/focus_ring.h"
-#include "components/link.h"
 #include "components/paint.h"
 #include "theme/current.h"
 
@@ -206,7 +206,7 @@ void install_look(QApplication& application) {
   theme::load_fonts();
   QApplication::setStyle(new Style);
   install_focus_ring(application);
-  name_links_to_screen_readers();
+  install_accessibility();
 }
 
 }  // namespace components

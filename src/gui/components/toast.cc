@@ -9,6 +9,7 @@
 #include "components/paint.h"
 #include "components/surface.h"
 #include "components/text.h"
+#include "texts/localizations.h"
 #include "theme/current.h"
 
 namespace components {
@@ -99,7 +100,7 @@ Toast::Toast(QWidget* window, const ToastContent& content)
   }
   line->addLayout(texts, 1);
   line->addSpacing(theme::spacing.space8);
-  auto* close_button = new Button(artwork::Icon::XExitOutline, content.close_name,
+  auto* close_button = new Button(artwork::Icon::XExitOutline, texts::current().close(),
                                   ButtonVariant::Ghost, ButtonSize::Xs);
   close_button->set_padding(2);
   close_button->set_colors([] {

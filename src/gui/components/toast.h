@@ -16,7 +16,6 @@ struct ToastContent {
   ToastVariant variant = ToastVariant::Default;
   QString description = {};
   std::optional<artwork::Icon> icon = {};  // the variant's when there is none
-  QString close_name = {};                 // of the close button, for screen readers
 };
 
 // A short notice over the window, which leaves by itself after 5 seconds. Several stand in a stack,

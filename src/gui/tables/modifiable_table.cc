@@ -7,21 +7,24 @@
 
 #include "components/layout.h"
 #include "components/menu.h"
-#include "theme/current.h"
+#include "texts/localizations.h"
 
 namespace tables {
 
 using namespace components;
 
-ModifiableTable::ModifiableTable(std::vector<TableColumn> columns, ModifiableTableWords words,
-                                 TableEditing editing, AddButton add_button, QWidget* parent)
-    : QWidget(parent), words_(std::move(words)), editing_(std::move(editing)) {
+ModifiableTable::ModifiableTable(std::vector<TableColumn> columns, TableEditing editing,
+                                 AddButton add_button, QWidget* parent)
+    : QWidget(parent), editing_(std::move(editing)) {
   const bool has_second = columns.size() > 1;
-  table_ = new Table(std::move(columns), words_.table, words_.actions);
-  editor_ = new RowEditor(has_second, words_.editor, table_);
+  table_ = new Table(std::move(columns), Table::RowMenu::Yes);
+  editor_ = new RowEditor(has_second, editing_.hints, table_);
   auto* lines = column({table_});
   if (add_button == AddButton::Shown) {
-    auto* add = new Button(words_.add, ButtonVariant::Ghost, ButtonSize::Sm);
+    auto* add =
+        new Button(editing_.add_label.isEmpty() ? QString(texts::current().tableAddEntryLabel())
+                                                : editing_.add_label,
+                   ButtonVariant::Ghost, ButtonSize::Sm);
     add->set_icon(artwork::Icon::NumericAddOutline);
     on_click(add, [this] { start_adding(); });
     lines->addSpacing(theme::spacing.space12);
@@ -99,10 +102,11 @@ void ModifiableTable::save() {
 
 void ModifiableTable::open_menu(int row, QPoint below) {
   const QString key = table_->model().rows().at(static_cast<std::size_t>(row)).key;
-  open_menu_at(this, below,
-               {{words_.modify, artwork::Icon::EditOutline, [this, key] { start_editing(key); }},
-                {words_.remove, artwork::Icon::GarbageOutline,
-                 [this, key] { editing_.remove(key); }, true}});
+  open_menu_at(
+      this, below,
+      {{texts::current().modify(), artwork::Icon::EditOutline, [this, key] { start_editing(key); }},
+       {texts::current().deleteLabel(), artwork::Icon::GarbageOutline,
+        [this, key] { editing_.remove(key); }, true}});
 }
 
 int ModifiableTable::edited_row() const {

@@ -5,15 +5,6 @@
 
 namespace tables {
 
-struct ModifiableTableWords {
-  TableWords table;
-  EditorWords editor;
-  QString actions;  // names the button that opens a row's menu
-  QString modify;
-  QString remove;
-  QString add;
-};
-
 struct EntryText {
   QString first;
   QString second;  // empty in a table of one column
@@ -32,6 +23,8 @@ struct TableEditing {
   std::function<void(const QString& key)> remove;
   // `key` is absent for a new entry. Without a check, every text that is not empty is valid.
   std::function<Verdict(const std::optional<QString>& key, const QString& first)> check = {};
+  EditorHints hints = {};
+  QString add_label = {};  // "Add entry" when it is not given
 };
 
 // A table whose entries are changed in their place. Each row has a menu to modify and to delete it,
@@ -40,9 +33,8 @@ class ModifiableTable : public QWidget {
  public:
   enum class AddButton { Hidden, Shown };
 
-  ModifiableTable(std::vector<TableColumn> columns, ModifiableTableWords words,
-                  TableEditing editing, AddButton add_button = AddButton::Shown,
-                  QWidget* parent = nullptr);
+  ModifiableTable(std::vector<TableColumn> columns, TableEditing editing,
+                  AddButton add_button = AddButton::Shown, QWidget* parent = nullptr);
 
   // Ends editing when the number of entries changes or the edited one has gone.
   void set_rows(std::vector<TableRow> rows);
@@ -69,7 +61,6 @@ class ModifiableTable : public QWidget {
   void make_room();
   void place_editor();
 
-  ModifiableTableWords words_;
   TableEditing editing_;
   Table* table_;
   RowEditor* editor_;

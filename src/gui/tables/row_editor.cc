@@ -4,6 +4,7 @@
 
 #include "components/layout.h"
 #include "components/paint.h"
+#include "texts/localizations.h"
 #include "theme/current.h"
 
 namespace tables {
@@ -16,6 +17,10 @@ constexpr int top_padding = theme::spacing.space8;
 constexpr int problem_height =
     theme::spacing.space24;  // kept free, so that a problem moves nothing
 
+QString or_else(const QString& given, const QString& usual) {
+  return given.isEmpty() ? usual : given;
+}
+
 QWidget* cell(Input* input) {
   auto* view = new QWidget;
   auto* lines = column({input});
@@ -27,19 +32,19 @@ QWidget* cell(Input* input) {
 }
 }  // namespace
 
-RowEditor::RowEditor(bool has_second, const EditorWords& words, QWidget* parent)
+RowEditor::RowEditor(bool has_second, const EditorHints& hints, QWidget* parent)
     : QWidget(parent),
-      first_(Input::in_row(words.first_hint)),
+      first_(Input::in_row(or_else(hints.first, texts::current().tableValuePlaceholder()))),
       first_cell_(cell(first_)),
-      save_button_(new Button(words.save, ButtonVariant::Primary, ButtonSize::Sm)) {
+      save_button_(new Button(texts::current().save(), ButtonVariant::Primary, ButtonSize::Sm)) {
   auto* fields = row({first_cell_});
   if (has_second) {
-    second_ = Input::in_row(words.second_hint);
+    second_ = Input::in_row(or_else(hints.second, texts::current().tableDescriptionPlaceholder()));
     fields->addWidget(cell(second_), 1);
   } else {
     fields->setStretch(0, 1);
   }
-  auto* cancel_button = new Button(words.cancel, ButtonVariant::Ghost, ButtonSize::Sm);
+  auto* cancel_button = new Button(texts::current().cancel(), ButtonVariant::Ghost, ButtonSize::Sm);
   auto* buttons = row({Stretch{}, cancel_button, Gap{theme::spacing.space8}, save_button_});
   buttons->setContentsMargins(theme::spacing.space16, theme::spacing.space8, side_padding,
                               theme::spacing.space8 + 1);

@@ -7,11 +7,10 @@
 
 namespace tables {
 
-struct EditorWords {
-  QString first_hint;
-  QString second_hint;
-  QString cancel;
-  QString save;
+// What the empty fields say; "Value" and "Description (optional)" when it is not given.
+struct EditorHints {
+  QString first = {};
+  QString second = {};
 };
 
 struct Verdict {
@@ -24,7 +23,7 @@ struct Verdict {
 // area shows.
 class RowEditor : public QWidget {
  public:
-  RowEditor(bool has_second, const EditorWords& words, QWidget* parent);
+  RowEditor(bool has_second, const EditorHints& hints, QWidget* parent);
 
   using Check = std::function<Verdict(const QString& first)>;
   void begin(const QString& first, const QString& second, Check check);

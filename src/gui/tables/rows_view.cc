@@ -8,9 +8,11 @@
 #include <QScrollBar>
 #include <QStyledItemDelegate>
 
+#include "artwork/icon.h"
 #include "components/draw_text.h"
 #include "components/paint.h"
 #include "components/style.h"
+#include "texts/localizations.h"
 #include "theme/current.h"
 
 namespace tables {
@@ -103,7 +105,7 @@ class RowsView::Cells : public QStyledItemDelegate {
   RowsView* view_;
 };
 
-RowsView::RowsView(TableModel& model, const TableWords& words) : model_(model), words_(words) {
+RowsView::RowsView(TableModel& model) : model_(model) {
   setModel(&model);
   setHorizontalHeader(new Header(this));
   verticalHeader()->hide();
@@ -127,7 +129,7 @@ void RowsView::paintEvent(QPaintEvent* event) {
   if (model_.rowCount() > 0) return;
   QPainter painter(viewport());
   const QRect first_cell(columnViewportPosition(0), 0, columnWidth(0), row_height - 1);
-  components::draw_line(painter, first_cell, words_.no_entries, theme::body14,
+  components::draw_line(painter, first_cell, texts::current().noEntries(), theme::body14,
                         theme::colors().text.secondary, layoutDirection(), Qt::AlignHCenter);
 }
 

@@ -5,16 +5,11 @@
 #include <QTableView>
 #include <functional>
 
-#include "components/copy_text.h"
 #include "tables/table_model.h"
 #include "theme/layout_tokens.h"
+#include "theme/text_style.h"
 
 namespace tables {
-
-struct TableWords {
-  QString no_entries;
-  components::CopyWords copy;
-};
 
 // The header and the rows inside a `Table`'s frame. It draws the cells and answers pointer and
 // keys.
@@ -26,7 +21,7 @@ class RowsView : public QTableView {
       theme::body14.line_height + 2 * top_padding + 1;  // with the line below
   static constexpr int header_height = theme::bold12.line_height + 2 * top_padding + 1;
 
-  RowsView(TableModel& model, const TableWords& words);
+  explicit RowsView(TableModel& model);
 
   // Called with a row and the place on the screen where its menu belongs.
   using Actions = std::function<void(int row, QPoint below)>;
@@ -52,7 +47,6 @@ class RowsView : public QTableView {
   void open_actions(int row);
 
   TableModel& model_;
-  TableWords words_;
   Actions actions_;
   QPersistentModelIndex pointed_;  // the cell under the pointer
   QPersistentModelIndex copied_;   // shows a check mark for a while

@@ -95,11 +95,10 @@ class Table::Handle : public QWidget {
   std::optional<double> dragged_from_;
 };
 
-Table::Table(std::vector<TableColumn> columns, const TableWords& words, const QString& actions_name,
-             QWidget* parent)
+Table::Table(std::vector<TableColumn> columns, RowMenu menu, QWidget* parent)
     : QWidget(parent),
-      model_(new TableModel(std::move(columns), actions_name)),
-      view_(new RowsView(*model_, words)),
+      model_(new TableModel(std::move(columns), menu == RowMenu::Yes)),
+      view_(new RowsView(*model_)),
       frame_(new Frame(this)) {
   model_->setParent(this);
   view_->setParent(this);

@@ -9,9 +9,9 @@ namespace tables {
 // cell, and Ctrl+C copies one.
 class Table : public QWidget {
  public:
-  // `actions_name` names the column for a row's menu; without it there is none.
-  Table(std::vector<TableColumn> columns, const TableWords& words, const QString& actions_name = {},
-        QWidget* parent = nullptr);
+  enum class RowMenu { No, Yes };  // a last column with a button for each row's menu
+  explicit Table(std::vector<TableColumn> columns, RowMenu menu = RowMenu::No,
+                 QWidget* parent = nullptr);
 
   void set_rows(std::vector<TableRow> rows);
   void set_least_column_width(double width);

@@ -1,5 +1,7 @@
 #include "tables/table_model.h"
 
+#include "texts/localizations.h"
+
 namespace tables {
 
 void TableModel::set_rows(std::vector<TableRow> rows) {
@@ -34,7 +36,8 @@ QVariant TableModel::data(const QModelIndex& index, int role) const {
   if (row >= rows_.size()) return {};
   if (column == columns_.size()) {
     if (role == ActionsRole) return true;
-    return role == Qt::AccessibleTextRole ? actions_name_ : QVariant();
+    return role == Qt::AccessibleTextRole ? QVariant(QString(texts::current().entryActions()))
+                                          : QVariant();
   }
   if (column >= rows_[row].cells.size()) return {};
   const TableCell& cell = rows_[row].cells[column];
@@ -46,7 +49,8 @@ QVariant TableModel::data(const QModelIndex& index, int role) const {
 QVariant TableModel::headerData(int section, Qt::Orientation orientation, int role) const {
   if (orientation != Qt::Horizontal || role != Qt::DisplayRole) return {};
   const auto column = static_cast<std::size_t>(section);
-  return column < columns_.size() ? columns_[column].label : actions_name_;
+  return column < columns_.size() ? columns_[column].label
+                                  : QString(texts::current().entryActions());
 }
 
 }  // namespace tables

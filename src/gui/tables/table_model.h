@@ -22,8 +22,8 @@ class TableModel : public QAbstractTableModel {
  public:
   enum Role { CopyableRole = Qt::UserRole, ActionsRole };
 
-  explicit TableModel(std::vector<TableColumn> columns, const QString& actions_name = {})
-      : columns_(std::move(columns)), actions_name_(actions_name) {}
+  explicit TableModel(std::vector<TableColumn> columns, bool has_actions = false)
+      : columns_(std::move(columns)), has_actions_(has_actions) {}
 
   void set_rows(std::vector<TableRow> rows);
   // An empty row at the end, in whose place a new entry is written.
@@ -31,7 +31,7 @@ class TableModel : public QAbstractTableModel {
 
   const std::vector<TableRow>& rows() const { return rows_; }
   const std::vector<TableColumn>& columns() const { return columns_; }
-  bool has_actions() const { return !actions_name_.isEmpty(); }
+  bool has_actions() const { return has_actions_; }
   int row_of(const QString& key) const;  // -1 when there is none
 
   int rowCount(const QModelIndex& parent = {}) const override;
@@ -41,7 +41,7 @@ class TableModel : public QAbstractTableModel {
 
  private:
   std::vector<TableColumn> columns_;
-  QString actions_name_;
+  bool has_actions_;
   std::vector<TableRow> rows_;
   bool new_row_ = false;
 };

@@ -8,12 +8,6 @@ using namespace tables;
 
 namespace {
 
-const TableWords words = {"No entries", {"Copy", "Copied"}};
-const ModifiableTableWords editing_words = {
-    words,     {"Value", "Description (optional)", "Cancel", "Save"},
-    "Actions", "Modify",
-    "Delete",  "Add entry"};
-
 std::vector<TableRow> entries(int count) {
   const TableRow some[] = {
       {"1", {{"printer.office.example", true}, {"The printer on the second floor"}}},
@@ -33,7 +27,7 @@ std::vector<TableColumn> two_columns() {
 
 ModifiableTable* modifiable(int count) {
   auto* table = new ModifiableTable(
-      two_columns(), editing_words,
+      two_columns(),
       {.entry = [](const QString&) { return EntryText{"10.20.0.0/16", "Laboratory"}; },
        .add = [](auto&, auto finished) { finished(true); },
        .update = [](auto&, auto&, auto finished) { finished(true); },
@@ -45,10 +39,10 @@ ModifiableTable* modifiable(int count) {
 }  // namespace
 
 QWidget* make_tables() {
-  auto* read_only = new Table(two_columns(), words);
+  auto* read_only = new Table(two_columns());
   read_only->set_rows(entries(12));
   read_only->set_most_height(150);
-  auto* empty = new Table(two_columns(), words);
+  auto* empty = new Table(two_columns());
   auto* edited = modifiable(4);
   edited->start_editing("1");
   return section("Tables: read-only, empty, in use, edited",

@@ -49,7 +49,7 @@ void open_form(QWidget* page) {
       {new Text("Tell us where it went wrong; we read every report.", theme::body14_secondary),
        Gap{16}, new Input("E-mail address", "you@example.com"), Gap{16},
        new InputArea("What happened?")}));
-  Modal::show(page, "Send feedback", form, "Close",
+  Modal::show(page, "Send feedback", form,
               {{"Cancel", ButtonVariant::Secondary, {}}, {"Send", ButtonVariant::Primary, {}}});
 }
 

@@ -12,7 +12,6 @@ namespace {
 
 const QStringList modes = {"Secure tunnel", "Tunnel without DNS", "DNS only", "Local proxy",
                            "Posture only"};
-const CopyWords words = {"Copy", "Copied"};
 
 Combobox* picker(const QString& label, std::optional<int> value) {
   auto* box = new Combobox(label, "Choose a mode");
@@ -45,13 +44,13 @@ QWidget* make_pickers() {
   set_tooltip(with_tooltip, "A bubble with a few words about the button, which wrap",
               {.side = TooltipSide::Right});
   with_tooltip->setObjectName("hover");
-  return section("Pickers, texts to copy and tooltips",
-                 {row({picker("Mode", 0), Gap{24}, picker("Nothing chosen", {}), Stretch{}}),
-                  row({disabled(picker("Disabled", 1)), Gap{24},
-                       hovered(picker("Under the pointer", 2)), Stretch{}}),
-                  line({new CopyableText("Version 2.4.1 (20261226)", words)}),
-                  line({new ClipboardText("ERR_TUNNEL_HANDSHAKE_4021", words)}),
-                  line({with_tooltip}), Gap{40}});
+  return section(
+      "Pickers, texts to copy and tooltips",
+      {row({picker("Mode", 0), Gap{24}, picker("Nothing chosen", {}), Stretch{}}),
+       row({disabled(picker("Disabled", 1)), Gap{24}, hovered(picker("Under the pointer", 2)),
+            Stretch{}}),
+       line({new CopyableText("Version 2.4.1 (20261226)")}),
+       line({new ClipboardText("ERR_TUNNEL_HANDSHAKE_4021")}), line({with_tooltip}), Gap{40}});
 }
 
 QWidget* make_open_list() { return new OpenPage(picker("Mode", 1), 220); }

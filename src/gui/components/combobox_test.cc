@@ -1,0 +1,86 @@
+#include "components/combobox.h"
+
+#include <QAccessible>
+#include <QApplication>
+
+#include "gui_testing/fixture.h"
+
+namespace components {
+namespace {
+
+class Comboboxes : public gui_testing::GuiTest {
+ protected:
+  Combobox* make() {
+    auto* box = new Combobox("Mode", "Choose a mode");
+    box->set_groups(
+        {{"Tunnel", {"Secure", "Without DNS"}}, {"Others", {"DNS only", "Local proxy"}}});
+    box->on_pick([this](int option) { picks.push_back(option); });
+    return box;
+  }
+
+  std::vector<int> picks;
+};
+
+TEST_F(Comboboxes, AreWorkedByKeys) {
+  auto* box = show(make());
+  box->setFocus();
+  press(Qt::Key_Down);
+  ASSERT_TRUE(box->is_open());
+  press(Qt::Key_Down);
+  press(Qt::Key_Down);  // over the heading of the second group
+  press(Qt::Key_Return);
+  EXPECT_FALSE(box->is_open());
+  EXPECT_EQ(picks, std::vector{2});
+  EXPECT_EQ(box->shown_option(), 2);
+
+  press(Qt::Key_Space);
+  ASSERT_TRUE(box->is_open());
+  press(Qt::Key_Escape);
+  EXPECT_FALSE(box->is_open());
+  EXPECT_EQ(picks.size(), 1U);
+}
+
+TEST_F(Comboboxes, KeepTheValueOfTheirOwner) {
+  auto* box = show(make());
+  box->set_value(0);
+  box->open();
+  press(Qt::Key_Down);
+  press(Qt::Key_Return);
+  EXPECT_EQ(picks, std::vector{1});
+  EXPECT_EQ(box->shown_option(), 0);
+}
+
+TEST_F(Comboboxes, FindOptions) {
+  auto* box = show(make());
+  box->make_searchable("Search", "Nothing found");
+  QTest::mouseClick(box->focusProxy(), Qt::LeftButton);
+  type("dns o");
+  press(Qt::Key_Return);
+  EXPECT_EQ(picks, std::vector{2});
+
+  box->open();
+  type("no such mode");
+  press(Qt::Key_Return);
+  EXPECT_TRUE(box->is_open());
+  EXPECT_EQ(picks.size(), 1U);
+  box->close();
+}
+
+TEST_F(Comboboxes, DoNothingWhileDisabled) {
+  auto* box = show(make());
+  box->setEnabled(false);
+  QTest::mouseClick(box->focusProxy(), Qt::LeftButton);
+  box->open();
+  EXPECT_FALSE(box->is_open());
+}
+
+TEST_F(Comboboxes, HaveANameAndAValueForScreenReaders) {
+  auto* box = show(make());
+  box->set_value(3);
+  auto* accessible = QAccessible::queryAccessibleInterface(box->focusProxy());
+  EXPECT_EQ(accessible->text(QAccessible::Name), "Mode");
+  EXPECT_EQ(accessible->text(QAccessible::Value), "Local proxy");
+}
+
+}  // namespace
+}  // namespace components

@@ -1,0 +1,95 @@
+#include "components/button.h"
+#include "components/copy_text.h"
+#include "components/link.h"
+#include "components/toggles.h"
+#include "gui_testing/fixture.h"
+
+#include <QAccessible>
+#include <QClipboard>
+#include <QGuiApplication>
+
+namespace components {
+namespace {
+
+class Controls : public gui_testing::GuiTest {};
+
+TEST_F(Controls, AButtonIsPressedOnceByMouseAndKeys) {
+  int presses = 0;
+  auto* button = show(new Button("Connect"));
+  on_click(button, [&] { ++presses; });
+  QTest::mouseClick(button, Qt::LeftButton);
+  EXPECT_EQ(presses, 1);
+  button->setFocus();
+  press(Qt::Key_Return);
+  EXPECT_EQ(presses, 2);
+  press(Qt::Key_Space);
+  EXPECT_EQ(presses, 3);
+}
+
+TEST_F(Controls, ALoadingButtonTakesNoPress) {
+  int presses = 0;
+  auto* button = show(new Button("Connect"));
+  on_click(button, [&] { ++presses; });
+  button->set_loading(true, "Connecting…");
+  QTest::mouseClick(button, Qt::LeftButton);
+  EXPECT_EQ(presses, 0);
+  button->set_loading(false);
+  QTest::mouseClick(button, Qt::LeftButton);
+  EXPECT_EQ(presses, 1);
+
+  button->setEnabled(false);
+  button->set_loading(true, "Connecting…");
+  button->set_loading(false);
+  EXPECT_FALSE(button->isEnabled()) << "loading must not enable what its owner had disabled";
+}
+
+TEST_F(Controls, TogglesWaitForTheirOwner) {
+  for (QAbstractButton* toggle : std::initializer_list<QAbstractButton*>{
+           new Switch("Connect"), new Checkbox("Share", "Why")}) {
+    std::vector<bool> wanted;
+    show(toggle);
+    on_toggle(toggle, [&](bool on) { wanted.push_back(on); });
+    QTest::mouseClick(toggle, Qt::LeftButton);
+    EXPECT_FALSE(toggle->isChecked());
+    toggle->setChecked(true);
+    toggle->setFocus();
+    press(Qt::Key_Space);
+    press(Qt::Key_Return);
+    EXPECT_EQ(wanted, (std::vector{true, false, false}));
+    EXPECT_TRUE(toggle->isChecked());
+  }
+}
+
+TEST_F(Controls, ALinkIsALinkToScreenReaders) {
+  int opened = 0;
+  auto* link = show(new Link("Help centre"));
+  on_click(link, [&] { ++opened; });
+  auto* accessible = QAccessible::queryAccessibleInterface(link);
+  EXPECT_EQ(accessible->role(), QAccessible::Link);
+  EXPECT_EQ(accessible->text(QAccessible::Name), "Help centre");
+  accessible->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+  EXPECT_EQ(opened, 1);
+}
+
+TEST_F(Controls, AParagraphShowsMarkupAsText) {
+  int opened = 0;
+  auto* paragraph = show(
+      new Paragraph("<b>Wi-Fi</b> wants you to accept its terms.", {{"terms", [&] { ++opened; }}}));
+  paragraph->setFocus();
+  press(Qt::Key_Tab);
+  press(Qt::Key_Return);
+  EXPECT_EQ(opened, 1);
+  EXPECT_TRUE(paragraph->text().contains("&lt;b&gt;Wi-Fi"));
+}
+
+TEST_F(Controls, ATextIsCopiedByKeys) {
+  auto* text = show(new CopyableText("2.4.1"));
+  press(Qt::Key_Tab);
+  ASSERT_TRUE(text->isAncestorOf(window->focusWidget()));
+  press(Qt::Key_Return);
+  EXPECT_EQ(QGuiApplication::clipboard()->text(), "2.4.1");
+  EXPECT_EQ(window->focusWidget()->accessibleName(), "Copied");
+}
+
+}  // namespace
+}  // namespace components

@@ -1,0 +1,72 @@
+#include <QApplication>
+
+#include "components/input.h"
+#include "components/modal.h"
+#include "components/toast.h"
+#include "gui_testing/fixture.h"
+
+namespace components {
+namespace {
+
+class Overlays : public gui_testing::GuiTest {
+ protected:
+  Overlays() : button(show(new Button("Log out"))) { button->setFocus(); }
+
+  Button* button;
+};
+
+TEST_F(Overlays, ADialogHoldsTheKeyboardAndGivesItBack) {
+  const auto dialog = Modal::show_message(
+      button, "Log out?", "You can come back.",
+      {{"Cancel", ButtonVariant::Secondary, {}}, {"Log out", ButtonVariant::Destructive, {}}});
+  EXPECT_FALSE(button->isEnabled()) << "a screen reader could press it";
+  for (int i = 0; i < 4; ++i) {
+    press(Qt::Key_Tab);
+    EXPECT_TRUE(dialog->isAncestorOf(window->focusWidget()));
+  }
+  press(Qt::Key_Escape, Qt::ShiftModifier);
+  int closed = 0;
+  dialog->on_close([&] { ++closed; });
+  press(Qt::Key_Escape);
+  press(Qt::Key_Escape);
+  EXPECT_EQ(closed, 1);
+  EXPECT_TRUE(wait_until([&] { return !dialog; }));
+  EXPECT_TRUE(button->isEnabled());
+  EXPECT_EQ(window->focusWidget(), button);
+}
+
+TEST_F(Overlays, OnlyAClickBesideTheDialogClosesIt) {
+  const auto dialog = Modal::show(button, "Feedback", new Input("What happened?"));
+  QTest::mouseClick(dialog->childAt(dialog->rect().center()), Qt::LeftButton);
+  QTest::qWait(300);
+  ASSERT_TRUE(dialog);
+  QTest::mouseClick(dialog, Qt::LeftButton, {}, {3, 3});
+  EXPECT_TRUE(wait_until([&] { return !dialog; }));
+}
+
+TEST_F(Overlays, ADialogOverADialogEnablesOnlyWhatItDisabled) {
+  const auto lower = Modal::show(button, "Feedback", new Input("What happened?"));
+  const auto upper = Modal::show_message(button, "Discard it?", "", {});
+  EXPECT_FALSE(lower->isEnabled());
+  upper->close();
+  EXPECT_TRUE(wait_until([&] { return !upper; }));
+  EXPECT_TRUE(lower->isEnabled());
+  EXPECT_FALSE(button->isEnabled());
+  delete lower;
+  EXPECT_TRUE(button->isEnabled());
+}
+
+TEST_F(Overlays, ToastsDoNotCoverEachOtherAndLeaveByThemselves) {
+  const auto first = Toast::show(button, {"Saved", ToastVariant::Success});
+  const auto second =
+      Toast::show(button, {"Failed", ToastVariant::Error, "The server did not answer."});
+  constexpr int shadows = 2 * 24;  // around each of them
+  EXPECT_TRUE(wait_until([&] { return first->y() >= second->geometry().bottom() - shadows; }));
+  QTest::mouseClick(second->findChild<QPushButton*>(), Qt::LeftButton);
+  EXPECT_TRUE(wait_until([&] { return !second; }));
+  EXPECT_TRUE(first);
+  EXPECT_TRUE(wait_until([&] { return !first; }));
+}
+
+}  // namespace
+}  // namespace components

@@ -1,0 +1,128 @@
+#include "tables/modifiable_table.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QMenu>
+#include <QScrollBar>
+
+#include "gui_testing/fixture.h"
+
+namespace tables {
+namespace {
+
+class ModifiableTables : public gui_testing::GuiTest {
+ protected:
+  ModifiableTables() {
+    table = show(new ModifiableTable(
+        {{"Address", 180, 2}, {"Description", 150, 1}},
+        {.entry = [](const QString& key) { return EntryText{key, "about " + key}; },
+         .add =
+             [this](const EntryText& text, auto finished) {
+               log.push_back("add " + text.first + ", " + text.second);
+               answer = finished;
+             },
+         .update =
+             [this](const QString& key, const EntryText& text, auto finished) {
+               log.push_back("change " + key + " to " + text.first);
+               answer = finished;
+             },
+         .remove = [this](const QString& key) { log.push_back("remove " + key); }}));
+    set_rows({"a", "b", "c"});
+  }
+
+  void set_rows(const QStringList& keys) {
+    std::vector<TableRow> rows;
+    for (const auto& key : keys) rows.push_back({key, {{key}, {"about " + key}}});
+    table->set_rows(std::move(rows));
+    QApplication::processEvents();
+  }
+
+  ModifiableTable* table;
+  QStringList log;
+  TableEditing::Finished answer;
+};
+
+TEST_F(ModifiableTables, EntriesAreChangedAndDeletedByKeys) {
+  table->table().setFocus();
+  table->table().view().setCurrentIndex(table->table().model().index(1, 0));
+  press(Qt::Key_Return);
+  ASSERT_TRUE(QApplication::activePopupWidget());
+  press(Qt::Key_Down);
+  press(Qt::Key_Return);
+  ASSERT_TRUE(table->is_editing());
+  press(Qt::Key_End);
+  type("2 ");
+  press(Qt::Key_Return);
+  EXPECT_EQ(log, QStringList{"change b to b2"});
+  answer(true);
+  EXPECT_FALSE(table->is_editing());
+
+  press(Qt::Key_Return);
+  press(Qt::Key_Up);
+  press(Qt::Key_Return);
+  EXPECT_EQ(log.back(), "remove b");
+}
+
+TEST_F(ModifiableTables, AnEntryIsAdded) {
+  table->start_adding();
+  press(Qt::Key_Return);
+  type("  ");
+  press(Qt::Key_Return);
+  EXPECT_TRUE(log.empty()) << "an empty entry cannot be saved";
+  type("d");
+  press(Qt::Key_Tab);
+  type("new");
+  press(Qt::Key_Return);
+  EXPECT_EQ(log, QStringList{"add d, new"});
+  press(Qt::Key_Return);
+  EXPECT_EQ(log.size(), 1) << "it is being saved";
+  answer(false);
+  EXPECT_TRUE(table->is_editing()) << "a refused entry can be corrected";
+  press(Qt::Key_Escape);
+  EXPECT_FALSE(table->is_editing());
+}
+
+TEST_F(ModifiableTables, AChangeFromElsewhereDoesNotRedirectTheEditor) {
+  table->start_editing("b");
+  set_rows({"b", "c", "x"});
+  ASSERT_TRUE(table->is_editing());
+  press(Qt::Key_Return);
+  EXPECT_EQ(log, QStringList{"change b to b"});
+  set_rows({"c", "x", "y"});
+  EXPECT_FALSE(table->is_editing()) << "its entry has gone";
+}
+
+TEST_F(ModifiableTables, ASlowSaveLeavesTheNextEditorOpen) {
+  table->start_editing("a");
+  press(Qt::Key_Return);
+  const auto late = answer;
+  table->start_editing("b");
+  late(true);
+  EXPECT_TRUE(table->is_editing());
+}
+
+TEST_F(ModifiableTables, TheEditorIsInSight) {
+  QStringList many;
+  for (int i = 0; i < 30; ++i) many.push_back(QString::number(i));
+  set_rows(many);
+  for (const int row : {0, 16, 29}) {
+    table->start_editing(QString::number(row));
+    QApplication::processEvents();
+    const QWidget* area = table->table().view().viewport();
+    const QWidget* editor = window->focusWidget();
+    const int top =
+        editor->mapTo(window.get(), QPoint(0, 0)).y() - area->mapTo(window.get(), QPoint(0, 0)).y();
+    EXPECT_GE(top, 0) << row;
+    EXPECT_LE(top + editor->height(), area->height()) << row;
+  }
+}
+
+TEST_F(ModifiableTables, ACellIsCopied) {
+  table->table().setFocus();
+  table->table().view().setCurrentIndex(table->table().model().index(2, 1));
+  press(Qt::Key_C, Qt::ControlModifier);
+  EXPECT_EQ(QApplication::clipboard()->text(), "about c");
+}
+
+}  // namespace
+}  // namespace tables
