@@ -5,13 +5,14 @@
 
 #include "api_session/access.h"
 #include "async/child.h"
+#include "browser_sign_in/callback.h"
+#include "browser_sign_in/team.h"
 #include "error/error.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "platform/paths.h"
 #include "settings/global_configuration.h"
 #include "text/ascii.h"
-#include "url/url.h"
 
 namespace vayl_cli {
 namespace {
@@ -47,26 +48,10 @@ std::optional<std::string> objection_to_enrolling(const Run& run,
          "re-run this command";
 }
 
-std::optional<std::string> query_value(const url::Url& url, std::string_view wanted) {
-  for (auto& [key, value] : url.query_pairs())
-    if (key == wanted) return std::move(value);
-  return std::nullopt;
-}
-
-std::string redact_token_in_url(std::string_view text) {
-  constexpr std::string_view redacted = "[REDACTED]";
-  auto url = url::Url::from_text(text);
-  if (!url) return std::string(redacted);
-  if (!query_value(*url, "token")) return url->to_text();
-  const auto pairs = url->query_pairs();
-  url->clear_query();
-  for (const auto& [key, value] : pairs) url->append_query(key, key == "token" ? redacted : value);
-  return url->to_text();
-}
-
 // The daemon learns of the end either way, so that it stops waiting.
-Task<CliResult> end_reauthentication(Run& run, const url::Url& url, const std::string& result) {
-  if (result == "success") return run.order(request::NotifyGuildReauthComplete{{url.host()}});
+Task<CliResult> end_reauthentication(Run& run, const std::optional<std::string>& host,
+                                     const std::string& result) {
+  if (result == "success") return run.order(request::NotifyGuildReauthComplete{{host}});
   const std::string failure = "Reauth failed: reauth_result=" + result;
   LOG_WARN("{}", failure);
   return run.order(request::NotifyGuildReauthComplete{},
@@ -75,12 +60,16 @@ Task<CliResult> end_reauthentication(Run& run, const url::Url& url, const std::s
 
 }  // namespace
 
-Task<CliResult> enroll_in_organization(Run& run, std::string organization) {
+Task<CliResult> enroll_in_organization(Run& run, std::string typed) {
   const auto settings = CO_TRY(run.config);
-  if (auto objection = objection_to_enrolling(run, *settings, organization))
+  const auto organization = browser_sign_in::team_from_text(typed);
+  if (!organization)
+    co_return std::unexpected(CliError::failed_to_enroll_into_team(
+        "\"" + typed + "\" is no team name. It has letters, digits and hyphens only."));
+  if (auto objection = objection_to_enrolling(run, *settings, typed))
     co_return std::unexpected(CliError::failed_to_enroll_into_team(*objection));
 
-  const std::string page = AccessUri::from_settings(organization, *settings).jwt_url();
+  const std::string page = AccessUri::from_settings(*organization, *settings).jwt_url();
   run.console.error(fmt::format(
       "A browser window should open at the following URL:\n\n{}\n\n"
       "If the browser fails to open, please visit the URL above directly in your browser.\n",
@@ -110,18 +99,17 @@ Task<CliResult> reauthenticate(Run& run) {
       json::Object{{"url", page}}};
 }
 
-Task<CliResult> take_callback(Run& run, std::string callback) {
-  LOG_INFO("registration token callback received").with("url", redact_token_in_url(callback));
+Task<CliResult> take_callback(Run& run, std::string link) {
+  LOG_INFO("registration token callback received").with("url", browser_sign_in::redact(link));
   auto refuse = [](const std::string& why) { return fails_with(CliError::invalid_input(why)); };
 
-  const auto url = url::Url::from_text(callback);
-  if (!url) return refuse("Failed to parse TokenCallback URL");
-  if (auto result = query_value(*url, "reauth_result"))
-    return end_reauthentication(run, *url, *result);
-  if (url->path() != "/auth") return refuse("Invalid token path: " + url->path());
-  auto token = query_value(*url, "token");
-  if (!token) return refuse("No valid token found from URL path");
-  return run.order(request::GuildRegistration{secret::Text::take(*token)});
+  const auto callback = browser_sign_in::Callback::from_text(link);
+  if (!callback) return refuse(callback.error());
+  if (auto result = callback->reauth_result())
+    return end_reauthentication(run, callback->host(), *result);
+  auto token = callback->token();
+  if (!token) return refuse(token.error());
+  return run.order(request::GuildRegistration{*std::move(token)});
 }
 
 }  // namespace vayl_cli

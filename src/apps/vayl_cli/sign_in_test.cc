@@ -54,6 +54,12 @@ ASYNC_TEST(SignIn, NeitherALockNorAnOldRegistrationIsPassedBy) {
               HasSubstr("Old registration is still around."));
 }
 
+ASYNC_TEST(SignIn, OnlyAtAHostOfTheService) {
+  TestDaemon daemon;
+  EXPECT_THAT((co_await daemon.run("registration new evil.example/x")).errors,
+              HasSubstr("\"evil.example/x\" is no team name."));
+}
+
 ASYNC_TEST_ON_THREADS(SignIn, AgainNeedsAnOrganizationAndABrowser) {
   TestDaemon daemon;
   const settings::SharedConfiguration fresh = std::make_shared<settings::GlobalConfiguration>();

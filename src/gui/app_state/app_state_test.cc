@@ -1,0 +1,37 @@
+#include "app_state/app_state.h"
+
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "host/test_host.h"
+#include "ipc_manager/test_daemon.h"
+
+namespace app_state {
+namespace {
+
+using daemon_status::DaemonStatus;
+using std::chrono::seconds;
+
+ASYNC_TEST(AppState, FindsTheDaemonWheneverItComes) {
+  ipc_manager::TestDaemon daemon;
+  daemon.is_running = false;
+  host::TestHost desktop;
+  AppState app(daemon, desktop.host);
+  co_await async::sleep(seconds(5));
+  EXPECT_EQ(*app.manager.problem(), ipc_manager::DaemonConnectionProblem::not_running);
+  EXPECT_EQ(app.registration.state()->kind, sign_in::RegistrationState::initial);
+
+  daemon.calls.get_registration_info = [] {
+    return ipc_manager::answer<registration::RegistrationInfo>({});
+  };
+  daemon.is_running = true;
+  co_await async::sleep(seconds(16));
+  daemon.tell(DaemonStatus(daemon_status::Connected()));
+  co_await async::sleep(seconds(1));
+  EXPECT_EQ(*app.manager.problem(), std::nullopt);
+  EXPECT_TRUE(app.tunnel.state()->is_connected());
+  EXPECT_EQ(app.registration.state()->kind, sign_in::RegistrationState::registered);
+}
+
+}  // namespace
+}  // namespace app_state

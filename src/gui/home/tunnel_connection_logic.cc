@@ -1,0 +1,80 @@
+#include "home/tunnel_connection_logic.h"
+
+#include "events/log.h"
+#include "record/describe.h"
+
+namespace home {
+
+using async::Task;
+using daemon_status::DaemonStatus;
+
+namespace {
+
+// How long the daemon may take to say that it connects, before it is asked.
+constexpr auto patience = std::chrono::seconds(2);
+
+}  // namespace
+
+DESCRIBE_UNION(TunnelConnectionState) {
+  choice.variant<TunnelConnectionStateLoading>("Loading");
+  choice.variant<daemon_status::Disconnected>("Disconnected", &daemon_status::Disconnected::reason);
+  choice.variant<daemon_status::Connecting>("Connecting", &daemon_status::Connecting::stage);
+  choice.variant<daemon_status::Connected>("Connected");
+  choice.variant<daemon_status::Unable>("UnableToConnect", &daemon_status::Unable::reason);
+}
+
+TunnelConnectionState TunnelConnectionState::from_daemon_status(const DaemonStatus& status) {
+  return std::visit([](const auto& kind) { return TunnelConnectionState(kind); }, status);
+}
+
+bool TunnelConnectionState::is_paused() const {
+  const auto* disconnected = std::get_if<daemon_status::Disconnected>(this);
+  if (!disconnected) return false;
+  const auto& reason = disconnected->reason;
+  return std::holds_alternative<daemon_status::Paused>(reason) ||
+         std::holds_alternative<daemon_status::DisabledByOverride>(reason) ||
+         std::holds_alternative<daemon_status::DisabledForEthernet>(reason) ||
+         std::holds_alternative<daemon_status::DisabledForNetwork>(reason) ||
+         std::holds_alternative<daemon_status::DisabledForWiFi>(reason);
+}
+
+TunnelConnectionLogic::TunnelConnectionLogic(ipc_manager::IpcManager& manager)
+    : manager_(manager),
+      state_(TunnelConnectionState::from_daemon_status(*manager.status())),
+      statuses_(manager.statuses().follow([this](const DaemonStatus& status) {
+        state_.set(TunnelConnectionState::from_daemon_status(status));
+      })) {}
+
+void TunnelConnectionLogic::connect() {
+  state_.set(TunnelConnectionStateLoading());
+  request_ = async::spawn_local("connect request", request_connect());
+}
+
+void TunnelConnectionLogic::disconnect() {
+  request_ = async::spawn_local("disconnect request", request_disconnect(is_loading()));
+}
+
+void TunnelConnectionLogic::show_daemon_status() {
+  state_.set(TunnelConnectionState::from_daemon_status(*manager_.status()));
+}
+
+Task<> TunnelConnectionLogic::request_connect() {
+  if (auto accepted = co_await manager_.calls().set_always_on(true); !accepted) {
+    LOG_ERROR("Connect request failed").with("err", accepted.error());
+    show_daemon_status();
+    co_return;
+  }
+  co_await async::sleep(patience);
+  if (!is_loading()) co_return;
+  LOG_INFO("Connect request timed out, fetching fresh daemon status");
+  co_await manager_.sync_daemon_status();
+  if (is_loading()) show_daemon_status();
+}
+
+Task<> TunnelConnectionLogic::request_disconnect(bool was_loading) {
+  auto accepted = co_await manager_.calls().set_always_on(false);
+  if (!accepted) LOG_ERROR("Disconnect request failed").with("err", accepted.error());
+  if (!accepted || was_loading) show_daemon_status();
+}
+
+}  // namespace home

@@ -1,0 +1,71 @@
+#include "home/tunnel_connection_logic.h"
+
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "ipc_manager/test_daemon.h"
+
+namespace home {
+namespace {
+
+using daemon_status::DaemonStatus;
+using ipc_manager::answer;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using testing::ElementsAre;
+
+struct World {
+  World() {
+    daemon.calls.wait_for_daemon_status = [this] { return answer<DaemonStatus>(status); };
+    daemon.calls.set_always_on = [this](bool on) {
+      asked.push_back(on);
+      return answer(reply);
+    };
+  }
+  DaemonStatus status = daemon_status::Disconnected{daemon_status::Paused()};
+  vayl_ipc::IpcResult<> reply;
+  std::vector<bool> asked;
+  ipc_manager::TestDaemon daemon;
+  ipc_manager::IpcManager manager{daemon};
+  TunnelConnectionLogic tunnel{manager};
+};
+
+ASYNC_TEST(TunnelConnectionLogic, ShowsTheDaemonsStatusAndPassesOnWhatTheUserWants) {
+  World world;
+  co_await world.manager.initialize();
+  EXPECT_TRUE(world.tunnel.state()->is_paused());
+
+  world.tunnel.connect();
+  EXPECT_TRUE(world.tunnel.state()->is<TunnelConnectionStateLoading>());
+  co_await async::sleep(milliseconds(1));
+  world.daemon.tell(DaemonStatus(daemon_status::Connected()));
+  co_await async::sleep(milliseconds(1));
+  EXPECT_TRUE(world.tunnel.state()->is_connected());
+  world.tunnel.disconnect();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_THAT(world.asked, ElementsAre(true, false));
+}
+
+ASYNC_TEST(TunnelConnectionLogic, NeverStaysLoading) {
+  World world;
+  co_await world.manager.initialize();
+  world.tunnel.connect();
+  co_await async::sleep(milliseconds(1999));
+  EXPECT_TRUE(world.tunnel.state()->is<TunnelConnectionStateLoading>());
+  co_await async::sleep(milliseconds(2));
+  EXPECT_TRUE(world.tunnel.state()->is_paused());
+
+  world.reply = std::unexpected(vayl_ipc::IpcError::of(vayl_ipc::IpcStatus::NotAuthorized));
+  world.tunnel.connect();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_TRUE(world.tunnel.state()->is_paused());
+
+  world.reply = {};
+  world.tunnel.connect();
+  world.tunnel.disconnect();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_TRUE(world.tunnel.state()->is_paused());
+}
+
+}  // namespace
+}  // namespace home

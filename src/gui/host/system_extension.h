@@ -1,0 +1,62 @@
+// The packet-tunnel extension and its VPN configuration, as the system lets the app handle them.
+
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <string>
+#include <string_view>
+
+#include "async/task.h"
+#include "state/events.h"
+
+namespace host {
+
+struct SysexInstallState {
+  enum Kind : std::uint8_t {
+    installed,  // `detail` is the version
+    failed,     // `detail` is the reason
+    not_installed,
+    installing,
+    needs_replacement,
+    awaiting_user_approval,
+    will_complete_after_reboot,
+    disabled,
+    blocked_by_system_policy,
+  };
+  Kind kind = not_installed;
+  std::string detail;
+  bool operator==(const SysexInstallState&) const = default;
+};
+
+struct VpnProvisionError {
+  enum Code : std::uint8_t {
+    denied,    // VPN_PROVISION_DENIED: by the user
+    disabled,  // VPN_PROFILE_DISABLED: turned off in the system's settings
+    invalid,   // VPN_PROFILE_INVALID
+    stale,     // VPN_PROFILE_STALE
+    other,     // VPN_PROVISION_OTHER: `reason` says what
+  };
+  Code code = other;
+  std::string reason;
+
+  std::string_view code_text() const;
+  std::string to_text() const;
+};
+
+class SystemExtension {
+ public:
+  using Result = std::expected<void, VpnProvisionError>;
+  virtual ~SystemExtension() = default;
+
+  virtual async::Task<SysexInstallState> get_status() = 0;
+  virtual async::Task<Result> install() = 0;
+  // Adds the VPN configuration, for which the system asks the user.
+  virtual async::Task<Result> approve_vpn_config() = 0;
+  virtual void open_system_settings_for_approval() = 0;
+  virtual bool open_system_settings_for_vpn() = 0;  // whether they were opened
+
+  virtual const state::Events<SysexInstallState>& states() const = 0;
+};
+
+}  // namespace host

@@ -1,0 +1,55 @@
+#include "ipc_manager/engine_link.h"
+
+#include "events/log.h"
+
+namespace ipc_manager {
+
+namespace {
+
+// A failure of the library itself is one of this request only.
+template <class Result>
+async::Task<Result> guarded(async::Task<Result> call) {
+  try {
+    co_return co_await std::move(call);
+  } catch (const engine::EngineError& error) {
+    LOG_ERROR("The bridge failed").with("err", error.what());
+    co_return std::unexpected(vayl_ipc::ParsingError{error.what()});
+  }
+}
+
+template <std::int32_t number, class Result, class... Parameters>
+std::function<async::Task<Result>(Parameters...)> bind(
+    const engine::Function<number, Result, engine::AsyncIpcClient, Parameters...>& function,
+    const engine::AsyncIpcClient& client) {
+  return [&function, client](Parameters... parameters) {
+    return guarded(function(client, std::move(parameters)...));
+  };
+}
+
+DaemonCalls calls_of(const engine::AsyncIpcClient& client) {
+  return {
+#define READS(name) .name = bind(engine::name, client),
+#define CHANGES READS
+#include "ipc_manager/calls.inc"
+#undef READS
+#undef CHANGES
+  };
+}
+
+}  // namespace
+
+async::Task<std::expected<Session, std::string>> EngineLink::connect() {
+  auto opened = co_await engine::open_ipc_session(log_file_);
+  if (!opened) co_return std::unexpected(std::move(opened.error()));
+  co_return Session{.calls = calls_of(opened->client),
+                    .suppress_broadcast =
+                        [client = opened->client](vayl_ipc::SuppressBroadcastMode mode) {
+                          return engine::suppress_broadcast(client, std::move(mode));
+                        },
+                    .statuses = std::move(opened->statuses),
+                    .updates = std::move(opened->updates)};
+}
+
+async::Task<bool> EngineLink::is_daemon_running() { return engine::is_daemon_process_running(); }
+
+}  // namespace ipc_manager

@@ -1,0 +1,232 @@
+#include "ipc_manager/ipc_manager.h"
+
+#include "async/select.h"
+#include "backoff/backoff.h"
+#include "events/log.h"
+
+namespace ipc_manager {
+
+using async::Task;
+using daemon_status::DaemonStatus;
+using vayl_ipc::IpcError;
+using vayl_ipc::IpcResult;
+using vayl_ipc::TransientUpdate;
+namespace update = vayl_ipc::update;
+
+namespace {
+
+constexpr auto patience = std::chrono::seconds(5);  // with a request that changes nothing
+constexpr int connect_attempts = 5;
+constexpr auto pause_between_attempts = std::chrono::seconds(1);
+
+bool is_connection_broken(const IpcError& error) {
+  return std::holds_alternative<vayl_ipc::ChannelError>(error) ||
+         std::holds_alternative<vayl_ipc::CriticalError>(error);
+}
+
+}  // namespace
+
+IpcManager::IpcManager(DaemonLink& link)
+    : link_(link), status_(daemon_status::Disconnected{daemon_status::Manual()}) {
+#define READS(name) calls_.name = with_rules<false>(&DaemonCalls::name);
+#define CHANGES(name) calls_.name = with_rules<true>(&DaemonCalls::name);
+#include "ipc_manager/calls.inc"
+#undef READS
+#undef CHANGES
+}
+
+Task<> IpcManager::initialize() { std::ignore = co_await session(); }
+
+// ---- Requests ----
+
+template <bool is_change, class Result, class... Parameters>
+std::function<Task<Result>(Parameters...)> IpcManager::with_rules(
+    std::function<Task<Result>(Parameters...)> DaemonCalls::* call) {
+  return [this, call](Parameters... parameters) {
+    Request<Result> request = [=](const DaemonCalls& calls) {
+      return (calls.*call)(parameters...);
+    };
+    if constexpr (is_change) {
+      return change(std::move(request));
+    } else {
+      return read(std::move(request));
+    }
+  };
+}
+
+template <class Result>
+Task<Result> IpcManager::read(Request<Result> request) {
+  bool is_repeated = false;
+  for (int silences = 0; true;) {
+    auto session = co_await this->session();
+    if (!session) co_return std::unexpected(std::move(session.error()));
+    auto answer = co_await async::timeout(patience, request((*session)->calls));
+    if (!answer) {
+      if (++silences == 2) give_up(*session);
+      if (silences == 3) co_return std::unexpected(vayl_ipc::Timeout());
+      continue;
+    }
+    if (*answer || answer->error().status() || is_repeated) co_return std::move(*answer);
+    is_repeated = true;
+    if (is_connection_broken(answer->error())) give_up(*session);
+  }
+}
+
+template <class Result>
+Task<Result> IpcManager::change(Request<Result> request) {
+  auto session = co_await this->session();
+  if (!session) co_return std::unexpected(std::move(session.error()));
+  Result answer = co_await request((*session)->calls);
+  if (!answer && is_connection_broken(answer.error())) give_up(*session);
+  co_return answer;
+}
+
+Task<> IpcManager::sync_daemon_status() {
+  if (auto status = co_await calls_.wait_for_daemon_status()) {
+    on_status(*std::move(status));
+  } else {
+    LOG_ERROR("Could not ask for the daemon's status").with("err", status.error());
+  }
+}
+
+Task<> IpcManager::set_suppress_broadcast(bool suppress) {
+  if (auto session = session_)
+    co_await session->suppress_broadcast(vayl_ipc::OnDemand{.suppress = suppress});
+}
+
+// ---- Connecting ----
+
+Task<IpcResult<IpcManager::SharedSession>> IpcManager::session() {
+  while (!session_) {
+    auto connected =
+        co_await connecting_.join("connecting to the daemon", [this] { return connect(); });
+    if (!connected) co_return std::unexpected(std::move(connected.error()));
+  }
+  co_return session_;
+}
+
+Task<IpcResult<>> IpcManager::connect() {
+  auto opened = co_await open_session();
+  if (!opened) {
+    on_lost();
+    co_return std::unexpected(std::move(opened.error()));
+  }
+  auto session = std::make_shared<Session>(*std::move(opened));
+  if (auto answered = co_await ping(session); !answered) {
+    on_lost();
+    co_return answered;
+  }
+  session_ = session;
+  listening_ = async::spawn_local("listening to the daemon", listen(session));
+  co_await synchronize(session);
+  co_return {};
+}
+
+Task<IpcResult<Session>> IpcManager::open_session() {
+  for (int attempt = 1; true; ++attempt) {
+    auto opened = co_await link_.connect();
+    if (opened) co_return std::move(*opened);
+    LOG_ERROR("Could not connect to the daemon")
+        .with("attempt", attempt)
+        .with("err", opened.error());
+    if (!co_await link_.is_daemon_running()) {
+      problem_.set(DaemonConnectionProblem::not_running);
+      co_return std::unexpected(vayl_ipc::DaemonUnavailable{std::move(opened.error())});
+    }
+    co_await async::sleep(pause_between_attempts);
+    if (attempt < connect_attempts) continue;
+    problem_.set(DaemonConnectionProblem::connection_refused);
+    co_return std::unexpected(vayl_ipc::DaemonUnavailable{std::move(opened.error())});
+  }
+}
+
+Task<IpcResult<>> IpcManager::ping(SharedSession session) {
+  auto answer = co_await async::timeout(patience, session->calls.get_app_settings());
+  if (!answer) {
+    problem_.set(DaemonConnectionProblem::not_responding);
+    co_return std::unexpected(vayl_ipc::Timeout());
+  }
+  if (!*answer && !answer->error().status()) co_return std::unexpected(answer->error());
+  co_return {};
+}
+
+// Tells the app what it has missed.
+Task<> IpcManager::synchronize(SharedSession session) {
+  auto status = co_await async::timeout(patience, session->calls.wait_for_daemon_status());
+  if (status && *status) on_status(**std::move(status));
+  auto updating =
+      co_await async::timeout(patience, session->calls.get_package_update_in_progress());
+  if (updating && *updating) on_update(update::PackageUpdateStateChanged{**updating});
+
+  LOG_INFO("Connected to the daemon");
+  problem_.set(std::nullopt);
+  for (TransientUpdate changed :
+       {TransientUpdate(update::SettingsUpdated()), TransientUpdate(update::ConfigurationUpdated()),
+        TransientUpdate(update::LocalPolicyConfigurationsUpdated()),
+        TransientUpdate(update::UninstallProtectionStatusChanged())})
+    updates_.tell(std::move(changed));
+}
+
+// ---- Losing the daemon ----
+
+// Others may have found the same, and connected again since.
+void IpcManager::give_up(const SharedSession& session) {
+  if (session_ == session) session_.reset();
+}
+
+void IpcManager::on_lost() {
+  if (reconnecting_ && !reconnecting_.ended()) return;
+  if (!problem_.value()) problem_.set(DaemonConnectionProblem::connection_lost);
+  reconnecting_ = async::spawn_local("reconnecting to the daemon", reconnect());
+  updates_.tell(update::IpcError());
+}
+
+Task<> IpcManager::reconnect() {
+  backoff::Delays pauses(backoff::Exponential{.max_delay = std::chrono::seconds(16)});
+  do {
+    co_await async::sleep(*pauses.next());
+  } while (!co_await session());
+}
+
+// ---- What the daemon tells ----
+
+Task<> IpcManager::listen(SharedSession session) {
+  bool is_lost = false;
+  while (!is_lost) {
+    co_await async::select(on(session->statuses.receive(),
+                              [&](std::optional<DaemonStatus> status) {
+                                if (status) on_status(*std::move(status));
+                                is_lost = !status;
+                              }),
+                           on(session->updates.receive(), [&](std::optional<TransientUpdate> told) {
+                             is_lost = !told || std::holds_alternative<update::IpcError>(*told);
+                             if (!is_lost) on_update(*std::move(told));
+                           }));
+  }
+  if (session_ != session) co_return;
+  session_.reset();
+  on_lost();
+}
+
+void IpcManager::on_status(DaemonStatus status) {
+  if (!is_for_this_user()) return;
+  LOG_INFO("The daemon has a new status").with("status", status);
+  status_.set(status);
+  statuses_.tell(std::move(status));
+}
+
+void IpcManager::on_update(TransientUpdate update) {
+  if (const auto* change = std::get_if<update::SessionChange>(&update)) {
+    session_in_front_.reset();
+    if (change->multi_user_enabled) session_in_front_ = change->session_id;
+  } else if (!is_for_this_user()) {
+    return;
+  }
+  updates_.tell(std::move(update));
+}
+
+// The app does not know the number of its own session on this system, so it listens only while
+// there is a single one.
+bool IpcManager::is_for_this_user() const { return !session_in_front_; }
+
+}  // namespace ipc_manager

@@ -1,0 +1,139 @@
+#include "ipc_manager/ipc_manager.h"
+
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "ipc_manager/test_daemon.h"
+
+namespace ipc_manager {
+namespace {
+
+using async::Task;
+using daemon_status::DaemonStatus;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using testing::ElementsAre;
+using vayl_ipc::IpcResult;
+using vayl_ipc::IpcStatus;
+using Problem = DaemonConnectionProblem;
+namespace update = vayl_ipc::update;
+
+const DaemonStatus connecting = daemon_status::Connecting{daemon_status::CheckingNetwork()};
+
+struct World {
+  World() {
+    daemon.calls.wait_for_daemon_status = [] { return answer<DaemonStatus>(connecting); };
+  }
+  TestDaemon daemon;
+  IpcManager manager{daemon};
+};
+
+ASYNC_TEST(IpcManager, ConnectsAndPassesOnWhatTheDaemonTells) {
+  World world;
+  std::vector<vayl_ipc::TransientUpdate> updates;
+  int statuses = 0;
+  auto following = world.manager.updates().follow([&](auto& told) { updates.push_back(told); });
+  auto counting = world.manager.statuses().follow([&](auto&) { ++statuses; });
+  co_await world.manager.initialize();
+  EXPECT_EQ(world.manager.status().value(), connecting);
+  EXPECT_EQ(updates.size(), 4u);  // everything may have changed
+
+  world.daemon.tell(connecting);
+  world.daemon.tell(update::SessionChange{501, true});
+  world.daemon.tell(update::RotatingKey());
+  world.daemon.tell(update::SessionChange{501, false});
+  world.daemon.tell(update::GuildReauth());
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(statuses, 2);
+  EXPECT_EQ(updates.size(), 7u);  // nothing of what concerns another user
+  EXPECT_EQ(updates.back(), update::GuildReauth());
+}
+
+ASYNC_TEST(IpcManager, FindsTheDaemonAgain) {
+  World world;
+  co_await world.manager.initialize();
+  world.daemon.die();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(world.manager.problem().value(), Problem::connection_lost);
+  EXPECT_FALSE(co_await world.manager.calls().get_support_url());
+  EXPECT_EQ(world.manager.problem().value(), Problem::not_running);
+
+  world.daemon.is_running = true;
+  co_await async::sleep(seconds(2));
+  EXPECT_EQ(world.manager.problem().value(), std::nullopt);
+  EXPECT_EQ(world.daemon.connections, 2);
+  co_await async::sleep(seconds(100));
+  EXPECT_EQ(world.daemon.connections, 2);
+}
+
+ASYNC_TEST(IpcManager, SaysWhyThereIsNoConnection) {
+  World world;
+  world.daemon.is_accepting = false;
+  co_await world.manager.initialize();
+  EXPECT_EQ(world.manager.problem().value(), Problem::connection_refused);
+
+  world.daemon.is_accepting = true;
+  world.daemon.calls.get_app_settings = []() static -> Task<IpcResult<api_wire::AppSettings>> {
+    co_await async::sleep_until(async::never);
+    std::unreachable();
+  };
+  co_await async::sleep(seconds(10));
+  EXPECT_EQ(world.manager.problem().value(), Problem::not_responding);
+}
+
+// Answers late, or not at all, and counts.
+struct Slow {
+  async::Duration delay;
+  int asked = 0;
+  Task<IpcResult<std::string>> get() {
+    ++asked;
+    co_await async::sleep(delay);
+    co_return "late";
+  }
+  Task<IpcResult<>> change() {
+    ++asked;
+    co_await async::sleep(delay);
+    co_return {};
+  }
+};
+
+ASYNC_TEST(IpcManager, RepeatsOnlyWhatChangesNothing) {
+  World world;
+  Slow question{seconds(6)}, enrolment{seconds(20)};
+  int refused = 0;
+  world.daemon.calls.get_support_url = [&] { return question.get(); };
+  world.daemon.calls.create_consumer_registration = [&] { return enrolment.change(); };
+  world.daemon.calls.set_override_code = [&](auto) {
+    ++refused;
+    return answer<std::uint64_t>(std::unexpected(vayl_ipc::IpcError::of(IpcStatus::NotFound)));
+  };
+
+  EXPECT_EQ((co_await world.manager.calls().get_support_url()).error(), vayl_ipc::Timeout());
+  EXPECT_EQ(question.asked, 3);
+  EXPECT_EQ(world.daemon.connections, 2);  // a new one after the second silence
+  EXPECT_TRUE(co_await world.manager.calls().create_consumer_registration());
+  EXPECT_EQ(enrolment.asked, 1);
+  EXPECT_FALSE(co_await world.manager.calls().set_override_code({}));
+  EXPECT_EQ(refused, 1);
+}
+
+// The first two learn one after the other that their connection has broken.
+Task<IpcResult<std::string>> third_time_lucky(int time) {
+  co_await async::sleep(seconds(time));
+  if (time < 3) co_return std::unexpected(vayl_ipc::ChannelError{"broken"});
+  co_return "url";
+}
+
+ASYNC_TEST(IpcManager, KeepsAConnectionThatIsNewerThanTheFailure) {
+  World world;
+  int asked = 0;
+  world.daemon.calls.get_support_url = [&] { return third_time_lucky(++asked); };
+  auto first = async::spawn_local("first", world.manager.calls().get_support_url());
+  auto second = async::spawn_local("second", world.manager.calls().get_support_url());
+  EXPECT_EQ((co_await first.wait()).value(), "url");
+  EXPECT_EQ((co_await second.wait()).value(), "url");
+  EXPECT_EQ(world.daemon.connections, 2);
+}
+
+}  // namespace
+}  // namespace ipc_manager

@@ -1,0 +1,43 @@
+#include "ipc_manager/test_daemon.h"
+
+namespace ipc_manager {
+
+using async::Task;
+
+namespace {
+
+template <class Result>
+Task<Result> refuse() {
+  co_return std::unexpected(vayl_ipc::IpcError::of(vayl_ipc::IpcStatus::NotSupported));
+}
+
+}  // namespace
+
+DaemonCalls refusing_calls() {
+  DaemonCalls calls;
+#define READS(name) calls.name = [](auto&&...) { return refuse<ResultOf<decltype(calls.name)>>(); };
+#define CHANGES READS
+#include "ipc_manager/calls.inc"
+#undef READS
+#undef CHANGES
+  return calls;
+}
+
+Task<std::expected<Session, std::string>> TestDaemon::connect() {
+  if (!is_running || !is_accepting) co_return std::unexpected("nobody is there");
+  ++connections;
+  auto [status_sender, statuses] = async::unbounded_channel<daemon_status::DaemonStatus>();
+  auto [update_sender, updates] = async::unbounded_channel<vayl_ipc::TransientUpdate>();
+  statuses_ = std::move(status_sender);
+  updates_ = std::move(update_sender);
+  co_return Session{calls, {}, std::move(statuses), std::move(updates)};
+}
+
+Task<bool> TestDaemon::is_daemon_running() { co_return is_running; }
+
+void TestDaemon::die() {
+  is_running = false;
+  tell(vayl_ipc::update::IpcError());
+}
+
+}  // namespace ipc_manager

@@ -1,0 +1,26 @@
+// The organisation at which a user signs in.
+
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "settings/compliance_environment.h"
+
+namespace browser_sign_in {
+
+// The name that a user has typed, in lower case and without blanks around it. Nothing when it is no
+// single label of a host name: it becomes the first part of the host that is given the user's
+// password.
+std::optional<std::string> team_from_text(std::string_view typed);
+
+// Below this the organisations' hosts are named.
+std::string_view access_domain(settings::ComplianceEnvironment environment);
+// Where the organisation's users sign in.
+std::string access_host(std::string_view team, settings::ComplianceEnvironment environment);
+// Whether that is the host, letter case of the team's name aside.
+bool is_access_host(std::string_view host, std::string_view team,
+                    settings::ComplianceEnvironment environment);
+
+}  // namespace browser_sign_in
