@@ -2,11 +2,15 @@
 
 #pragma once
 
-#include "home/tunnel_connection_logic.h"
+#include "home/connection_progress.h"
+#include "home/ui_status_message_keeper.h"
 #include "host/host.h"
 #include "ipc_manager/ipc_manager.h"
+#include "onboarding/orchestrator.h"
 #include "repositories/repositories.h"
-#include "sign_in/registration_logic.h"
+#include "sign_in/reauth_controller.h"
+#include "sign_in/silent_sign_in.h"
+#include "sysex/sysex_logic.h"
 
 namespace app_state {
 
@@ -19,8 +23,19 @@ struct AppState {
   host::Host& host;
   ipc_manager::IpcManager manager;
   repositories::Repositories repositories{manager};
-  home::TunnelConnectionLogic tunnel{manager};
+
   sign_in::RegistrationLogic registration{manager.calls(), repositories};
+  sign_in::QzAuthenticator authenticator{manager, host};
+  sign_in::ReauthController reauth{manager, repositories, registration, authenticator, host};
+  sign_in::SilentSignIn silent_sign_in{manager, host.identity_provider};
+
+  home::TunnelConnectionLogic tunnel{manager};
+  home::ConnectionProgress progress{tunnel};
+  home::UIStatusMessageKeeper status{manager, repositories, tunnel};
+  sysex::SysexLogic sysex{manager, host.system_extension};
+
+  onboarding::OnboardingKeeper onboarding{manager, repositories, authenticator};
+  onboarding::Orchestrator orchestrator{registration, tunnel, onboarding};
 
  private:
   async::TaskHandle<> starting_;

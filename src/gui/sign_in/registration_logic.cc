@@ -10,8 +10,9 @@ RegistrationLogic::RegistrationLogic(const ipc_manager::DaemonCalls& calls,
                                      repositories::Repositories& repositories)
     : calls_(calls),
       repositories_(repositories),
-      registration_(repositories.registration.latest().follow([this](const auto&) { show(); })),
-      settings_(repositories.settings.latest().follow([this](const auto&) { show(); })) {
+      registration_(repositories.registration.latest().follow_changes([this](auto&) { show(); })),
+      settings_(repositories.settings.latest().follow_changes([this](auto&) { show(); })) {
+  show();
   repositories.registration.keep_fresh();
 }
 

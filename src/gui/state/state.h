@@ -43,7 +43,8 @@ class State {
     set(std::move(changed));
   }
 
-  // Calls the function at once, and then at each change.
+  // Calls the function at once, and then at each change. In a constructor this belongs into the
+  // body, when all that the function uses is there.
   Following follow(std::function<void(const T&)> told) const {
     const T now = value();
     const auto version = shared_->version;

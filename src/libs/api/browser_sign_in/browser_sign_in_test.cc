@@ -2,6 +2,9 @@
 
 #include "browser_sign_in/callback.h"
 #include "browser_sign_in/team.h"
+#include "browser_sign_in/token.h"
+#include "text/base64.h"
+#include "text/bytes.h"
 
 namespace browser_sign_in {
 namespace {
@@ -22,6 +25,8 @@ TEST(Team, OwnsOneHostOfTheAccessLayer) {
   for (const char* host : {"other.access.quorvane.example", "acme.ACCESS.quorvane.example", "acme",
                            "acme.fed.access.quorvane.example", "acme.access.quorvane.example.evil"})
     EXPECT_FALSE(is_access_host(host, "acme", Normal)) << host;
+  EXPECT_EQ(team_of_host("Acme.fed.access.quorvane.example"), (Team{"acme", FedrampHigh}));
+  EXPECT_EQ(team_of_host("acme.evil.example"), std::nullopt);
 }
 
 TEST(Callback, GivesTheFirstTokenAndShowsNone) {
@@ -32,6 +37,17 @@ TEST(Callback, GivesTheFirstTokenAndShowsNone) {
   EXPECT_EQ(redact(link),
             "com.quorvane.vayl://acme.example/auth?a=1&token=%5BREDACTED%5D&token=%5BREDACTED%5D");
   EXPECT_EQ(redact("auth?token=hush"), "[REDACTED]");
+}
+
+TEST(Token, IsOfNoUseWhenItHasExpired) {
+  const timing::WallTime now{std::chrono::seconds(1000)};
+  auto expires = [](const std::string& payload) {
+    return secret::Text("e30." + text::to_base64(text::bytes_of(payload), text::Base64::url) +
+                        ".x");
+  };
+  EXPECT_TRUE(is_plausible(expires(R"({"exp":1001,"aud":"a"})"), now));
+  EXPECT_FALSE(is_plausible(expires(R"({"exp":1000})"), now));
+  EXPECT_FALSE(is_plausible(secret::Text("garbage"), now));
 }
 
 }  // namespace

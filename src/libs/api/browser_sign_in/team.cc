@@ -28,6 +28,15 @@ std::string access_host(std::string_view team, settings::ComplianceEnvironment e
   return std::string(team) + "." + std::string(access_domain(environment));
 }
 
+std::optional<Team> team_of_host(std::string_view host) {
+  const auto name = team_from_text(host.substr(0, host.find('.')));
+  if (!name) return std::nullopt;
+  for (auto environment :
+       {settings::ComplianceEnvironment::Normal, settings::ComplianceEnvironment::FedrampHigh})
+    if (is_access_host(host, *name, environment)) return Team{*name, environment};
+  return std::nullopt;
+}
+
 bool is_access_host(std::string_view host, std::string_view team,
                     settings::ComplianceEnvironment environment) {
   const auto dot = host.find('.');

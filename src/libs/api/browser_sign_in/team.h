@@ -19,6 +19,13 @@ std::optional<std::string> team_from_text(std::string_view typed);
 std::string_view access_domain(settings::ComplianceEnvironment environment);
 // Where the organisation's users sign in.
 std::string access_host(std::string_view team, settings::ComplianceEnvironment environment);
+struct Team {
+  std::string name;
+  settings::ComplianceEnvironment environment{};
+  bool operator==(const Team&) const = default;
+};
+// The organisation to which a host of the access layer belongs; nothing for any other host.
+std::optional<Team> team_of_host(std::string_view host);
 // Whether that is the host, letter case of the team's name aside.
 bool is_access_host(std::string_view host, std::string_view team,
                     settings::ComplianceEnvironment environment);

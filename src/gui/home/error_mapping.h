@@ -1,0 +1,26 @@
+// What the home screen shows in place of the connection when there is none to be had: a code that
+// support knows, and what to do.
+
+#pragma once
+
+#include <string>
+
+#include "home/status_texts.h"
+
+namespace home {
+
+struct ErrorMapping {
+  std::string code;  // "QZ_REGISTRATION_MISSING (Revoked)", the same in every language
+  texts::Text title;
+  texts::Text message;
+  bool is_login_action = false;  // the user shall log in again; for all others, try again
+
+  static ErrorMapping from_unable_reason(const daemon_status::UnableReason& reason,
+                                         repositories::ProductType product, const Texts& texts);
+  static ErrorMapping from_connection_problem(ipc_manager::DaemonConnectionProblem problem,
+                                              const Texts& texts);
+
+  std::string help_url() const;  // the page that explains the code
+};
+
+}  // namespace home

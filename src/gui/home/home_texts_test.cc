@@ -1,0 +1,99 @@
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "home/connection_progress.h"
+#include "home/error_mapping.h"
+#include "ipc_manager/test_daemon.h"
+
+namespace home {
+namespace {
+
+using namespace daemon_status;
+using repositories::CompositeAppSettings;
+using repositories::ProductType;
+using testing::StartsWith;
+using vayl_ipc::OperationMode;
+
+const Texts& english = texts::english();
+
+UIStatusMessageState with_mode(OperationMode mode, ProductType product = ProductType::consumer) {
+  return {.setting_data =
+              CompositeAppSettings{.product = product, .app_settings = {.operation_mode = mode}},
+          .is_guild = product == ProductType::gatefold};
+}
+
+TEST(StatusTexts, SayWhatIsProtected) {
+  const TunnelConnectionState connected = Connected();
+  EXPECT_EQ(status_label(connected, english), "Connected");
+  EXPECT_EQ(status_subtitle(connected, {}, english), "");
+  EXPECT_EQ(status_subtitle(connected, with_mode(OperationMode::VaylWithDnsOverTls), english),
+            "Your Internet is private.");
+
+  auto team = with_mode(OperationMode::Vayl, ProductType::gatefold);
+  team.setting_data->split_tunnel.include_ips.emplace_back();
+  EXPECT_EQ(status_subtitle(connected, team, english),
+            "Your DNS queries and included routes are protected.");
+  team.setting_data->derived = {.lan_access_enabled = true};
+  team.setting_data->app_settings.lan_allow_minutes = api_wire::AllowedUntilReconnect();
+  EXPECT_EQ(status_subtitle(connected, team, english),
+            "Local Network Access allowed until reconnect");
+}
+
+TEST(StatusTexts, SayWhyNothingIs) {
+  const TunnelConnectionState paused = Disconnected{Paused()};
+  EXPECT_EQ(status_label(paused, english), "Paused");
+  EXPECT_EQ(status_subtitle(paused, with_mode(OperationMode::Vayl), english), "");
+
+  auto status = with_mode(OperationMode::Vayl);
+  status.iface_kind = machine::WiFi{"<b>Cafe</b>"};
+  EXPECT_EQ(status_subtitle(Disconnected{DisabledForNetwork()}, status, english),
+            "Disabled on trusted network: <b>Cafe</b>");
+  EXPECT_EQ(status_subtitle(Disconnected{Manual()}, status, english),
+            "Your Internet is not private.");
+  EXPECT_EQ(status_subtitle(Unable{Port53Bound{}}, status, english), "DNS proxy failure");
+}
+
+TEST(ErrorMapping, HasACodeAndAPageForIt) {
+  const auto revoked = ErrorMapping::from_unable_reason(
+      RegistrationMissing{
+          registration::Invalidated{registration::RegistrationInvalidatedReason::Revoked}},
+      ProductType::gatefold, english);
+  EXPECT_EQ(revoked.code, "QZ_REGISTRATION_MISSING (Revoked)");
+  EXPECT_EQ(revoked.help_url(), "https://help.quorvane.example/QZ_REGISTRATION_MISSING");
+  EXPECT_TRUE(revoked.is_login_action);
+
+  const auto bound = ErrorMapping::from_unable_reason(Port53Bound{{"dnsmasq", "unbound"}},
+                                                      ProductType::consumer, english);
+  EXPECT_THAT(bound.message, testing::HasSubstr("on this device: dnsmasq, unbound."));
+  EXPECT_FALSE(bound.is_login_action);
+}
+
+ASYNC_TEST(ConnectionProgress, GrowsWithTheStagesAndEndsWithTheConnection) {
+  ipc_manager::TestDaemon daemon;
+  ipc_manager::IpcManager manager(daemon);
+  TunnelConnectionLogic tunnel(manager);
+  ConnectionProgress progress(tunnel);
+  co_await manager.initialize();
+  auto after = [&](DaemonStatus status) {
+    daemon.tell(std::move(status));
+    return async::sleep(std::chrono::seconds(2));
+  };
+
+  co_await after(Connecting{CheckingNetwork()});
+  EXPECT_EQ(*progress.displayed(), 8);
+  co_await after(Connecting{CheckingNetwork()});
+  co_await after(Connecting{SettingRoutes()});
+  EXPECT_EQ(*progress.displayed(), 8);
+  const EstablishingConnection establishing{{ip::Address(192, 0, 2, 1), 443}};
+  co_await after(Connecting{establishing});
+  EXPECT_EQ(*progress.displayed(), 33);
+  co_await after(Connected());
+  EXPECT_EQ(*progress.displayed(), 100);
+  co_await after(Connecting{CheckingNetwork()});
+  EXPECT_EQ(*progress.displayed(), 8);
+  co_await after(Unable{NoNetwork()});
+  EXPECT_EQ(*progress.displayed(), 0);
+}
+
+}  // namespace
+}  // namespace home

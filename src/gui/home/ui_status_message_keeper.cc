@@ -1,0 +1,52 @@
+#include "home/ui_status_message_keeper.h"
+
+namespace home {
+
+using State = UIStatusMessageState;
+
+namespace {
+
+std::optional<machine::IfaceKind> primary_kind(const network_info::NetworkInfo& network) {
+  if (!network.v4_ifaces.empty()) return network.v4_ifaces.front().kind;
+  if (!network.v6_ifaces.empty()) return network.v6_ifaces.front().kind;
+  return std::nullopt;
+}
+
+}  // namespace
+
+bool State::is_connection_toggle_available() const {
+  return !daemon_connection_problem && !(setting_data && setting_data->is_switch_locked());
+}
+
+UIStatusMessageKeeper::UIStatusMessageKeeper(const ipc_manager::IpcManager& manager,
+                                             repositories::Repositories& repositories,
+                                             const TunnelConnectionLogic& tunnel) {
+  settings_ = repositories.settings.latest().follow([this](const auto& settings) {
+    state_.change([&](State& state) { state.setting_data = settings; });
+  });
+  network_ = repositories.network.latest().follow([this](const auto& network) {
+    if (!network) return;
+    state_.change([&](State& state) { state.iface_kind = primary_kind(network->info); });
+  });
+  registration_ = repositories.registration.latest().follow([this](const auto& known) {
+    state_.change([&](State& state) {
+      state.is_guild = known && *known && repositories::is_gatefold(**known);
+    });
+  });
+  problem_ = manager.problem().follow([this](const auto& problem) {
+    state_.change([&](State& state) { state.daemon_connection_problem = problem; });
+  });
+  tunnel_ = tunnel.state().follow([this](const TunnelConnectionState& tunnel_state) {
+    if (tunnel_state.is_connected()) return;
+    state_.change([](State& state) { state.tunnel_mtu_state.reset(); });
+  });
+  updates_ = manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
+    const auto* changed = std::get_if<vayl_ipc::update::TunnelMtuChanged>(&update);
+    if (!changed) return;
+    state_.change([&](State& state) { state.tunnel_mtu_state = changed->state; });
+  });
+  repositories.settings.keep_fresh();
+  repositories.network.keep_fresh();
+}
+
+}  // namespace home

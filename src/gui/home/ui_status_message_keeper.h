@@ -1,0 +1,41 @@
+// What the home screen tells beside the tunnel's state.
+
+#pragma once
+
+#include <optional>
+
+#include "home/tunnel_connection_logic.h"
+#include "machine/network_interface.h"
+#include "repositories/repositories.h"
+#include "state/state.h"
+
+namespace home {
+
+// Each part is shown as soon as it is known, whatever the others do.
+struct UIStatusMessageState {
+  std::optional<repositories::CompositeAppSettings> setting_data;
+  std::optional<machine::IfaceKind> iface_kind;  // of the primary interface
+  bool is_guild = false;                         // registered with an organisation
+  std::optional<ipc_manager::DaemonConnectionProblem> daemon_connection_problem;
+  std::optional<machine::TunMtuState> tunnel_mtu_state;  // while connected
+  bool operator==(const UIStatusMessageState&) const = default;
+
+  // Whether the user may disconnect.
+  bool is_connection_toggle_available() const;
+};
+
+class UIStatusMessageKeeper {
+ public:
+  // All outlive it.
+  UIStatusMessageKeeper(const ipc_manager::IpcManager& manager,
+                        repositories::Repositories& repositories,
+                        const TunnelConnectionLogic& tunnel);
+
+  const state::State<UIStatusMessageState>& state() const { return state_; }
+
+ private:
+  state::State<UIStatusMessageState> state_;
+  state::Following settings_, network_, registration_, problem_, tunnel_, updates_;
+};
+
+}  // namespace home

@@ -1,0 +1,234 @@
+#include "onboarding/onboarding_keeper.h"
+
+#include "events/log.h"
+#include "state/until.h"
+
+namespace onboarding {
+
+using async::Task;
+using repositories::ProductType;
+using sign_in::EnrolmentProposal;
+using sign_in::Team;
+
+namespace {
+
+// How long the daemon may take to show the registration that it has, or makes by itself.
+constexpr auto patience = std::chrono::seconds(60);
+constexpr auto pause_before_retry = std::chrono::seconds(1);
+
+}  // namespace
+
+std::optional<texts::Text> objection_to_team(std::string_view typed,
+                                             const texts::QuorvaneLocalizations& texts) {
+  if (browser_sign_in::team_from_text(typed)) return std::nullopt;
+  const bool is_blank = typed.find_first_not_of(" \t") == typed.npos;
+  return is_blank ? texts.teamLogin_teamName_required() : texts.teamLogin_teamName_onlyName();
+}
+
+OnboardingKeeper::OnboardingKeeper(const ipc_manager::IpcManager& manager,
+                                   repositories::Repositories& repositories,
+                                   sign_in::QzAuthenticator& authenticator)
+    : calls_(manager.calls()),
+      repositories_(repositories),
+      authenticator_(authenticator),
+      policy_(manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
+        if (!std::holds_alternative<vayl_ipc::update::LocalPolicyConfigurationsUpdated>(update))
+          return;
+        // A sign-in that is under way goes on; the daemon refuses it if it no longer fits.
+        const bool is_choosing =
+            stage<ProductStage>() || stage<TeamStage>() ||
+            (stage<ConfigurationStage>() && !stage<ConfigurationStage>()->is_busy);
+        if (is_choosing) start();
+      })) {}
+
+void OnboardingKeeper::start() {
+  stop();
+  work_ = async::spawn_local("beginning the onboarding", find_first_stage());
+}
+
+void OnboardingKeeper::stop() {
+  work_ = {};
+  earlier_.clear();
+  state_.set({});
+}
+
+void OnboardingKeeper::enter(Stage stage) {
+  const bool can_go_back = !earlier_.empty();
+  state_.set({std::move(stage), can_go_back});
+}
+
+void OnboardingKeeper::go_back() {
+  if (earlier_.empty()) return;
+  work_ = {};
+  Stage stage = std::move(earlier_.back());
+  earlier_.pop_back();
+  enter(std::move(stage));
+}
+
+// ---- The first stage ----
+
+Task<> OnboardingKeeper::find_first_stage() {
+  while (true) {
+    auto settings = co_await calls_.get_app_settings();
+    auto configurations = co_await calls_.get_mdm_configurations();
+    auto organization = co_await calls_.get_current_organization();
+    if (!settings || !configurations || !organization) {
+      co_await async::sleep(pause_before_retry);
+      continue;
+    }
+    environment_ = settings->compliance_environment;
+    if (settings->daemon_guild_auth) {
+      enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
+      co_return co_await wait_for_daemon();
+    }
+    if (configurations->available.size() > 1) {
+      enter(ConfigurationStage{configurations->available, configurations->active});
+    } else if (auto team = browser_sign_in::team_from_text(*organization)) {
+      sign_in(Team{*team, environment_});
+    } else {
+      enter(ProductStage());
+    }
+    co_return;
+  }
+}
+
+Task<> OnboardingKeeper::wait_for_daemon() {
+  if (!co_await is_registered_soon()) set_step(SignInStage::registration_timed_out);
+}
+
+Task<bool> OnboardingKeeper::is_registered_soon() {
+  repositories_.registration.mark_dirty();
+  auto now = co_await repositories_.registration.get();
+  if (now && *now) co_return true;
+  auto registered = co_await async::timeout(
+      patience, state::until(repositories_.registration.latest(),
+                             [](const auto& known) { return known && known->has_value(); }));
+  co_return registered.has_value();
+}
+
+// ---- What the user chooses ----
+
+void OnboardingKeeper::choose_product(ProductType product) {
+  if (!stage<ProductStage>()) return;
+  earlier_.push_back(ProductStage());
+  if (product == ProductType::consumer) return sign_in(std::nullopt);
+  enter(TeamStage());
+}
+
+void OnboardingKeeper::submit_team_name(const std::string& typed) {
+  auto team = browser_sign_in::team_from_text(typed);
+  if (!stage<TeamStage>() || !team) return;
+  earlier_.push_back(TeamStage{*team});
+  sign_in(Team{*team, environment_});
+}
+
+void OnboardingKeeper::select_configuration(std::string name) {
+  const auto* current = stage<ConfigurationStage>();
+  if (!current || current->is_busy) return;
+  ConfigurationStage changed = *current;
+  changed.selected = std::move(name);
+  enter(std::move(changed));
+}
+
+void OnboardingKeeper::submit_configuration() {
+  const auto* current = stage<ConfigurationStage>();
+  if (!current || current->is_busy || !current->selected) return;
+  ConfigurationStage busy = *current;
+  busy.is_busy = true;
+  busy.has_failed = false;
+  enter(busy);
+  work_ = async::spawn_local("activating a configuration", activate(*busy.selected));
+}
+
+Task<> OnboardingKeeper::activate(std::string configuration) {
+  ConfigurationStage chosen = *stage<ConfigurationStage>();
+  chosen.is_busy = false;
+  auto done = co_await calls_.set_mdm_configuration({std::move(configuration)});
+  auto settings = co_await calls_.get_app_settings();
+  auto organization = co_await calls_.get_current_organization();
+  const auto team = organization ? browser_sign_in::team_from_text(*organization) : std::nullopt;
+  if (!done || !settings || (!team && !settings->daemon_guild_auth)) {
+    LOG_ERROR("Could not activate the configuration").with("is_accepted", done.has_value());
+    chosen.has_failed = true;
+    enter(std::move(chosen));
+    co_return;
+  }
+  environment_ = settings->compliance_environment;
+  earlier_.push_back(std::move(chosen));
+  if (settings->daemon_guild_auth) {
+    enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
+    co_await wait_for_daemon();
+  } else {
+    sign_in(Team{*team, environment_});
+  }
+}
+
+// ---- Signing in ----
+
+void OnboardingKeeper::enroll(EnrolmentProposal proposal) {
+  stop();
+  sign_in(std::move(proposal.team), std::move(proposal.token));
+}
+
+void OnboardingKeeper::sign_in(std::optional<Team> team, std::optional<secret::Text> token) {
+  team_ = std::move(team);
+  enter(SignInStage{.team_name = team_ ? std::optional(team_->name) : std::nullopt});
+  work_ = async::spawn_local("signing in", run_sign_in(std::move(token)));
+}
+
+void OnboardingKeeper::set_step(Step step) {
+  const auto* current = stage<SignInStage>();
+  if (!current) return;
+  SignInStage changed = *current;
+  changed.step = step;
+  enter(std::move(changed));
+}
+
+Task<> OnboardingKeeper::run_sign_in(std::optional<secret::Text> token) {
+  if (team_ && !token) {
+    auto given = co_await authenticator_.authenticate(*team_);
+    if (!given) {
+      LOG_ERROR("The sign-in has failed").with("err", given.error().to_text());
+      co_return set_step(SignInStage::authentication_failed);
+    }
+    token = *std::move(given);
+  }
+  set_step(SignInStage::registering);
+  if (auto failed = co_await register_device(std::move(token))) co_return set_step(*failed);
+  earlier_.clear();
+  enter(Initializing());
+}
+
+Task<std::optional<OnboardingKeeper::Step>> OnboardingKeeper::register_device(
+    std::optional<secret::Text> token) {
+  if (token) {
+    if (auto done = co_await authenticator_.register_device(*std::move(token)); !done) {
+      LOG_ERROR("Could not register the device").with("err", done.error().to_text());
+      co_return SignInStage::registration_failed;
+    }
+  } else if (auto done = co_await calls_.create_consumer_registration(); !done) {
+    LOG_ERROR("Could not register the device").with("err", done.error());
+    co_return SignInStage::registration_failed;
+  }
+  if (!co_await is_registered_soon()) co_return SignInStage::registration_timed_out;
+  co_return std::nullopt;
+}
+
+void OnboardingKeeper::cancel_sign_in() {
+  const auto* current = stage<SignInStage>();
+  if (!current || current->step != SignInStage::authenticating) return;
+  work_ = {};
+  set_step(SignInStage::cancelled);
+  go_back();
+}
+
+void OnboardingKeeper::retry() {
+  const auto* current = stage<SignInStage>();
+  if (!current || current->step == SignInStage::authenticating ||
+      current->step == SignInStage::registering)
+    return;
+  if (current->is_service_token) return start();
+  sign_in(team_);
+}
+
+}  // namespace onboarding

@@ -1,0 +1,195 @@
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "host/test_host.h"
+#include "ipc_manager/test_daemon.h"
+#include "onboarding/orchestrator.h"
+#include "text/base64.h"
+#include "text/bytes.h"
+
+namespace onboarding {
+namespace {
+
+using ipc_manager::answer;
+using registration::RegistrationInfo;
+using registration::VaylAccount;
+using repositories::ProductType;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using testing::ElementsAre;
+using vayl_ipc::IpcError;
+using vayl_ipc::IpcStatus;
+
+const std::string token =
+    "e30." + text::to_base64(text::bytes_of(R"({"exp":9999999999})"), text::Base64::url) + ".x";
+
+// A device that nobody has registered.
+struct World {
+  World() {
+    auto& calls = daemon.calls;
+    calls.get_registration_info = [this] { return answer(registration); };
+    calls.get_app_settings = [this] { return answer<api_wire::AppSettings>(settings); };
+    calls.get_mdm_configurations = [this] { return answer<vayl_ipc::MdmConfigurations>(managed); };
+    calls.get_current_organization = [this] { return answer<std::string>(organization); };
+    calls.set_mdm_configuration = [this](auto) {
+      organization = "acme";
+      return ipc_manager::done();
+    };
+    calls.create_consumer_registration = [this] {
+      registration = RegistrationInfo{};
+      return ipc_manager::done();
+    };
+    calls.create_new_guild_registration = [this](auto) {
+      registration = RegistrationInfo{.account = VaylAccount::Team{.organization = "acme"}};
+      return ipc_manager::done();
+    };
+  }
+
+  // Connects to the daemon, and lets everybody have a look.
+  async::Task<> start() {
+    co_await manager.initialize();
+    co_await soon();
+  }
+  async::Sleep soon() { return async::sleep(milliseconds(1)); }
+  template <class Stage>
+  const Stage& stage() const {
+    return std::get<Stage>(keeper.state()->stage);
+  }
+  void come_back_from_browser() {
+    desktop.app_links.tell("com.quorvane.vayl://acme.access.quorvane.example/auth?token=" + token);
+  }
+
+  vayl_ipc::IpcResult<RegistrationInfo> registration =
+      std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
+  api_wire::AppSettings settings{.compliance_environment = settings::ComplianceEnvironment::Normal};
+  vayl_ipc::MdmConfigurations managed;
+  std::string organization;
+  ipc_manager::TestDaemon daemon;
+  ipc_manager::IpcManager manager{daemon};
+  host::TestHost desktop;
+  repositories::Repositories repositories{manager};
+  home::TunnelConnectionLogic tunnel{manager};
+  sign_in::RegistrationLogic logic{manager.calls(), repositories};
+  sign_in::QzAuthenticator authenticator{manager, desktop.host};
+  OnboardingKeeper keeper{manager, repositories, authenticator};
+  Orchestrator orchestrator{logic, tunnel, keeper};
+};
+
+ASYNC_TEST(Onboarding, RegistersAConsumerWithOneChoice) {
+  World world;
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::starting);
+  co_await world.start();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
+  world.keeper.choose_product(ProductType::consumer);
+  co_await world.soon();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+}
+
+ASYNC_TEST(Onboarding, LeadsAnEmployeeThroughTheBrowserAndBack) {
+  World world;
+  co_await world.start();
+  world.keeper.choose_product(ProductType::gatefold);
+  world.keeper.submit_team_name("evil.example/x");
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{TeamStage(), true}));
+  world.keeper.submit_team_name(" Acme ");
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{SignInStage{.team_name = "acme"}, true}));
+  co_await world.soon();
+  world.keeper.relaunch_browser();
+  co_await world.soon();
+  EXPECT_EQ(world.desktop.sign_in_window.opened.size(), 2u);
+
+  world.keeper.cancel_sign_in();
+  EXPECT_FALSE(world.desktop.sign_in_window.is_open());
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{TeamStage{"acme"}, true}));
+  world.keeper.go_back();
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
+
+  world.keeper.choose_product(ProductType::gatefold);
+  world.keeper.submit_team_name("acme");
+  co_await world.soon();
+  world.come_back_from_browser();
+  co_await world.soon();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+  EXPECT_EQ(world.logic.state()->team_name, "acme");
+}
+
+ASYNC_TEST(Onboarding, AsksAManagedDeviceOnlyForWhatItsPolicyLeavesOpen) {
+  World world;
+  world.managed = {.active = {}, .available = {"school", "work"}};
+  co_await world.start();
+  EXPECT_THAT(world.stage<ConfigurationStage>().configurations, ElementsAre("school", "work"));
+  world.keeper.select_configuration("work");
+  world.keeper.submit_configuration();
+  EXPECT_TRUE(world.stage<ConfigurationStage>().is_busy);
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().team_name, "acme");
+
+  world.managed = {};
+  world.settings.daemon_guild_auth = true;  // with a token in the policy, not even that
+  world.keeper.start();
+  co_await world.soon();
+  EXPECT_TRUE(world.stage<SignInStage>().is_service_token);
+  world.registration = RegistrationInfo{};
+  world.daemon.tell(vayl_ipc::update::ConfigurationUpdated());
+  co_await world.soon();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+}
+
+ASYNC_TEST(Onboarding, ShowsWhyNothingHasComeOfIt) {
+  World world;
+  world.daemon.calls.create_consumer_registration =
+      ipc_manager::refusing_calls().create_consumer_registration;
+  world.desktop.sign_in_window.can_open = false;
+  co_await world.start();
+  world.keeper.choose_product(ProductType::consumer);
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registration_failed);
+  world.keeper.go_back();
+  world.keeper.choose_product(ProductType::gatefold);
+  world.keeper.submit_team_name("acme");
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::authentication_failed);
+  world.desktop.sign_in_window.can_open = true;
+  world.keeper.retry();
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::authenticating);
+}
+
+ASYNC_TEST(Orchestrator, ReturnsToOnboardingUnlessTheDaemonIsOnlySwitching) {
+  World world;
+  world.registration = RegistrationInfo{};
+  co_await world.start();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+
+  const auto lose = [&](registration::RegistrationMissingReason reason) {
+    world.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
+    world.daemon.tell(daemon_status::DaemonStatus(
+        daemon_status::Unable{daemon_status::RegistrationMissing{reason}}));
+    world.daemon.tell(vayl_ipc::update::ConfigurationUpdated());
+    return world.soon();
+  };
+  co_await lose(registration::SwitchingRegistration());
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+  co_await lose(registration::Invalidated{registration::RegistrationInvalidatedReason::Revoked});
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
+}
+
+ASYNC_TEST(Orchestrator, EnrollsAnewWhenTheUserAgrees) {
+  World world;
+  world.registration = RegistrationInfo{.account = VaylAccount::Team{.organization = "acme"}};
+  std::optional<sign_in::EnrolmentProposal> proposal;
+  auto following =
+      world.authenticator.proposals().follow([&](const auto& told) { proposal = told; });
+  co_await world.start();
+  world.come_back_from_browser();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+  world.orchestrator.accept(*proposal);
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
+  co_await world.soon();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+  EXPECT_TRUE(world.desktop.sign_in_window.opened.empty());
+}
+
+}  // namespace
+}  // namespace onboarding

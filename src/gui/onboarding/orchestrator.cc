@@ -1,0 +1,65 @@
+#include "onboarding/orchestrator.h"
+
+#include "events/log.h"
+
+namespace onboarding {
+
+using sign_in::RegistrationState;
+
+Orchestrator::Orchestrator(const sign_in::RegistrationLogic& registration,
+                           const home::TunnelConnectionLogic& tunnel, OnboardingKeeper& onboarding)
+    : registration_(registration),
+      tunnel_(tunnel),
+      onboarding_(onboarding),
+      registrations_(registration.state().follow_changes([this](const auto&) { update(); })),
+      statuses_(tunnel.state().follow_changes([this](const auto&) { update(); })),
+      stages_(onboarding.state().follow_changes([this](const auto&) { update(); })) {
+  update();
+}
+
+void Orchestrator::accept(sign_in::EnrolmentProposal proposal) {
+  onboarding_.enroll(std::move(proposal));
+  replaced_ = *registration_.state();
+  update();
+}
+
+void Orchestrator::update() {
+  if (replaced_ && !is_enrolling_anew()) replaced_.reset();
+  const Phase phase = wanted_phase();
+  if (phase == *phase_) return;
+  if (phase == Phase::onboarding) LOG_INFO("Registration missing.  Switching to onboarding.");
+  phase_.set(phase);
+  if (phase == Phase::onboarding && !replaced_) onboarding_.start();
+  if (phase == Phase::app) onboarding_.stop();
+}
+
+Phase Orchestrator::wanted_phase() const {
+  if (replaced_) return Phase::onboarding;
+  switch (registration_.state()->kind) {
+    case RegistrationState::initial:
+      return Phase::starting;
+    case RegistrationState::registered:
+      return Phase::app;
+    case RegistrationState::unregistered:
+      break;
+  }
+  return is_registration_on_its_way() ? *phase_ : Phase::onboarding;
+}
+
+bool Orchestrator::is_registration_on_its_way() const {
+  const auto* unable = std::get_if<daemon_status::Unable>(&*tunnel_.state());
+  if (!unable) return false;
+  const auto* missing = std::get_if<daemon_status::RegistrationMissing>(&unable->reason);
+  return missing && (std::holds_alternative<registration::DaemonStartup>(missing->reason) ||
+                     std::holds_alternative<registration::SwitchingRegistration>(missing->reason));
+}
+
+// Until the device has the new registration, or the user has given up.
+bool Orchestrator::is_enrolling_anew() const {
+  const auto* stage = std::get_if<SignInStage>(&onboarding_.state()->stage);
+  if (!stage || stage->step == SignInStage::cancelled) return false;
+  const RegistrationState& now = *registration_.state();
+  return now.kind != RegistrationState::registered || now.team_name == replaced_->team_name;
+}
+
+}  // namespace onboarding

@@ -1,0 +1,48 @@
+// Which of its three faces the app shows.
+//
+//   phase        while
+//   starting     nobody knows whether the device is registered; with the reason, if the daemon
+//                cannot be reached
+//   onboarding   it is not, or the user has agreed to another enrolment
+//   app          it is
+//
+// The daemon has no registration for a moment when it starts, or switches to another one: that
+// changes nothing.
+
+#pragma once
+
+#include "home/tunnel_connection_logic.h"
+#include "onboarding/onboarding_keeper.h"
+#include "sign_in/registration_logic.h"
+
+namespace onboarding {
+
+enum class Phase : std::uint8_t { starting, onboarding, app };
+
+class Orchestrator {
+ public:
+  // All outlive it.
+  Orchestrator(const sign_in::RegistrationLogic& registration,
+               const home::TunnelConnectionLogic& tunnel, OnboardingKeeper& onboarding);
+
+  const state::State<Phase>& phase() const { return phase_; }
+
+  // The user agrees to what QzAuthenticator::proposals() has told.
+  void accept(sign_in::EnrolmentProposal proposal);
+
+ private:
+  void update();
+  Phase wanted_phase() const;
+  bool is_registration_on_its_way() const;
+  bool is_enrolling_anew() const;
+
+  const sign_in::RegistrationLogic& registration_;
+  const home::TunnelConnectionLogic& tunnel_;
+  OnboardingKeeper& onboarding_;
+  state::State<Phase> phase_;
+  // What the device was registered for when the user accepted another enrolment.
+  std::optional<sign_in::RegistrationState> replaced_;
+  state::Following registrations_, statuses_, stages_;
+};
+
+}  // namespace onboarding

@@ -1,0 +1,111 @@
+#include "sign_in/reauth_controller.h"
+
+#include "events/log.h"
+#include "texts/localizations.h"
+
+namespace sign_in {
+
+using async::Task;
+
+namespace {
+
+Task<> notify_daemon(const ipc_manager::DaemonCalls* calls, std::string host) {
+  auto told = co_await calls->notify_guild_reauth_complete({std::move(host)});
+  if (!told)
+    LOG_ERROR("Failed to notify the daemon of reauth completion").with("err", told.error());
+}
+
+}  // namespace
+
+ReauthController::ReauthController(const ipc_manager::IpcManager& manager,
+                                   repositories::Repositories& repositories,
+                                   RegistrationLogic& registration, QzAuthenticator& authenticator,
+                                   host::Host& host)
+    : calls_(manager.calls()),
+      repositories_(repositories),
+      registration_(registration),
+      authenticator_(authenticator),
+      host_(host),
+      updates_(manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
+        if (std::holds_alternative<vayl_ipc::update::GuildReauth>(update)) begin_requirement();
+      })),
+      callbacks_(authenticator.reauth_callbacks().follow(
+          [this](const ReauthCallbackResult& result) { on_callback(result); })),
+      registrations_(
+          registration.state().follow_changes([this](const auto&) { cancel_if_pointless(); })),
+      settings_(repositories.settings.latest().follow_changes(
+          [this](const auto&) { cancel_if_pointless(); })) {}
+
+void ReauthController::begin_requirement() {
+  const auto& settings = *repositories_.settings.latest();
+  if (settings && !repositories::uses_tunnel(settings->app_settings.operation_mode)) return;
+  begin(/*is_required=*/true);
+  state_.set({true, flow_->team.name});
+
+  const auto& texts = texts::current();
+  host_.notifications.show({texts.sessionExpiredClickSignBack(),
+                            texts.quorvaneSessionTimedOutSignContinue(), [this] { start(); }});
+}
+
+void ReauthController::start() {
+  if (!flow_) begin(/*is_required=*/false);
+  if (std::exchange(flow_->has_browser, true)) {
+    authenticator_.focus_or_start_reauth(flow_->team);
+  } else {
+    authenticator_.start_reauth(flow_->team);
+  }
+}
+
+void ReauthController::begin(bool is_required) {
+  const bool has_browser = flow_ && flow_->has_browser;
+  flow_ = Flow{current_team(), is_required, has_browser};
+  authenticator_.begin_reauth(flow_->team.name);
+}
+
+Team ReauthController::current_team() const {
+  const RegistrationState& state = *registration_.state();
+  return {state.team_name.value_or(""), state.compliance_environment};
+}
+
+void ReauthController::on_callback(const ReauthCallbackResult& result) {
+  if (!flow_) return;
+  if (is_from_team(result)) return on_success(result.detail);
+  LOG_ERROR("Signing in again has failed")
+      .with("team", flow_->team.name)
+      .with("kind", static_cast<int>(result.kind))
+      .with("detail", result.detail);
+  if (!flow_->is_required) end();
+  failed_.tell();
+}
+
+bool ReauthController::is_from_team(const ReauthCallbackResult& result) const {
+  return result.kind == ReauthCallbackResult::success &&
+         browser_sign_in::is_access_host(result.detail, flow_->team.name, flow_->team.environment);
+}
+
+void ReauthController::on_success(std::string host) {
+  notifying_ = async::spawn_local("reauth completion", notify_daemon(&calls_, std::move(host)));
+  end();
+  registration_.initialize();
+  completed_.tell();
+}
+
+void ReauthController::cancel_if_pointless() {
+  if (!flow_) return;
+  const auto& settings = *repositories_.settings.latest();
+  const bool has_tunnel =
+      !settings || repositories::uses_tunnel(settings->app_settings.operation_mode);
+  const bool is_same_team = registration_.state()->kind == RegistrationState::initial ||
+                            current_team().name == flow_->team.name;
+  if (has_tunnel && is_same_team) return;
+  LOG_INFO("Signing in again is cancelled").with("team", flow_->team.name);
+  end();
+}
+
+void ReauthController::end() {
+  flow_.reset();
+  authenticator_.cancel_reauth();
+  state_.set({});
+}
+
+}  // namespace sign_in

@@ -1,0 +1,69 @@
+// Signing in again, before or after the organisation's sign-in has expired.
+//
+//   flow        begins with                 ends with
+//   required    the daemon: it has expired  success; a failure leaves it, and the user tries again
+//   proactive   the user                    success, or the first failure
+//
+// Both end silently when the device leaves the organisation, or when a mode without a tunnel is
+// chosen. A requirement of the daemon takes over a proactive flow with its browser.
+
+#pragma once
+
+#include "repositories/repositories.h"
+#include "sign_in/authenticator.h"
+#include "sign_in/registration_logic.h"
+
+namespace sign_in {
+
+// What the home screen's banner shows.
+struct ReauthState {
+  bool reauth_required = false;
+  std::string team_name;
+  bool operator==(const ReauthState&) const = default;
+};
+
+class ReauthController {
+ public:
+  // All outlive it.
+  ReauthController(const ipc_manager::IpcManager& manager, repositories::Repositories& repositories,
+                   RegistrationLogic& registration, QzAuthenticator& authenticator,
+                   host::Host& host);
+
+  const state::State<ReauthState>& state() const { return state_; }
+  const state::Events<>& completed() const { return completed_; }
+  const state::Events<>& failed() const { return failed_; }
+
+  // The daemon wants the user to sign in again, and the user is told.
+  void begin_requirement();
+  // The user wants to: opens the page, or brings it to the front.
+  void start();
+
+ private:
+  struct Flow {
+    Team team;
+    bool is_required = false;
+    bool has_browser = false;  // it was opened for this flow
+  };
+
+  Team current_team() const;
+  void begin(bool is_required);
+  void on_callback(const ReauthCallbackResult& result);
+  bool is_from_team(const ReauthCallbackResult& result) const;
+  void on_success(std::string host);
+  void cancel_if_pointless();
+  void end();
+
+  const ipc_manager::DaemonCalls& calls_;
+  repositories::Repositories& repositories_;
+  RegistrationLogic& registration_;
+  QzAuthenticator& authenticator_;
+  host::Host& host_;
+
+  std::optional<Flow> flow_;
+  state::State<ReauthState> state_;
+  state::Events<> completed_, failed_;
+  state::Following updates_, callbacks_, registrations_, settings_;
+  async::TaskHandle<> notifying_;
+};
+
+}  // namespace sign_in

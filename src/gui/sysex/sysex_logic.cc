@@ -1,0 +1,202 @@
+#include "sysex/sysex_logic.h"
+
+#include "events/log.h"
+#include "record/describe.h"
+
+namespace sysex {
+
+using async::Task;
+using host::SysexInstallState;
+using host::VpnProvisionError;
+using enum SysexState;
+
+DESCRIBE_ENUMERATION(SysexState) {
+  enumeration.value<unknown>("unknown");
+  enumeration.value<not_installed>("notInstalled");
+  enumeration.value<installing>("installing");
+  enumeration.value<needs_replacement>("needsReplacement");
+  enumeration.value<awaiting_user_approval>("awaitingUserApproval");
+  enumeration.value<will_complete_after_reboot>("willCompleteAfterReboot");
+  enumeration.value<installed>("installed");
+  enumeration.value<disabled>("disabled");
+  enumeration.value<install_failed>("installFailed");
+  enumeration.value<blocked_by_system_policy>("blockedBySystemPolicy");
+  enumeration.value<awaiting_vpn_approval>("awaitingVpnApproval");
+  enumeration.value<vpn_denied>("vpnDenied");
+  enumeration.value<vpn_config_disabled>("vpnConfigDisabled");
+  enumeration.value<vpn_setup_failed>("vpnSetupFailed");
+}
+
+namespace {
+
+SysexState state_of(SysexInstallState::Kind kind) {
+  switch (kind) {
+    case SysexInstallState::installed:
+      return installed;
+    case SysexInstallState::failed:
+      return install_failed;
+    case SysexInstallState::not_installed:
+      return not_installed;
+    case SysexInstallState::installing:
+      return installing;
+    case SysexInstallState::needs_replacement:
+      return needs_replacement;
+    case SysexInstallState::awaiting_user_approval:
+      return awaiting_user_approval;
+    case SysexInstallState::will_complete_after_reboot:
+      return will_complete_after_reboot;
+    case SysexInstallState::disabled:
+      return disabled;
+    case SysexInstallState::blocked_by_system_policy:
+      break;
+  }
+  return blocked_by_system_policy;
+}
+
+bool is_running(const async::TaskHandle<>& task) { return task && !task.ended(); }
+
+}  // namespace
+
+SysexLogic::SysexLogic(const ipc_manager::IpcManager& manager, host::SystemExtension& channel)
+    : calls_(manager.calls()),
+      channel_(channel),
+      statuses_(
+          manager.statuses().follow([this](const auto& status) { on_daemon_status(status); })),
+      extension_states_(channel.states().follow([this](const SysexInstallState& state) {
+        if (is_pending(Setup::SystemExtensionApproval)) on_extension_state(state);
+      })) {}
+
+// ---- What the daemon needs ----
+
+void SysexLogic::on_daemon_status(const daemon_status::DaemonStatus& status) {
+  if (std::holds_alternative<daemon_status::Connecting>(status)) return;
+  if (const auto* unable = std::get_if<daemon_status::Unable>(&status))
+    if (const auto* needs = std::get_if<daemon_status::PacketTunnelSetupRequired>(&unable->reason))
+      return on_setup_required(needs->setup);
+  if (std::holds_alternative<daemon_status::Connected>(status)) reconnect_pauses_.reset();
+  reset_to_unknown();
+}
+
+void SysexLogic::on_setup_required(Setup setup) {
+  if (!is_pending(setup)) {
+    pending_ = setup;
+    has_opened_vpn_settings_ = false;
+    reconnecting_ = {};
+  } else if (!has_requested_reconnect_) {
+    return;
+  }
+  has_requested_reconnect_ = false;
+  ++generation_;
+  switch (setup) {
+    case Setup::SystemExtensionApproval:
+      refreshing_ = async::spawn_local("state of the extension", refresh_status());
+      break;
+    case Setup::VpnConfigurationApproval:
+      approve_vpn_config();
+      break;
+    case Setup::BlockedBySystemPolicy:
+      state_.set(blocked_by_system_policy);
+      break;
+  }
+}
+
+void SysexLogic::reset_to_unknown() {
+  if (!pending_) return;
+  pending_.reset();
+  ++generation_;
+  has_requested_reconnect_ = false;
+  has_opened_vpn_settings_ = false;
+  reconnecting_ = {};
+  state_.set(unknown);
+}
+
+// ---- What the user does ----
+
+void SysexLogic::install() {
+  if (!is_pending(Setup::SystemExtensionApproval) || is_running(installing_)) return;
+  ++generation_;
+  installing_ = async::spawn_local("installing the extension", run_install());
+}
+
+void SysexLogic::open_system_settings() {
+  if (is_pending(Setup::SystemExtensionApproval)) channel_.open_system_settings_for_approval();
+}
+
+void SysexLogic::open_vpn_settings() {
+  if (!is_pending(Setup::VpnConfigurationApproval)) return;
+  if (channel_.open_system_settings_for_vpn() && *state_ == vpn_config_disabled)
+    has_opened_vpn_settings_ = true;
+}
+
+void SysexLogic::retry_vpn_config() {
+  if (!is_pending(Setup::VpnConfigurationApproval)) return;
+  ++generation_;
+  approve_vpn_config();
+}
+
+void SysexLogic::on_app_activated() {
+  if (std::exchange(has_opened_vpn_settings_, false)) retry_vpn_config();
+}
+
+// ---- What the system does ----
+
+void SysexLogic::on_extension_state(const SysexInstallState& told) {
+  state_.set(state_of(told.kind));
+  if (told.kind == SysexInstallState::installed) request_reconnect();
+}
+
+Task<> SysexLogic::refresh_status() {
+  const int generation = generation_;
+  const SysexInstallState now = co_await channel_.get_status();
+  if (generation == generation_) on_extension_state(now);
+}
+
+Task<> SysexLogic::run_install() {
+  const int generation = generation_;
+  if (auto done = co_await channel_.install(); !done) {
+    LOG_ERROR("SysexLogic: install failed").with("err", done.error());
+    if (generation == generation_) state_.set(install_failed);
+    co_return;
+  }
+  if (generation == generation_) co_await refresh_status();
+}
+
+// The system asks the user once at a time; the answer counts for the latest request.
+void SysexLogic::approve_vpn_config() {
+  state_.set(awaiting_vpn_approval);
+  if (!is_running(approving_))
+    approving_ = async::spawn_local("approving the VPN configuration", run_approval());
+}
+
+Task<> SysexLogic::run_approval() {
+  auto approved = co_await channel_.approve_vpn_config();
+  if (!approved) LOG_ERROR("SysexChannel.approveVpnConfig failed").with("err", approved.error());
+  if (!is_pending(Setup::VpnConfigurationApproval)) co_return;
+  if (approved) {
+    request_reconnect();
+  } else if (approved.error().code == VpnProvisionError::denied) {
+    state_.set(vpn_denied);
+  } else {
+    state_.set(approved.error().code == VpnProvisionError::disabled ? vpn_config_disabled
+                                                                    : vpn_setup_failed);
+  }
+}
+
+void SysexLogic::request_reconnect() {
+  async::Duration pause{};
+  if (reconnect_pauses_) {
+    pause = *reconnect_pauses_->next();
+  } else {
+    reconnect_pauses_.emplace(backoff::Exponential());
+  }
+  reconnecting_ = async::spawn_local("reconnect request", reconnect(pause));
+}
+
+Task<> SysexLogic::reconnect(async::Duration pause) {
+  co_await async::sleep(pause);
+  has_requested_reconnect_ = true;
+  if (auto done = co_await calls_.reconnect(); !done)
+    LOG_ERROR("SysexLogic: reconnect failed").with("err", done.error());
+}
+
+}  // namespace sysex

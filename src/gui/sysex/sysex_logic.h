@@ -1,0 +1,92 @@
+// Has the user approve the packet-tunnel extension and its VPN configuration when the daemon needs
+// them.
+//
+//   the daemon needs         what happens                         then
+//   the extension's          its state is shown; the user         the daemon is asked to reconnect
+//   approval                 installs it, or allows it in the
+//                            system's settings
+//   the VPN configuration's  the system asks the user             the same
+//   approval
+//   what a policy forbids    that is shown                        nothing
+//
+// When the daemon connects, or fails for another reason, all of it is forgotten.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "async/spawn.h"
+#include "backoff/backoff.h"
+#include "host/system_extension.h"
+#include "ipc_manager/ipc_manager.h"
+#include "record/record.h"
+#include "state/state.h"
+
+namespace sysex {
+
+enum class SysexState : std::uint8_t {
+  unknown,  // nothing is needed
+  not_installed,
+  installing,
+  needs_replacement,
+  awaiting_user_approval,
+  will_complete_after_reboot,
+  installed,
+  disabled,
+  install_failed,
+  blocked_by_system_policy,
+  awaiting_vpn_approval,
+  vpn_denied,
+  vpn_config_disabled,
+  vpn_setup_failed,
+};
+ENUMERATION(SysexState);
+
+class SysexLogic {
+ public:
+  // Both outlive it.
+  SysexLogic(const ipc_manager::IpcManager& manager, host::SystemExtension& channel);
+
+  const state::State<SysexState>& state() const { return state_; }
+
+  // What the user asks for. Each does nothing unless the daemon waits for that.
+  void install();
+  void open_system_settings();
+  void open_vpn_settings();
+  void retry_vpn_config();
+  // The user has come back to the app, perhaps from the system's settings.
+  void on_app_activated();
+
+ private:
+  using Setup = daemon_status::PacketTunnelSetup;
+
+  void on_daemon_status(const daemon_status::DaemonStatus& status);
+  void on_setup_required(Setup setup);
+  void on_extension_state(const host::SysexInstallState& state);
+  void reset_to_unknown();
+  bool is_pending(Setup setup) const { return pending_ == setup; }
+
+  void approve_vpn_config();
+  async::Task<> refresh_status();
+  async::Task<> run_install();
+  async::Task<> run_approval();
+  void request_reconnect();
+  async::Task<> reconnect(async::Duration pause);
+
+  const ipc_manager::DaemonCalls& calls_;
+  host::SystemExtension& channel_;
+  state::State<SysexState> state_;
+
+  std::optional<Setup> pending_;          // what the daemon waits for
+  int generation_ = 0;                    // answers to earlier requests count no more
+  bool has_requested_reconnect_ = false;  // so the same need, told again, is a new one
+  bool has_opened_vpn_settings_ = false;
+  // At first the daemon is asked at once, and then ever more rarely until it connects.
+  std::optional<backoff::Delays> reconnect_pauses_;
+
+  state::Following statuses_, extension_states_;
+  async::TaskHandle<> refreshing_, installing_, approving_, reconnecting_;
+};
+
+}  // namespace sysex

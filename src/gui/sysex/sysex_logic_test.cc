@@ -1,0 +1,91 @@
+#include "sysex/sysex_logic.h"
+
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "host/test_host.h"
+#include "ipc_manager/test_daemon.h"
+
+namespace sysex {
+namespace {
+
+using daemon_status::DaemonStatus;
+using daemon_status::PacketTunnelSetup;
+using host::SysexInstallState;
+using host::VpnProvisionError;
+using std::chrono::milliseconds;
+using testing::ElementsAre;
+using enum SysexState;
+
+struct World {
+  World() {
+    daemon.calls.reconnect = [this] {
+      ++reconnects;
+      return ipc_manager::done();
+    };
+  }
+  async::Sleep tell(DaemonStatus status) {
+    daemon.tell(std::move(status));
+    return async::sleep(milliseconds(1));
+  }
+  async::Sleep need(PacketTunnelSetup setup) {
+    return tell(daemon_status::Unable{daemon_status::PacketTunnelSetupRequired{setup}});
+  }
+
+  int reconnects = 0;
+  ipc_manager::TestDaemon daemon;
+  ipc_manager::IpcManager manager{daemon};
+  host::TestSystemExtension extension;
+  SysexLogic logic{manager, extension};
+};
+
+ASYNC_TEST(SysexLogic, LeadsThroughTheInstallation) {
+  World world;
+  co_await world.manager.initialize();
+  world.logic.install();
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
+  EXPECT_EQ(*world.logic.state(), not_installed);
+
+  world.extension.state = {SysexInstallState::awaiting_user_approval, ""};
+  world.logic.install();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(*world.logic.state(), awaiting_user_approval);
+  world.logic.open_system_settings();
+  EXPECT_THAT(world.extension.asked, ElementsAre("install", "approval settings"));
+  EXPECT_EQ(world.reconnects, 0);
+
+  world.extension.changes.tell({SysexInstallState::installed, "1.0"});
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(world.reconnects, 1);
+  co_await world.tell(daemon_status::Connected());
+  EXPECT_EQ(*world.logic.state(), unknown);
+}
+
+ASYNC_TEST(SysexLogic, AsksForTheVpnConfigurationOnceForEachNeed) {
+  World world;
+  co_await world.manager.initialize();
+  world.extension.result = std::unexpected(VpnProvisionError{VpnProvisionError::disabled, ""});
+  co_await world.need(PacketTunnelSetup::VpnConfigurationApproval);
+  co_await world.need(PacketTunnelSetup::VpnConfigurationApproval);
+  EXPECT_THAT(world.extension.asked, ElementsAre("approve"));
+  EXPECT_EQ(*world.logic.state(), vpn_config_disabled);
+
+  world.logic.open_vpn_settings();
+  world.extension.result = {};
+  world.logic.on_app_activated();
+  world.logic.on_app_activated();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_THAT(world.extension.asked, ElementsAre("approve", "VPN settings", "approve"));
+  EXPECT_EQ(world.reconnects, 1);
+
+  // It did not help; the daemon is asked again a little later.
+  co_await world.tell(daemon_status::Disconnected{daemon_status::RegistrationChanged()});
+  co_await world.need(PacketTunnelSetup::VpnConfigurationApproval);
+  EXPECT_EQ(world.extension.asked.size(), 4u);
+  EXPECT_EQ(world.reconnects, 1);
+  co_await async::sleep(std::chrono::seconds(1));
+  EXPECT_EQ(world.reconnects, 2);
+}
+
+}  // namespace
+}  // namespace sysex
