@@ -8,6 +8,10 @@
 #include "ipc_manager/ipc_manager.h"
 #include "onboarding/orchestrator.h"
 #include "repositories/repositories.h"
+#include "settings_keeper/settings_keeper.h"
+#include "shell/client_notifications.h"
+#include "shell/power_events.h"
+#include "shell/tray_logic.h"
 #include "sign_in/reauth_controller.h"
 #include "sign_in/silent_sign_in.h"
 #include "sysex/sysex_logic.h"
@@ -37,7 +41,20 @@ struct AppState {
   onboarding::OnboardingKeeper onboarding{manager, repositories, authenticator};
   onboarding::Orchestrator orchestrator{registration, tunnel, onboarding};
 
+  settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
+  connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
+
+  shell::CaptivePortalKeeper captive_portal{manager, tunnel, host.portal_window};
+  shell::BannerKeeper banners{
+      {manager, repositories, tunnel, status, connectivity, reauth, sysex, captive_portal}};
+  shell::WindowLogic window{manager, orchestrator, status, host};
+  shell::TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window}};
+  shell::PowerEvents power{manager, host.power};
+  shell::ClientNotifications notifications{manager, host};
+
  private:
+  async::Task<> start();
+
   async::TaskHandle<> starting_;
 };
 

@@ -21,7 +21,7 @@ inline async::Task<vayl_ipc::IpcResult<>> done() { return answer<void>({}); }
 // Calls that are all refused with IpcStatus::NotSupported.
 DaemonCalls refusing_calls();
 
-class TestDaemon final : public DaemonLink {
+class TestDaemon : public DaemonLink {
  public:
   async::Task<std::expected<Session, std::string>> connect() override;
   async::Task<bool> is_daemon_running() override;

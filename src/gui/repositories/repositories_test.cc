@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "async/testing.h"
-#include "ipc_manager/test_daemon.h"
+#include "repositories/test_registered_daemon.h"
 
 namespace repositories {
 namespace {
@@ -19,27 +19,12 @@ using enum ProductType;
 
 struct World {
   World() {
-    daemon.calls.get_registration_info = [this] { return answer(registration); };
-    daemon.calls.get_app_settings = [this] { return answer<api_wire::AppSettings>(settings); };
-    daemon.calls.get_support_url = [] { return answer<std::string>("https://help.example"); };
-    daemon.calls.get_included_hosts = [] {
-      return answer<std::vector<vayl_ipc::HostWithDescription>>({});
-    };
-    daemon.calls.get_excluded_hosts = daemon.calls.get_included_hosts;
-    daemon.calls.get_included_routes = [] {
-      return answer<std::vector<vayl_ipc::IpNetWithDescription>>({});
-    };
-    daemon.calls.get_excluded_ips = daemon.calls.get_included_routes;
-    daemon.calls.get_allow_mode_switch = [] { return answer<bool>(true); };
+    daemon.registration = RegistrationInfo{.account = VaylAccount::Team{}};
+    daemon.settings.operation_mode = vayl_ipc::OperationMode::DnsOverHttps;
     daemon.calls.get_seconds_until_override_end = [] { return answer<std::uint64_t>(90); };
-    daemon.calls.get_seconds_until_pause_end = [] { return answer<std::uint64_t>(0); };
     daemon.calls.get_seconds_until_lan_access_end = [] { return answer<std::uint64_t>(~0ull); };
   }
-
-  ipc_manager::TestDaemon daemon;
-  vayl_ipc::IpcResult<RegistrationInfo> registration =
-      RegistrationInfo{.account = VaylAccount::Team{}};
-  api_wire::AppSettings settings{.operation_mode = vayl_ipc::OperationMode::DnsOverHttps};
+  RegisteredDaemon daemon;
   ipc_manager::IpcManager manager{daemon};
   Repositories repositories{manager};
 };
@@ -59,8 +44,8 @@ ASYNC_TEST(Repositories, PutTheSettingsTogether) {
   co_await async::sleep(std::chrono::seconds(91));
   EXPECT_FALSE(settings.is_admin_override_active());
 
-  world.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
-  world.settings.operation_mode = vayl_ipc::OperationMode::Vayl;
+  world.daemon.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
+  world.daemon.settings.operation_mode = vayl_ipc::OperationMode::Vayl;
   world.daemon.tell(vayl_ipc::update::ConfigurationUpdated());
   co_await async::sleep(milliseconds(1));
   EXPECT_FALSE(**world.repositories.registration.latest());
@@ -85,7 +70,7 @@ ASYNC_TEST(Repositories, SendAChangeToItsProductOnly) {
   EXPECT_EQ(sent, 1);
 
   // Otherwise a code would seem to be accepted that nobody has looked at.
-  world.registration = std::unexpected(IpcError(vayl_ipc::Timeout()));
+  world.daemon.registration = std::unexpected(IpcError(vayl_ipc::Timeout()));
   world.repositories.registration.mark_dirty();
   EXPECT_EQ((co_await change(gatefold)).error(), vayl_ipc::Timeout());
   EXPECT_EQ(sent, 1);

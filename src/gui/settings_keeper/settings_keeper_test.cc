@@ -1,0 +1,86 @@
+#include "settings_keeper/settings_keeper.h"
+
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "repositories/test_registered_daemon.h"
+
+namespace settings_keeper {
+namespace {
+
+using ipc_manager::answer;
+using std::chrono::milliseconds;
+using testing::ElementsAre;
+using vayl_ipc::IpcError;
+using vayl_ipc::IpcStatus;
+using vayl_ipc::OperationMode;
+
+struct World {
+  World() {
+    daemon.calls.set_operation_mode = [this](OperationMode mode) {
+      asked.push_back(mode);
+      if (reply) daemon.settings.operation_mode = mode;
+      return answer(reply);
+    };
+  }
+  async::Sleep soon() { return async::sleep(milliseconds(1)); }
+
+  vayl_ipc::IpcResult<> reply;
+  std::vector<OperationMode> asked;
+  repositories::RegisteredDaemon daemon;
+  ipc_manager::IpcManager manager{daemon};
+  repositories::Repositories repositories{manager};
+  SettingsKeeper keeper{manager.calls(), repositories};
+  std::vector<SettingsError> errors;
+  state::Following following =
+      keeper.errors().follow([this](const SettingsError& error) { errors.push_back(error); });
+};
+
+ASYNC_TEST(SettingsKeeper, ShowsAModeAtOnceAndTakesItBackWhenItIsRefused) {
+  World world;
+  co_await world.soon();
+  world.keeper.update_operation_mode(OperationMode::Vayl);
+  world.keeper.update_operation_mode(OperationMode::DnsOverTls);
+  EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::DnsOverTls);
+  co_await world.soon();
+  EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::DnsOverTls);
+
+  world.reply = std::unexpected(IpcError::of(IpcStatus::NotAuthorized));
+  for (int time = 0; time < 2; ++time) {  // equal failures are told each time
+    world.keeper.update_operation_mode(OperationMode::TunnelOnly);
+    EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::TunnelOnly);
+    co_await world.soon();
+    EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::DnsOverTls);
+  }
+  EXPECT_EQ(world.errors.size(), 2u);
+  EXPECT_EQ(world.errors[0].message(texts::english()), "Unable to update operation mode.");
+  EXPECT_EQ(world.asked.size(), 3u);
+}
+
+ASYNC_TEST(SettingsKeeper, LeavesTheProxyModeThatWireguardCannotHave) {
+  World world;
+  world.daemon.settings = {.vayl_tunnel_protocol = settings::VaylTunnelProtocol::Wireguard,
+                           .operation_mode = OperationMode::VaylProxy};
+  co_await world.soon();
+  EXPECT_THAT(world.asked, ElementsAre(OperationMode::Vayl));
+  EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::Vayl);
+}
+
+ASYNC_TEST(SettingsKeeper, SaysWhatIsWrongWithAnOverrideCode) {
+  World world;
+  world.daemon.registration->account = registration::VaylAccount::Team{};
+  vayl_ipc::AdminOverrideError refusal = vayl_ipc::InvalidCode{30};
+  world.daemon.calls.set_override_code = [&](auto) {
+    return answer<std::uint64_t>(
+        std::unexpected(IpcError::of(vayl_ipc::AdminOverrideFailure{refusal})));
+  };
+  EXPECT_FALSE(co_await world.keeper.temporarily_disconnect_vayl_client(1));
+  refusal = vayl_ipc::TooManyAttempts{90};
+  EXPECT_FALSE(co_await world.keeper.temporarily_disconnect_vayl_client(1));
+  EXPECT_EQ(world.errors[0].message(texts::english()), "Invalid override code.");
+  EXPECT_THAT(world.errors[1].message(texts::english()),
+              testing::StartsWith("Too many incorrect attempts."));
+}
+
+}  // namespace
+}  // namespace settings_keeper

@@ -1,0 +1,50 @@
+#include "shell/captive_portal_keeper.h"
+
+#include "events/log.h"
+#include "host/url_launcher.h"
+
+namespace shell {
+
+CaptivePortalKeeper::CaptivePortalKeeper(const ipc_manager::IpcManager& manager,
+                                         const home::TunnelConnectionLogic& tunnel,
+                                         host::WebWindow& window)
+    : window_(window) {
+  updates_ = manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
+    const auto* portal = std::get_if<vayl_ipc::update::CaptivePortalDetected>(&update);
+    if (portal) on_detected(portal->url);
+  });
+  tunnels_ = tunnel.state().follow_changes([this](const home::TunnelConnectionState& now) {
+    if (now.is_connected() || now.is<daemon_status::Disconnected>()) clear();
+  });
+}
+
+// The address comes from the network.
+void CaptivePortalKeeper::on_detected(std::string url) {
+  if (!host::is_web_page(url)) return;
+  state_.set({std::move(url)});
+  open();
+}
+
+void CaptivePortalKeeper::open() {
+  if (state_->portal_url.empty()) return;
+  opening_ = async::spawn_local("captive portal", open_page());
+}
+
+async::Task<> CaptivePortalKeeper::open_page() {
+  if (window_.is_open() && state_->browser_opened) {
+    window_.bring_to_front();
+  } else if (!co_await window_.open(state_->portal_url)) {
+    LOG_ERROR("The captive portal's page could not be opened");
+  }
+  // The banner then offers to open it.
+  state_.change([](CaptivePortalState& state) { state.browser_opened = true; });
+}
+
+void CaptivePortalKeeper::clear() {
+  if (state_->portal_url.empty()) return;
+  opening_ = {};
+  state_.set({});
+  if (window_.is_open()) window_.close();
+}
+
+}  // namespace shell

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+#include "home/tunnel_connection_logic.h"
+#include "host/host.h"
+
+namespace shell {
+
+struct CaptivePortalState {
+  std::string portal_url;       // empty: there is none
+  bool browser_opened = false;  // for this portal
+  bool operator==(const CaptivePortalState&) const = default;
+};
+
+// Opens the page on which the network wants a login, and closes it when the daemon has connected or
+// given up.
+class CaptivePortalKeeper {
+ public:
+  // All outlive it.
+  CaptivePortalKeeper(const ipc_manager::IpcManager& manager,
+                      const home::TunnelConnectionLogic& tunnel, host::WebWindow& window);
+
+  const state::State<CaptivePortalState>& state() const { return state_; }
+  // The user wants to see it again.
+  void open();
+
+ private:
+  void on_detected(std::string url);
+  void clear();
+  async::Task<> open_page();
+
+  host::WebWindow& window_;
+  state::State<CaptivePortalState> state_;
+  state::Following updates_, tunnels_;
+  async::TaskHandle<> opening_;
+};
+
+}  // namespace shell

@@ -1,0 +1,174 @@
+#include <gmock/gmock.h>
+
+#include "async/testing.h"
+#include "host/test_host.h"
+#include "repositories/test_registered_daemon.h"
+#include "shell/client_notifications.h"
+#include "shell/power_events.h"
+#include "shell/tray_logic.h"
+
+namespace shell {
+namespace {
+
+using ipc_manager::answer;
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+using testing::ElementsAre;
+using vayl_ipc::IpcError;
+using vayl_ipc::IpcStatus;
+namespace update = vayl_ipc::update;
+
+const auto& english = texts::english();
+
+struct World {
+  World() {
+    daemon.calls.set_always_on = [this](bool on) {
+      asked.push_back(on);
+      return answer(reply);
+    };
+  }
+  async::Task<> start() {
+    co_await manager.initialize();
+    co_await soon();
+  }
+  async::Sleep soon() { return async::sleep(milliseconds(1)); }
+  template <class T>
+  async::Sleep tell(T told) {
+    daemon.tell(std::move(told));
+    return soon();
+  }
+  TrayItem item(TrayItem::Kind kind) {
+    for (auto& item : tray_menu(*tray.state(), english))
+      if (item.kind == kind) return item;
+    return {};
+  }
+  std::vector<Banner::Kind> shown_banners() {
+    std::vector<Banner::Kind> kinds;
+    for (const auto& banner : shell::banners(*banners.facts(), english))
+      kinds.push_back(banner.kind);
+    return kinds;
+  }
+
+  std::vector<bool> asked;
+  vayl_ipc::IpcResult<> reply;
+  repositories::RegisteredDaemon daemon;
+  host::TestHost desktop;
+  host::Host& host = desktop.host;
+
+  ipc_manager::IpcManager manager{daemon};
+  repositories::Repositories repositories{manager};
+  home::TunnelConnectionLogic tunnel{manager};
+  home::UIStatusMessageKeeper status{manager, repositories, tunnel};
+  connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
+  settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
+  sysex::SysexLogic sysex{manager, host.system_extension};
+  sign_in::RegistrationLogic registration{manager.calls(), repositories};
+  sign_in::QzAuthenticator authenticator{manager, host};
+  sign_in::ReauthController reauth{manager, repositories, registration, authenticator, host};
+  onboarding::OnboardingKeeper keeper{manager, repositories, authenticator};
+  onboarding::Orchestrator orchestrator{registration, tunnel, keeper};
+  CaptivePortalKeeper portal{manager, tunnel, host.portal_window};
+  BannerKeeper banners{
+      {manager, repositories, tunnel, status, connectivity, reauth, sysex, portal}};
+  WindowLogic window{manager, orchestrator, status, host};
+  TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window}};
+};
+
+ASYNC_TEST(Window, AppearsAlsoWithoutADaemon) {
+  World world;
+  world.daemon.is_running = false;
+  co_await world.start();
+  EXPECT_FALSE(world.desktop.is_shown);
+  co_await async::sleep(seconds(3));
+  EXPECT_TRUE(world.desktop.is_shown);
+  world.tray.click_icon();
+  EXPECT_FALSE(world.desktop.is_shown);
+}
+
+ASYNC_TEST(Window, QuitsUnlessTheDeviceMustStayConnected) {
+  World world;
+  int questions = 0, refusals = 0;
+  auto asking = world.window.quit_questions().follow([&] { ++questions; });
+  auto refusing = world.window.quit_refusals().follow([&] { ++refusals; });
+  co_await world.start();
+  world.tray.select(world.item(TrayItem::quit));
+  EXPECT_EQ(questions, 1);
+  world.reply = std::unexpected(IpcError::of(IpcStatus::NotAuthorized));
+  world.window.confirm_quit();
+  co_await world.soon();
+  EXPECT_EQ(refusals, 1);
+  EXPECT_FALSE(world.desktop.has_quit);
+
+  world.daemon.registration->account = registration::VaylAccount::Team{};
+  world.daemon.settings.switch_locked = true;
+  co_await world.tell(update::ConfigurationUpdated());
+  world.window.quit();
+  EXPECT_EQ(refusals, 2);
+
+  world.daemon.die();
+  co_await world.soon();
+  world.window.confirm_quit();
+  co_await world.soon();
+  EXPECT_TRUE(world.desktop.has_quit);
+}
+
+ASYNC_TEST(Tray, ConnectsAndDisconnectsAsFarAsItMay) {
+  World world;
+  co_await world.start();
+  co_await world.tell(daemon_status::DaemonStatus(daemon_status::Connected()));
+  EXPECT_EQ(world.item(TrayItem::status).label, "Connected");
+  EXPECT_EQ(world.item(TrayItem::toggle_connection).label, "Disconnect");
+  world.tray.select(world.item(TrayItem::toggle_connection));
+  co_await world.tell(
+      daemon_status::DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()}));
+  world.tray.select(world.item(TrayItem::toggle_connection));
+  co_await world.soon();
+  EXPECT_THAT(world.asked, ElementsAre(false, true));
+
+  world.daemon.registration->account = registration::VaylAccount::Team{};
+  world.daemon.settings.switch_locked = true;
+  co_await world.tell(daemon_status::DaemonStatus(daemon_status::Connected()));
+  co_await world.tell(update::ConfigurationUpdated());
+  EXPECT_FALSE(world.item(TrayItem::toggle_connection).is_enabled);
+}
+
+ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {
+  World world;
+  co_await world.start();
+  co_await world.tell(update::PackageUpdateStateChanged{true});
+  co_await world.tell(update::CaptivePortalDetected{"file:///etc/passwd"});
+  EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::package_update));
+  co_await world.tell(update::CaptivePortalDetected{"http://portal.example/"});
+  EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::package_update, Banner::captive_portal));
+  EXPECT_THAT(world.desktop.portal_window.opened, ElementsAre("http://portal.example/"));
+  world.banners.act(Banner::captive_portal);
+  co_await world.soon();
+  EXPECT_EQ(world.desktop.portal_window.raised, 1);
+
+  co_await world.tell(update::PackageUpdateStateChanged{false});
+  co_await world.tell(daemon_status::DaemonStatus(daemon_status::Connected()));
+  EXPECT_FALSE(world.desktop.portal_window.is_open());
+  co_await world.tell(update::TunnelMtuChanged{machine::TunMtuState::Degraded});
+  co_await world.tell(update::GuildReauth());
+  EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::reauth, Banner::tunnel_mtu));
+  EXPECT_TRUE(world.tray.state()->needs_attention);
+  co_await world.tell(
+      daemon_status::DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()}));
+  EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::reauth));
+}
+
+ASYNC_TEST(Notifications, LeadToSupportOnlyByHarmlessAddresses) {
+  World world;
+  const ClientNotifications notifications(world.manager, world.host);
+  co_await world.start();
+  co_await world.tell(update::ClientNotification{"Blocked", "by a rule", "mailto:it@acme.example"});
+  co_await world.tell(update::ClientNotification{"Blocked", "by a rule", "file:///bin/sh"});
+  for (auto& notification : world.desktop.notified) {
+    notification.on_activated();
+    co_await world.soon();
+  }
+  EXPECT_THAT(world.desktop.opened, ElementsAre("mailto:it@acme.example"));
+}
+
+}  // namespace
+}  // namespace shell

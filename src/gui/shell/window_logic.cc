@@ -1,0 +1,76 @@
+#include "shell/window_logic.h"
+
+#include "events/log.h"
+#include "state/until.h"
+
+namespace shell {
+
+using async::Task;
+
+namespace {
+
+constexpr auto longest_wait_for_content = std::chrono::seconds(3);
+constexpr auto patience_when_quitting = std::chrono::seconds(10);
+
+}  // namespace
+
+WindowLogic::WindowLogic(ipc_manager::IpcManager& manager,
+                         const onboarding::Orchestrator& orchestrator,
+                         const home::UIStatusMessageKeeper& status, host::Host& host)
+    : manager_(manager),
+      orchestrator_(orchestrator),
+      status_(status),
+      host_(host),
+      recovery_(host.recovery.follow([this] { host_.window.relaunch(); })),
+      showing_(async::spawn_local("first window", show_when_ready())) {}
+
+Task<> WindowLogic::show_when_ready() {
+  const auto has_content = [](onboarding::Phase phase) {
+    return phase != onboarding::Phase::starting;
+  };
+  std::ignore = co_await async::timeout(longest_wait_for_content,
+                                        state::until(orchestrator_.phase(), has_content));
+  host_.window.show(/*to_front=*/false);
+}
+
+void WindowLogic::show() {
+  showing_ = {};
+  host_.window.show(/*to_front=*/true);
+}
+
+void WindowLogic::toggle() {
+  if (host_.window.is_visible()) return host_.window.hide();
+  show();
+}
+
+// ---- Quitting ----
+
+void WindowLogic::quit() {
+  show();
+  if (status_.state()->setting_data && status_.state()->setting_data->is_switch_locked()) {
+    quit_refusals_.tell();
+  } else {
+    quit_questions_.tell();
+  }
+}
+
+void WindowLogic::confirm_quit() {
+  if (!quitting_ || quitting_.ended())
+    quitting_ = async::spawn_local("quitting", disconnect_and_quit());
+}
+
+// Only the daemon's refusal keeps the app: one that does not answer would keep it for ever.
+Task<> WindowLogic::disconnect_and_quit() {
+  auto answer = manager_.problem().value()
+                    ? std::nullopt
+                    : std::optional(co_await async::timeout(patience_when_quitting,
+                                                            manager_.calls().set_always_on(false)));
+  if (answer && *answer && !**answer && (**answer).error().status()) {
+    LOG_ERROR("The app stays: the daemon refuses to disconnect").with("err", (**answer).error());
+    quit_refusals_.tell();
+    co_return;
+  }
+  host_.window.quit();
+}
+
+}  // namespace shell

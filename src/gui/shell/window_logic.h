@@ -1,0 +1,42 @@
+// When the app's window is on the screen, and how the app ends.
+
+#pragma once
+
+#include "home/ui_status_message_keeper.h"
+#include "host/host.h"
+#include "onboarding/orchestrator.h"
+
+namespace shell {
+
+class WindowLogic {
+ public:
+  // All outlive it. Shows the window as soon as there is something to show, and after a few seconds
+  // in any case.
+  WindowLogic(ipc_manager::IpcManager& manager, const onboarding::Orchestrator& orchestrator,
+              const home::UIStatusMessageKeeper& status, host::Host& host);
+
+  void show();    // in front: also when the app is started a second time
+  void toggle();  // by the tray's icon
+
+  // ---- Quitting, which disconnects ----
+
+  void quit();  // asks the user first
+  const state::Events<>& quit_questions() const { return quit_questions_; }
+  void confirm_quit();
+  // The daemon does not let the user disconnect, so the app stays: the user is told.
+  const state::Events<>& quit_refusals() const { return quit_refusals_; }
+
+ private:
+  async::Task<> show_when_ready();
+  async::Task<> disconnect_and_quit();
+
+  ipc_manager::IpcManager& manager_;
+  const onboarding::Orchestrator& orchestrator_;
+  const home::UIStatusMessageKeeper& status_;
+  host::Host& host_;
+  state::Events<> quit_questions_, quit_refusals_;
+  state::Following recovery_;
+  async::TaskHandle<> showing_, quitting_;
+};
+
+}  // namespace shell
