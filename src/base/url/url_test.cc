@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "url/passwords.h"
+
 using url::SyntaxError;
 using url::Url;
 
@@ -102,4 +104,17 @@ TEST(Url, ResolvesReferences) {
   for (const auto& [reference, target] : cases)
     EXPECT_EQ(base.resolve(reference)->to_text(), target) << reference;
   EXPECT_FALSE(Url::from_text("mailto:me@example.com")->resolve("x"));
+}
+
+TEST(Url, IsLoggedWithoutItsPassword) {
+  std::pair<std::string, std::string> cases[] = {
+      {"", ""},
+      {"https://", "https://"},
+      {"https://example.com:80/a:b@c", "https://example.com:80/a:b@c"},
+      {"https://me@example.com", "https://me@example.com"},
+      {"https://me:pa:ss@word@example.com/", "https://me:REDACTED@example.com/"},
+      {R"({"a":"https:\/\/me:pass@b","c":"x://:d@e"})",
+       R"({"a":"https:\/\/me:REDACTED@b","c":"x://:REDACTED@e"})"},
+  };
+  for (const auto& [text, shown] : cases) EXPECT_EQ(url::without_passwords(text), shown);
 }

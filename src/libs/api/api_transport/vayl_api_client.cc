@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "api_transport/client_auth.h"
 #include "async/time.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "error/try.h"
@@ -11,8 +12,6 @@
 #include "https_client/https_client.h"
 #include "product/version.h"
 #include "timing/duration.h"
-#include "tpm/client_certificate.h"
-#include "tpm/store.h"
 
 namespace api_transport {
 namespace {
@@ -21,33 +20,9 @@ using api_endpoints::Endpoint;
 using api_endpoints::JsonBody;
 using api_endpoints::ZipBody;
 using async::Task;
-using ClientAuth = std::shared_ptr<const tls::ClientCertificate>;
 
 constexpr std::string_view api_version = "2026-11-05";
 constexpr std::size_t longest_answer = 32 << 20;
-
-std::unexpected<ClientCreationError> key_failure(tpm::TpmError error) {
-  return std::unexpected(ClientCreationError{"tpm error: " + error.to_text(), error});
-}
-
-// Null for a registration that has no key in the hardware.
-Task<std::expected<ClientAuth, ClientCreationError>> client_auth_for_session(
-    api_session::MaybeSessionContext context) {
-  auto* session = std::get_if<api_session::AnySessionContext>(&context);
-  if (!session || !session->registration_persistence.is_hardware()) co_return nullptr;
-  const auto& hardware = std::get<registration::Hardware>(session->registration_persistence);
-
-  auto key = co_await tpm::TpmStore().open_key(hardware.key_id);
-  if (!key) {
-    LOG_WARN("Failed to open key for mTLS").with("err", key.error());
-    co_return key_failure(key.error());
-  }
-  auto der = hardware.certificate.as_der();
-  if (!der) co_return std::unexpected(ClientCreationError{"invalid DER: " + der.error().to_text()});
-  auto identity = co_await tpm::client_certificate(std::move(*key), {std::move(*der)});
-  if (!identity) co_return key_failure(identity.error());
-  co_return *identity;
-}
 
 https_client::HttpClient builder_for(const ClientContext& context, ClientAuth auth) {
   using https_client::HttpClient;

@@ -26,7 +26,7 @@ DESCRIBE_RECORD(CaptivePortalDetected) { record.field("url", url); }
 DESCRIBE_RECORD(ClientNotification) {
   record.field("title", title);
   record.field("msg", msg);
-  record.field("support_url", support_url);
+  record.field("support_url", support_url).secret();  // it may hold a password
 }
 
 DESCRIBE_RECORD(SessionChange) {

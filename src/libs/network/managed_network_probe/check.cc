@@ -1,17 +1,12 @@
 #include "managed_network_probe/check.h"
 
-#include <openssl/sha.h>
-
 #include <algorithm>
-#include <charconv>
 
-#include "async/lookup.h"
-#include "async/tcp.h"
-#include "error/try.h"
 #include "events/log.h"
 #include "text/quote.h"
 #include "tls/stream.h"
 #include "tls_utilities/check.h"
+#include "tls_utilities/connect.h"
 #include "tls_utilities/network_host.h"
 #include "tls_utilities/unsafe_config.h"
 
@@ -28,42 +23,12 @@ std::string wrapped(std::string_view name, std::string_view inner) {
   return std::string(name) + "(" + std::string(inner) + ")";
 }
 
-// To the first of the endpoint's addresses that answers.
-Task<error::Result<async::TcpStream>> connect_tcp(std::string endpoint) {
-  auto colon = endpoint.rfind(':');
-  if (colon == endpoint.npos) co_return std::unexpected("invalid socket address");
-  std::uint16_t port = 0;
-  const char* end = endpoint.data() + endpoint.size();
-  if (auto read = std::from_chars(&endpoint[colon + 1], end, port);
-      read.ec != std::errc() || read.ptr != end) {
-    co_return std::unexpected("invalid port value");
-  }
-  std::string host = endpoint.substr(0, colon);
-  if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
-  auto addresses = CO_TRY(co_await async::lookup_host(host, port));
-  error::Error last = "could not resolve to any address";
-  for (const ip::SocketAddress& address : addresses) {
-    auto stream = co_await async::TcpStream::connect(address);
-    if (stream) co_return std::move(*stream);
-    last = stream.error();
-  }
-  co_return std::unexpected(last);
-}
-
 // A failure is the detail of the check's result.
 Task<std::expected<tls::Stream, std::string>> try_connect(std::string endpoint,
                                                           tls::ClientConfig config) {
-  auto failed = [](std::string_view step, std::string reason) {
-    return std::unexpected(wrapped("FailedToConnect", wrapped(step, reason)));
-  };
   auto host = tls_utilities::NetworkHost::from_host(endpoint);
   if (!host) co_return std::unexpected(wrapped("FailedToParseNetworkHost", to_debug(host.error())));
-  auto tcp = co_await connect_tcp(host->address);
-  if (!tcp) co_return failed("TcpConnectionFailed", tcp.error().to_text());
-  auto stream = co_await tls::Stream::connect(std::move(config), host->server_name,
-                                              std::make_unique<async::TcpStream>(std::move(*tcp)));
-  if (!stream) co_return failed("TlsHandshakeFailed", stream.error().to_text());
-  co_return std::move(*stream);
+  co_return co_await tls_utilities::connect_tls(*host, std::move(config));
 }
 
 Task<Result> check_connection(std::string name, std::string endpoint, tls::ClientConfig config) {
@@ -80,13 +45,11 @@ Task<Result> check_fingerprint(std::string name, std::string endpoint,
   auto stream =
       co_await try_connect(endpoint, tls_utilities::no_client_or_fips_validation_config());
   if (!stream) co_return Result{Result::FailedToGetFingerprint, stream.error()};
-  auto chain = stream->peer_certificates();
-  if (chain.empty()) co_return Result{Result::FailedToGetFingerprint, "CertificateChainEmpty"};
-  std::array<std::uint8_t, SHA256_DIGEST_LENGTH> digest;
-  SHA256(chain.front().data(), chain.front().size(), digest.data());
+  auto digest = tls_utilities::certificate_digest(*stream);
+  if (!digest) co_return Result{Result::FailedToGetFingerprint, "CertificateChainEmpty"};
   std::ignore = co_await stream->shutdown();
 
-  bool matches = std::ranges::equal(digest, expected.bytes);
+  bool matches = std::ranges::equal(*digest, expected.bytes);
   LOG_DEBUG("fingerprint {}", matches ? "matched" : "mismatch for network detection")
       .with("name", name)
       .with("network_host", endpoint);

@@ -19,7 +19,7 @@ DESCRIBE_RECORD(LocalPolicySettings) {
   record.field("onboarding", onboarding);
   record.field("operation_mode", operation_mode);
   record.field("gateway_id", gateway_id);
-  record.field("support_url", support_url);
+  record.field("support_url", support_url).secret();  // it may hold a password
   record.field("switch_locked", switch_locked);
   record.field("auto_connect", auto_connect);
   record.field("organization", organization);

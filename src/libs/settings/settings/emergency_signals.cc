@@ -27,7 +27,7 @@ std::chrono::seconds read_interval(std::chrono::seconds interval) {
 }  // namespace
 
 DESCRIBE_RECORD(ExternalEmergencyDisconnectConfiguration) {
-  record.field("signal_url", signal_url).also(url_key);
+  record.field("signal_url", signal_url).also(url_key).secret();  // it may hold a password
   record.field("certificate_fingerprint", certificate_fingerprint)
       .as(to_hex, from_hex)
       .also(fingerprint_key);

@@ -47,7 +47,7 @@ DESCRIBE_RECORD(NetworkPolicySettings) {
       .flattened()
       .lenient();
   record.field("gateway_id", gateway_id).also("gateway_unique_id");
-  record.field("support_url", support_url);
+  record.field("support_url", support_url).secret();  // it may hold a password
   record.field("allow_mode_switch", allow_mode_switch);
   record.field("switch_locked", switch_locked);
   record.field("auto_connect", auto_connect);

@@ -7,6 +7,7 @@
 #include "record/describe.h"
 #include "record/diff.h"
 #include "settings/global_configuration.h"
+#include "url/passwords.h"
 
 namespace settings {
 namespace {
@@ -96,7 +97,7 @@ std::string diff_string(const C& before, const C& after) {
     // What remains of a pause is written, and that differs from one moment to the next.
     shown_before.unpause_time = shown_after.unpause_time = EndTime();
   }
-  return record::diff_string(shown_before, shown_after);
+  return url::without_passwords(record::diff_string(shown_before, shown_after));
 }
 
 C with_redacted_pkix_for_logging(const C& configuration) {

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "api_session/session_context.h"
+#include "api_transport/vayl_api_error.h"
+#include "async/task.h"
+#include "tls/client_config.h"
+
+namespace api_transport {
+
+using ClientAuth = std::shared_ptr<const tls::ClientCertificate>;
+
+// By which the service recognises the device besides its token: opens the registration's key in
+// the hardware. Null for a registration that has none.
+async::Task<std::expected<ClientAuth, ClientCreationError>> client_auth_for_session(
+    api_session::MaybeSessionContext context);
+
+}  // namespace api_transport
