@@ -63,10 +63,13 @@ func (a *API) AccessHandler(r *http.Request) journal.Handler {
 			}
 		}}
 	case "GET /edge-cgi/access/refresh-identity":
-		return journal.Handler{Kind: "execute_access_reauth", Answer: func(w http.ResponseWriter, _ *http.Request) {
-			if known {
+		return journal.Handler{Kind: "execute_access_reauth", Answer: func(w http.ResponseWriter, r *http.Request) {
+			switch {
+			case known:
 				w.WriteHeader(http.StatusOK)
-			} else {
+			case exists && id == "": // a browser, as above
+				http.Redirect(w, r, "com.quorvane.vayl://"+plan.Canonical(r.Host)+"/auth?reauth_result=success", http.StatusFound)
+			default:
 				w.WriteHeader(http.StatusForbidden)
 			}
 		}}

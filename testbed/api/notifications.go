@@ -12,12 +12,15 @@ import (
 	"testbed/registry"
 )
 
-// Notifications are the websockets on which devices hear from the service. They are safe for
-// concurrent use; the zero value has none.
+// Notifications are the websockets on which devices hear from the service. Whatever is pushed after a
+// device has first listened waits for it until it has acknowledged that, and comes again each time it
+// connects. They are safe for concurrent use; the zero value has none.
 type Notifications struct {
-	mutex     sync.Mutex                 // also for writing to a socket
-	listeners map[*websocket.Conn]string // to their organisations
-	sent      []Notification
+	mutex     sync.Mutex // also for writing to a socket
+	listeners map[*websocket.Conn]registry.Device
+	known     map[string]registry.Device // all that have ever listened, by their ids
+	sent      []*push
+	manner    string
 }
 
 // A Notification is one that was pushed.
@@ -27,25 +30,62 @@ type Notification struct {
 	Acknowledged bool   `json:"acknowledged"`
 }
 
-// Push sends the message, under an id of its own, to the organisation's devices that listen now.
+type push struct {
+	Notification
+	message object
+	waiting map[string]bool // the ids of devices that have not acknowledged it
+}
+
+// Push sends the message, under an id of its own, to the organisation's devices.
 func (n *Notifications) Push(organization string, message object) Notification {
 	n.mutex.Lock()
 	defer n.mutex.Unlock()
-	pushed := Notification{ID: registry.NewUUID()}
-	for socket, its := range n.listeners {
-		if its == organization && socket.WriteJSON(registry.Merged(message, object{"id": pushed.ID})) == nil {
+	pushed := &push{Notification{ID: registry.NewUUID()}, nil, map[string]bool{}}
+	pushed.message = registry.Merged(message, object{"id": pushed.ID})
+	for id, device := range n.known {
+		if device.Organization == organization {
+			pushed.waiting[id] = true
+		}
+	}
+	for socket, device := range n.listeners {
+		if device.Organization == organization && socket.WriteJSON(pushed.message) == nil {
 			pushed.Listeners++
 		}
 	}
 	n.sent = append(n.sent, pushed)
-	return pushed
+	return pushed.Notification
 }
 
 // Sent gives all that were pushed, the oldest first.
 func (n *Notifications) Sent() []Notification {
 	n.mutex.Lock()
 	defer n.mutex.Unlock()
-	return slices.Clone(n.sent)
+	var all []Notification
+	for _, one := range n.sent {
+		all = append(all, one.Notification)
+	}
+	return all
+}
+
+// Manners are how the service can treat its listeners.
+var Manners = []string{"serve", "silence", "ping", "hang-up", "turn-away"}
+
+// Treat changes that: it answers their pings or is silent from now on, or takes each and hangs up at
+// once; or it pings all of them or hangs up on them this one time.
+func (n *Notifications) Treat(manner string) {
+	n.mutex.Lock()
+	defer n.mutex.Unlock()
+	for socket := range n.listeners {
+		switch manner {
+		case "ping":
+			socket.WriteMessage(websocket.PingMessage, []byte("are you there?"))
+		case "hang-up", "turn-away":
+			socket.Close()
+		}
+	}
+	if manner != "ping" && manner != "hang-up" {
+		n.manner = manner
+	}
 }
 
 func (n *Notifications) serve(w http.ResponseWriter, r *http.Request, device registry.Device) {
@@ -80,9 +120,17 @@ func (n *Notifications) accept(w http.ResponseWriter, r *http.Request, device re
 		return nil, err
 	}
 	if n.listeners == nil {
-		n.listeners = map[*websocket.Conn]string{}
+		n.listeners, n.known = map[*websocket.Conn]registry.Device{}, map[string]registry.Device{}
 	}
-	n.listeners[socket] = device.Organization
+	n.listeners[socket], n.known[device.ID] = device, device
+	if n.manner == "turn-away" {
+		socket.Close()
+	}
+	for _, one := range n.sent {
+		if one.waiting[device.ID] {
+			socket.WriteJSON(one.message)
+		}
+	}
 	return socket, nil
 }
 
@@ -94,10 +142,15 @@ func (n *Notifications) onMessage(socket *websocket.Conn, message []byte) {
 		IDs    []string `json:"params"`
 	}
 	if string(message) == "ping" {
-		socket.WriteMessage(websocket.TextMessage, []byte("pong"))
+		if n.manner != "silence" {
+			socket.WriteMessage(websocket.TextMessage, []byte("pong"))
+		}
 	} else if json.Unmarshal(message, &response) == nil && response.Action == "checkpoint" {
-		for i := range n.sent {
-			n.sent[i].Acknowledged = n.sent[i].Acknowledged || slices.Contains(response.IDs, n.sent[i].ID)
+		for _, one := range n.sent {
+			if slices.Contains(response.IDs, one.ID) {
+				one.Acknowledged = true
+				delete(one.waiting, n.listeners[socket].ID)
+			}
 		}
 	}
 }

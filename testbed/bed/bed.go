@@ -43,6 +43,7 @@ type Bed struct {
 	edge      *edge.Edge
 	pages     sites.Pages
 	clock     sites.Clock
+	signal    sites.Signal
 	portal    *portal.Portal
 
 	zone                            *names.Zone
@@ -122,6 +123,7 @@ func (b *Bed) startEdge() (err error) {
 
 func (b *Bed) startSmallServices() (err error) {
 	b.portal, err = portal.Listen(b.World, b.routerResolver)
-	return errors.Join(err, b.clock.Listen(plan.TimeAddresses),
+	b.signal.Journal = &b.journal
+	return errors.Join(err, b.clock.Listen(plan.TimeAddresses), b.signal.Listen(plan.SignalAddresses),
 		sites.ListenForEcho(append(plan.Addresses(plan.Site), plan.IntranetAddresses...)))
 }

@@ -7,6 +7,7 @@ import (
 	"slices"
 	"time"
 
+	"testbed/api"
 	"testbed/authority"
 	"testbed/registry"
 )
@@ -25,9 +26,15 @@ var serviceCommands = []command{
 			return err
 		})},
 	{"managed-policy [--org NAME]", "print a managed policy that enrols with the organisation's service token", forOrganization(0, 0, printManagedPolicy)},
-	{"notify [--org NAME] JSON", "push a notification to the devices that listen", forOrganization(1, 1, (*Bed).notify)},
+	{"notify [--org NAME] [--times N] JSON", "push a notification to the devices", (*Bed).notify},
 	{"notifications", "list those that were pushed, and whether they were acknowledged", with(0, 0,
 		func(b *Bed, in *invocation) error { return printEach(in, b.api.Notifications.Sent()) })},
+	{"listeners serve|silence|ping|hang-up|turn-away", "how the service treats the sockets of its notifications",
+		choice(func(b *Bed, word string) { b.api.Notifications.Treat(word) }, api.Manners...)},
+	{"signal disconnect|normal|broken", "what the organisation's own emergency signal says",
+		choice(func(b *Bed, word string) { b.signal.Set(word) }, "disconnect", "normal", "broken")},
+	{"signal policy", "print the keys of a managed policy that names it, with the fingerprint of its certificate", with(0, 0,
+		func(b *Bed, in *invocation) error { return in.print(b.signal.Policy()) })},
 	{"devices", "list the enrolled devices", with(0, 0,
 		func(b *Bed, in *invocation) error { return printEach(in, b.registry.Devices()) })},
 	{"devices remove ID", "delete an enrolment, as an administrator does", with(1, 1,
@@ -99,12 +106,15 @@ func (b *Bed) change(o registry.Organization, patch object) error {
 	return err
 }
 
-func (b *Bed) notify(in *invocation, o registry.Organization) error {
-	message, err := readObject(in.word(0))
-	if err != nil {
+func (b *Bed) notify(in *invocation) error {
+	times := in.flags.Int("times", 1, "")
+	return forOrganization(1, 1, func(b *Bed, in *invocation, o registry.Organization) error {
+		message, err := readObject(in.word(0))
+		for i := 0; i < *times && err == nil; i++ {
+			err = in.print(b.api.Notifications.Push(o.Name, message))
+		}
 		return err
-	}
-	return in.print(b.api.Notifications.Push(o.Name, message))
+	})(b, in)
 }
 
 func printManagedPolicy(_ *Bed, in *invocation, o registry.Organization) error {

@@ -53,6 +53,9 @@ var (
 	// Where IntranetName leads.
 	IntranetAddresses = addresses("203.0.113.50 2001:db8:150::1")
 
+	// An organisation's own emergency signal.
+	SignalAddresses = addresses("203.0.113.60 2001:db8:160::1")
+
 	MasquePorts    = []uint16{443, 4443, 8095, 8443}
 	WireGuardPorts = []uint16{2408, 500, 1701, 4500}
 

@@ -117,21 +117,29 @@ func TestAPIPolicyIsMergedAndAnnounced(t *testing.T) {
 		TLSClientConfig: &tls.Config{RootCAs: b.roots},
 		NetDialContext:  func(_ context.Context, network, target string) (net.Conn, error) { return b.dial(network, target) },
 	}
-	socket, _, err := dialer.Dial("wss://gatefold.api.quorvane.example./notifications/v1/accounts/"+d.account+"/reg/"+d.id,
-		http.Header{"Authorization": {d.headers["Authorization"]}})
-	check(err)
+	listen := func() *websocket.Conn {
+		socket, _, err := dialer.Dial("wss://gatefold.api.quorvane.example./notifications/v1/accounts/"+d.account+"/reg/"+d.id,
+			http.Header{"Authorization": {d.headers["Authorization"]}})
+		check(err)
+		return socket
+	}
+	socket := listen()
 
 	b.do("policy", `{"support_url": "a", "switch_locked": null}`)
 	b.do("policy", "--network", "office", `{"support_url": "b"}`)
 	policy := at(d.result("GET", ownRegistration, nil), "policy").(object)
 	b.equal([]any{policy["support_url"], policy["switch_locked"], policy["organization"]}, []any{"a", nil, "acme"})
 	b.equal(at(d.result("GET", ownRegistration+"&network=office", nil), "policy", "support_url"), "b")
-	_, err = b.try("org", `{"postures": {}}`)
+	_, err := b.try("org", `{"postures": {}}`)
 	b.fails(err, "exit status 1")
 
-	var pushed object
+	var pushed, again object
 	check(socket.ReadJSON(&pushed))
 	b.equal(at(pushed, "data", "action"), "update-config")
+	b.do("listeners", "hang-up")
+	socket = listen()
+	check(socket.ReadJSON(&again))
+	b.equal(again["id"], pushed["id"])
 	check(socket.WriteJSON(object{"action": "checkpoint", "params": []any{pushed["id"]}}))
 	b.waitUntil("the checkpoint", func() bool { return b.list("notifications")[0]["acknowledged"] == true })
 }

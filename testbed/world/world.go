@@ -90,7 +90,7 @@ func (w *World) buildInternet() error {
 		[]string{"link set lo up", "link set " + outside + " up"},
 		linkLocal(outside, "fe80::1"),
 		onLink("add", outside, plan.InternetSide))
-	for _, address := range slices.Concat(plan.Addresses(), plan.EgressAddresses, plan.IntranetAddresses) {
+	for _, address := range slices.Concat(plan.Addresses(), plan.EgressAddresses, plan.IntranetAddresses, plan.SignalAddresses) {
 		lines = append(lines, fmt.Sprintf("address add %s dev lo", address))
 	}
 	for _, address := range plan.RouterAddresses() {
