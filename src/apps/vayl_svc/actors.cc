@@ -8,6 +8,7 @@
 #include "actor_ipc/ipc_actor.h"
 #include "actor_mesh_dns/mesh_dns_actor.h"
 #include "actor_network_extension/network_extension_actor.h"
+#include "actor_notification/notification_actor.h"
 #include "actor_registration_verifier/registration_verifier_actor.h"
 #include "actor_root_ca/root_ca_actor.h"
 #include "actor_tpm_cert_renewal/cert_renewal_actor.h"
@@ -34,6 +35,8 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(bus.register_actor<actor_network_extension::NetworkExtensionActor>(
       std::make_shared<actor_network_extension::Surroundings>()));
   CO_TRY(bus.register_actor<actor_mesh_dns::MeshDnsActor>());
+  CO_TRY(bus.register_actor<actor_notification::NotificationActor>(
+      configuration.registration, actor_notification::websocket_connector()));
 
   actor_ipc::Daemon daemon{configuration, resources.recorder, resources.dump_tasks};
   CO_TRY(

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "actor_notification/transport.h"
+#include "async/time.h"
+#include "notifications/notification.h"
+
+namespace actor_notification {
+
+// Keeps one device in touch with the service: connects, and connects anew whenever the connection
+// is lost; hands over each notification, and acknowledges those that were handled.
+//
+//   connecting ---- connected ------------------> serving
+//      ^ | failed: every 15 s                        |
+//      | +--+                                        | closed, failed, or no answer to a ping
+//      +----+----------------------------------------+
+//
+// It reads the next notification only when the last one was handled, so a burst waits in the
+// socket and none is lost. Dropping the task that runs it closes the connection.
+class NotificationChannel {
+ public:
+  using Handler = std::function<async::Task<>(notifications::Notification)>;
+
+  NotificationChannel(api_session::GuildSessionContext session,
+                      std::shared_ptr<const NotificationConnector> connector, Handler handler);
+  NotificationChannel(const NotificationChannel&) = delete;
+  ~NotificationChannel() { hang_up(); }
+
+  async::Task<> run();
+
+ private:
+  async::Task<> connect();
+  async::Task<TransportError> serve();
+  void hang_up();
+
+  // What happens while it is connected. The connection ends with `end_`.
+  async::Task<> on_data(Transported<TransportData> data);
+  async::Task<> on_text(std::string text);
+  async::Task<> ping();
+  async::Task<> acknowledge();
+
+  const api_session::GuildSessionContext session_;
+  const std::shared_ptr<const NotificationConnector> connector_;
+  const Handler handler_;
+
+  std::unique_ptr<NotificationTransport> transport_;  // null while there is no connection
+  std::optional<TransportError> end_;
+  async::Instant next_attempt_ = async::now();
+  bool has_hurried_ = false;  // has connected anew at once, and no connection has lasted since
+
+  async::Interval pings_{ping_period, async::MissedTicks::delay};
+  async::Instant pong_due_ = async::never;
+
+  // They outlive a connection: the next one takes them too.
+  std::vector<notifications::NotificationId> handled_;
+  async::Instant acknowledge_at_ = async::never;  // a second after the first of them
+
+  static constexpr auto ping_period = std::chrono::seconds(60);
+};
+
+}  // namespace actor_notification
