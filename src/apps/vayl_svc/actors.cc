@@ -5,6 +5,7 @@
 #include "actor_configuration/configuration_actor.h"
 #include "actor_connection/connection_actor.h"
 #include "actor_connectivity/connectivity_actor.h"
+#include "actor_emergency_disconnect/emergency_disconnect_actor.h"
 #include "actor_ipc/ipc_actor.h"
 #include "actor_mesh_dns/mesh_dns_actor.h"
 #include "actor_network_extension/network_extension_actor.h"
@@ -35,6 +36,8 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(bus.register_actor<actor_network_extension::NetworkExtensionActor>(
       std::make_shared<actor_network_extension::Surroundings>()));
   CO_TRY(bus.register_actor<actor_mesh_dns::MeshDnsActor>());
+  CO_TRY(bus.register_actor<actor_emergency_disconnect::EmergencyDisconnectActor>(
+      configuration.registration, configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_notification::NotificationActor>(
       configuration.registration, actor_notification::websocket_connector()));
 

@@ -50,7 +50,7 @@ class Protected : public Product, public testing::WithParamInterface<Carrier> {
 
   // Both start the daemon; the second has it enrol in "acme".
   void start_for_carrier();
-  void enrol_for_carrier();
+  void enrol_for_carrier(const std::string& further_keys = "");
   // As a user does it. They return when the status says so, and the second when the extension has
   // gone.
   void switch_on();

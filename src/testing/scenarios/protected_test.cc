@@ -54,10 +54,10 @@ void Protected::start_for_carrier() {
   start();
 }
 
-void Protected::enrol_for_carrier() {
+void Protected::enrol_for_carrier(const std::string& further_keys) {
   if (GetParam().provider == "network_extension") mac.answer_for_extension("approve");
   if (GetParam().protocol == "wireguard") bed.set_policy(R"({"tunnel_protocol": "wireguard"})");
-  enrol_unattended(keys_of(GetParam()));
+  enrol_unattended(keys_of(GetParam()) + further_keys);
 }
 
 void Protected::switch_on() {

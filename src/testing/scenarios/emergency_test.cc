@@ -1,0 +1,123 @@
+// An organisation orders its devices off the tunnel.
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <iostream>
+
+#include "paths/paths.h"
+#include "scenarios/protected.h"
+#include "timing/date_time.h"
+
+namespace scenarios {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace testing;
+
+class Emergency : public Protected {
+ protected:
+  static constexpr const char* ordered = "Admin directed disconnect";
+
+  void order_by_api(bool disconnect) const {
+    const std::string state = std::string(R"("disconnect": )") + (disconnect ? "true" : "false") +
+                              R"(, "timestamp": ")" +
+                              timing::DateTime(std::chrono::system_clock::now()).to_text() + "\"";
+    bed({"org", R"({"emergency": {)" + state + "}}"});
+    bed({"notify",
+         R"({"type": "action", "data": {"name": "emergency-disconnect", )" + state + "}}"});
+  }
+  void order_by_server(bool disconnect) const {
+    bed({"signal", disconnect ? "disconnect" : "normal"});
+  }
+  static void order_by_file(bool disconnect) {
+    const std::string file = paths::emergency_disconnect_file_path();
+    if (disconnect) {
+      std::ofstream(file) << R"({"emergency_disconnect": true})";
+    } else {
+      std::filesystem::remove(file);
+    }
+  }
+  void enrol_and_connect() {
+    enrol_for_carrier("<key>local_emergency_signal_enabled</key><true/>" +
+                      bed({"signal", "policy"}));
+    connect();
+    bed.wait_for_request("notifications");
+  }
+};
+TELL_WITH(Emergency, any_protocol());
+
+TEST_P(Emergency, StopsTheTunnelWhoeverOrdersIt) {
+  enrol_and_connect();
+  const std::pair<const char*, std::function<void(bool)>> sources[] = {
+      {"the service", [&](bool disconnect) { order_by_api(disconnect); }},
+      {"the organisation's server", [&](bool disconnect) { order_by_server(disconnect); }},
+      {"the file", order_by_file},
+  };
+  for (const auto& [name, order] : sources) {
+    SCOPED_TRACE(name);
+    order(true);
+    wait_for_status(ordered);
+    EXPECT_EQ(way(), "direct");
+    EXPECT_NE(mac.run_cli({"connect"}).status, 0);
+    order(false);
+    wait_for_protection();
+  }
+}
+
+TEST_P(Emergency, TakesLessThanASecond) {
+  enrol_and_connect();
+  auto traffic = mac.start({"ping", "-q", "-i", "0.01", "203.0.113.10"});
+  auto packets = [&] { return bed.tunnels().empty() ? 0 : bed.tunnels().back().from_device; };
+  const auto before = packets();
+  bed::wait_until("traffic", [&] { return packets() > before + 10; });
+
+  const auto ordered_at = std::chrono::steady_clock::now();
+  order_by_api(true);
+  auto last_packet = ordered_at;
+  for (auto seen = packets(); std::chrono::steady_clock::now() < last_packet + 3s;) {
+    const auto count = packets();
+    if (count > seen) last_packet = std::chrono::steady_clock::now();
+    seen = count;
+  }
+  const auto taken =
+      std::chrono::duration_cast<std::chrono::milliseconds>(last_packet - ordered_at);
+  std::cout << "from the order to the last packet in the tunnel: " << taken.count() << " ms\n";
+  EXPECT_LT(taken, 1s);
+}
+
+TEST_P(Emergency, OutlivesTheDaemonButForTheAdministratorsCode) {
+  enrol_and_connect();
+  const std::string code = bed({"override-code", bed.devices().at(0).id});
+  order_by_api(true);
+  wait_for_status(ordered);
+  for (const char* address : {"192.0.2.21", "2001:db8:21::1"}) bed({"block", address});
+  kill_and_start();
+  wait_for_status(ordered);
+  EXPECT_EQ(way(), "direct");
+
+  EXPECT_EQ(mac.run_cli_as_nobody({"override", "unlock", code}).status, 0);
+  ask(request::SetAlwaysOn{true});
+  wait_for_protection();
+
+  order_by_api(false);
+  bed({"unblock"});
+  mac.wait_for_log("Publishing emergency disconnect state change");
+  wait_for_protection();
+}
+
+class EmergencyServer : public Product {};
+
+TEST_F(EmergencyServer, IsToldNothingUnlessItIsTheRightOne) {
+  std::string keys = bed({"signal", "policy"});
+  const std::string name = "fingerprint</key><string>";
+  char& digit = keys[keys.find(name) + name.size()];
+  digit = digit == '0' ? '1' : '0';
+  bed({"signal", "disconnect"});
+  enrol_unattended(keys);
+  mac.wait_for_log("FingerprintMismatched");
+  EXPECT_THAT(bed.requests("emergency_signal"), IsEmpty());
+}
+
+}  // namespace
+}  // namespace scenarios
