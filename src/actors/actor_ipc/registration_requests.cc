@@ -49,6 +49,9 @@ void add_registration_requests(Dispatcher& dispatcher) {
   dispatcher.forward<ConfigRequest<GetDevicePosture>>();
   dispatcher.forward<ConfigRequest<RunDevicePosture>>();
   dispatcher.forward<vayl_ipc::Forwarded<MeshDns, bus::ActorRequest::MeshDns>>();
+  dispatcher.forward<vayl_ipc::Forwarded<ListTargets, bus::ActorRequest::ListTargets>>();
+  dispatcher.forward<vayl_ipc::Forwarded<DebugRequestSsoToken, bus::ActorRequest::StartSsoToken>>();
+  dispatcher.forward<vayl_ipc::Forwarded<ReportSsoToken, bus::ActorRequest::ReportSsoToken>>();
 
   dispatcher.on<RequestGuiEnrollment>([](auto request, const Call&) {
     return pass_on(vayl_ipc::update::EnrollGuildRequested{std::move(request.value)});

@@ -10,11 +10,13 @@
 #include "actor_mesh_dns/mesh_dns_actor.h"
 #include "actor_network_extension/network_extension_actor.h"
 #include "actor_notification/notification_actor.h"
+#include "actor_reauth/reauth_actor.h"
 #include "actor_registration_verifier/registration_verifier_actor.h"
 #include "actor_root_ca/root_ca_actor.h"
 #include "actor_tpm_cert_renewal/cert_renewal_actor.h"
 #include "actor_tpm_storage/tpm_storage_actor.h"
 #include "actor_watchdog/watchdog_actor.h"
+#include "actor_ztna/ztna_actor.h"
 #include "error/try.h"
 #include "vayl_svc/connection_host.h"
 
@@ -38,6 +40,9 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(bus.register_actor<actor_mesh_dns::MeshDnsActor>());
   CO_TRY(bus.register_actor<actor_emergency_disconnect::EmergencyDisconnectActor>(
       configuration.registration, configuration.settings.configuration()));
+  CO_TRY(bus.register_actor<actor_reauth::ReauthActor>(configuration.registration,
+                                                       configuration.settings.configuration()));
+  CO_TRY(bus.register_actor<actor_ztna::ZtnaActor>());
   CO_TRY(bus.register_actor<actor_notification::NotificationActor>(
       configuration.registration, actor_notification::websocket_connector()));
 

@@ -34,7 +34,7 @@ DESCRIBE_RECORD(Target) {
   record.field("port", port);
   record.field("attributes", attributes);
   record.field("usernames", usernames);
-  record.field("jit_required", jit_required);
+  record.field("jit_required", jit_required).or_default();
 }
 
 DESCRIBE_RECORD(TargetPage) {
