@@ -5,10 +5,13 @@
 #include "actor_configuration/configuration_actor.h"
 #include "actor_connection/connection_actor.h"
 #include "actor_connectivity/connectivity_actor.h"
+#include "actor_dynamic_timeouts/dynamic_timeouts_actor.h"
 #include "actor_emergency_disconnect/emergency_disconnect_actor.h"
+#include "actor_global_acceleration/global_acceleration_actor.h"
 #include "actor_ipc/ipc_actor.h"
 #include "actor_mesh_dns/mesh_dns_actor.h"
 #include "actor_network_extension/network_extension_actor.h"
+#include "actor_network_monitor/network_monitor_actor.h"
 #include "actor_notification/notification_actor.h"
 #include "actor_reauth/reauth_actor.h"
 #include "actor_registration_verifier/registration_verifier_actor.h"
@@ -43,6 +46,12 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(bus.register_actor<actor_reauth::ReauthActor>(configuration.registration,
                                                        configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_ztna::ZtnaActor>());
+  CO_TRY(bus.register_actor<actor_network_monitor::NetworkMonitorActor>(
+      configuration.settings.configuration()));
+  CO_TRY(bus.register_actor<actor_dynamic_timeouts::DynamicTimeoutsActor>(
+      configuration.settings.configuration()));
+  CO_TRY(bus.register_actor<actor_global_acceleration::GlobalAccelerationActor>(
+      configuration.registration, configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_notification::NotificationActor>(
       configuration.registration, actor_notification::websocket_connector()));
 
