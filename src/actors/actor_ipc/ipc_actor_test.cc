@@ -111,6 +111,21 @@ ASYNC_TEST(IpcActor, RefusesTheThirtyThirdRequestInFlight) {
   EXPECT_TRUE(co_await client.send(request::GetPauseEnd{}));
 }
 
+ASYNC_TEST(IpcActor, SaysSoWhenAnAnswerIsTooLong) {
+  TestDaemon daemon;
+  co_await daemon.start("<key>support_url</key><string>https://help.example/" +
+                        std::string(600'000, 'x') + "</string>");
+  auto client = co_await daemon.connect();
+  EXPECT_EQ(refusal(co_await client.send(request::GetAppSettings{})), IpcStatus::ResponseTooLong);
+  EXPECT_TRUE(co_await client.send(request::GetDaemonStatus{}));
+
+  auto settings = daemon.reach->configuration.settings.configuration().value();
+  co_await publish(daemon_status::Disconnected{daemon_status::SettingsChanged{settings, settings}});
+  EXPECT_TRUE(co_await client.send(request::GetPauseEnd{}));
+  EXPECT_EQ((co_await client.send(request::GetDaemonStatus{}))->reason().to_text(),
+            "Settings Changed");
+}
+
 ASYNC_TEST(IpcActor, OutlivesAHandlerThatFails) {
   TestDaemon daemon;
   daemon.dump_tasks = []() -> std::string { throw std::runtime_error("no dump"); };
