@@ -44,7 +44,7 @@ class User {
   const bool is_root_;
   async::Semaphore clients_{most_clients};
   async::Semaphore bytes_{most_bytes};
-  async::RateLimit turns_{300, std::chrono::milliseconds(100)};
+  async::RateLimit turns_{300, std::chrono::milliseconds(40)};
 };
 
 }  // namespace actor_ipc
