@@ -135,18 +135,19 @@ struct Tunnel {
 
 NETWORK_TEST(Routes, FollowThePlanInExcludeMode) {
   Tunnel tunnel(mac, with_split(SplitConfig::Exclude, {"10.0.0.0/8", "2001:db8:f::/64"}));
-  for (auto inside : {"1.1.1.1", "203.0.113.2", "192.168.7.9", "192.0.2.10", "2001:db8:e::1"}) {
+  for (auto inside :
+       {"198.51.100.1", "203.0.113.2", "192.168.7.9", "192.0.2.10", "2001:db8:e::1"}) {
     EXPECT_TRUE(tunnel.carries(inside)) << inside;
   }
   for (auto outside : {"10.1.2.3", "203.0.113.1", "192.0.2.2", "192.168.7.1", "2001:db8:f::1"}) {
     EXPECT_FALSE(tunnel.carries(outside)) << outside;
   }
   // The first lies in a network that was split around the gateway.
-  for (auto learnt : {"192.169.0.1", "192.168.7.10", "2001:db8:e::2"}) {
+  for (auto learnt : {"192.168.200.1", "192.168.7.10", "2001:db8:e::2"}) {
     CO_ASSERT(tunnel.manager->exclude_from_tunnel(address(learnt)));
     EXPECT_FALSE(tunnel.carries(learnt)) << learnt;
   }
-  EXPECT_TRUE(tunnel.carries("192.169.0.2") && tunnel.carries("2001:db8:e::1"));
+  EXPECT_TRUE(tunnel.carries("192.168.200.2") && tunnel.carries("2001:db8:e::1"));
   EXPECT_FALSE(tunnel.carries("192.168.7.1"));
 }
 
