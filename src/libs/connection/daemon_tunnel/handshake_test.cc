@@ -1,4 +1,7 @@
 #include "daemon_tunnel/tunnel_scenario.h"
+#include "edge_dialer/edge_tunnel_registration.h"
+#include "events/capture.h"
+#include "wireguard_tun/handshake_race.h"
 
 namespace daemon_tunnel {
 namespace {
@@ -31,6 +34,31 @@ TEST_P(Handshake, GivesUpPostQuantumOnlyWhereThatIsAllowed) {
     EXPECT_EQ(stats().tls_info.value().post_quantum_enabled, *negotiated);
     EXPECT_TRUE(pings("203.0.113.30"));
   }
+}
+
+// On a socket of its own, over IPv6.
+async::Task<bool> shake_hands(std::shared_ptr<const registration::Registration> device) {
+  ip::SocketAddress edge{ip::Address(0x2001, 0xdb8, 0x40, 0, 0, 0, 0, 1), 2408};
+  auto socket = async::UdpSocket::open(edge.address).value();
+  socket.connect(edge).value();
+  auto known = edge_dialer::EdgeTunnelRegistration::of(*device, {});
+  auto made = co_await wireguard_tun::perform_happy_eyeballs_race(
+      std::move(socket), {.client_secret_key = known.client_secret_key.as_bytes(),
+                          .server_public_key = known.server_public_key,
+                          .peer = edge});
+  co_return made.has_value();
+}
+
+struct Wireguard : TunnelScenario {};
+
+// The edge keeps the newest of the sessions that it is asked for, which need not be the winner's.
+TEST_F(Wireguard, OutlastsTheInitiationOfTheLoser) {
+  events::Capture log("glissade");
+  use("wireguard");
+  ASSERT_EQ(connect(), "");
+  EXPECT_TRUE(mac.block_on(shake_hands(registration_)));
+  EXPECT_TRUE(pings("203.0.113.30"));
+  EXPECT_THAT(log.lines(), testing::Each(Not(testing::HasSubstr("KEEPALIVE + REKEY_TIMEOUT"))));
 }
 
 struct Http3 : TunnelScenario {};

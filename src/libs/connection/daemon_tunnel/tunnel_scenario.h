@@ -145,9 +145,9 @@ class TunnelScenario : public bed::Scenario {
 
   std::optional<async::Runtime> daemon_, tunnel_thread_;
   std::optional<firewall::FirewallCommander> firewall_;
-  std::shared_ptr<const registration::Registration> registration_;
 
  protected:
+  std::shared_ptr<const registration::Registration> registration_;
   settings::GlobalConfiguration configuration;
   edge_dialer::InnerReconnectConditions reconnect_conditions;
   edge_dialer::ConnectionIdCache cache;

@@ -10,11 +10,18 @@ using glissade::EngineOutcome;
 using tunnel_protocol::Result;
 using Failure = tunnel_protocol::TunnelConnectionError;
 
+// Of the sessions that have carried nothing yet, the edge keeps the newest of each device. The race
+// has asked for one over either family, and the loser's may have come later and taken our session's
+// place. So the tunnel soon shakes hands once more. Nothing undoes that: the edge refuses older
+// initiations. It also refuses one that follows another within 20 ms.
+constexpr std::chrono::milliseconds until_sole_handshake(250);
+
 WireguardTunnel::WireguardTunnel(WireguardHappyEyeballsData won, TagListener listener)
     : engine_(std::move(won.engine)),
       socket_(std::move(won.socket)),
       affinity_tag_(won.affinity_tag),
-      listener_(std::move(listener)) {
+      listener_(std::move(listener)),
+      sole_handshake_at_(async::after(until_sole_handshake)) {
   async::ReceiveBatch::coalesce(socket_);
 }
 
@@ -107,7 +114,10 @@ async::Task<Result<>> WireguardTunnel::tick() {
   if (!has_room()) {
     if (auto sent = co_await flush(); !sent || !has_room()) co_return sent;
   }
-  EngineOutcome outcome = engine_.update_timers(room());
+  bool is_settling = async::now() >= sole_handshake_at_;
+  if (is_settling) sole_handshake_at_ = async::never;
+  EngineOutcome outcome = is_settling ? engine_.format_handshake_initiation(room(), false)
+                                      : engine_.update_timers(room());
   if (outcome.kind == EngineOutcome::Failed)
     co_return std::unexpected(Failure{Failure::ExpireConnection});
   if (outcome.kind == EngineOutcome::Idle) co_return {};

@@ -46,6 +46,7 @@ class WireguardTunnel final : public tunnel_protocol::TunnelProtocol {
   async::UdpSocket socket_;
   std::uint32_t affinity_tag_;
   TagListener listener_;
+  async::Instant sole_handshake_at_;
   async::SendBatch outgoing_;
   async::ReceiveBatch incoming_{4};
   std::size_t last_size_ = 0;  // of a datagram that was gathered

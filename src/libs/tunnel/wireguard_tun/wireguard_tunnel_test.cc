@@ -130,6 +130,12 @@ ASYNC_TEST(WireguardTunnel, TakesItsTagFromAuthenticResponsesOnly) {
                          [&](auto tag, bool has_changed) { tags.emplace_back(tag, has_changed); });
   NoDevice device;
   auto receiving = async::spawn("receive", tunnel.receive(&device));
+  co_await async::sleep(1s);
+  EXPECT_TRUE(co_await tunnel.tick());  // after the race it shakes hands alone
+  co_await edge.receive();
+  edge.send(edge.answer, 9);
+  co_await edge.receive();
+
   co_await async::sleep(16s);
   EXPECT_TRUE(co_await tunnel.tick());
   EXPECT_TRUE(tunnel.encapsulate(l3forge::udp_of_size(loopback, loopback, 40)));
@@ -141,7 +147,7 @@ ASYNC_TEST(WireguardTunnel, TakesItsTagFromAuthenticResponsesOnly) {
   edge.send(edge.forged_answer(), 666);
   edge.send(edge.answer, 10);
   EXPECT_EQ(co_await edge.receive(), 10U);
-  EXPECT_THAT(tags, testing::ElementsAre(std::pair(10U, true)));
+  EXPECT_THAT(tags, testing::ElementsAre(std::pair(9U, false), std::pair(10U, true)));
 
   co_await async::sleep(540s);
   EXPECT_EQ((co_await tunnel.tick()).error().to_debug(), "ExpireConnection");
