@@ -62,6 +62,8 @@ ConfigurationActor::ConfigurationActor(settings_manager::VaylSettingsManager man
   inbox.handle([this](registration::GetRegistrationState) { return registration_.value(); });
   inbox.handle(
       [this](settings_manager::GetSuppressionPolicy) { return admin_override_until_.value(); });
+  inbox.handle(
+      [this](const network_info::NetworkInfoChanged&) { fetch_missing_config(&subjects_); });
   inbox.handle(this, &ConfigurationActor::on_emergency_disconnect);
   inbox.handle(this, &ConfigurationActor::on_package_update);
 }
@@ -102,6 +104,7 @@ Task<> ConfigurationActor::on_settings_changed(bool changed) {
 }
 
 Task<> ConfigurationActor::on_registration_changed(bool changed) {
+  if (!state_.is<registration::Missing>()) state_.awaits_config.reset();
   if (is_alive(changed, "registration"))
     co_await bus::send_update(registration::RegistrationChanged{registration_.latest()});
 }

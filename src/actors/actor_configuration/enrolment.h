@@ -22,7 +22,7 @@ class Enrolment {
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
             bus::Inbox& inbox);
 
-  // If the settings have one.
+  // If the settings have one, and no stored registration waits for its config.
   Task<> enrol_with_service_token();
 
  private:

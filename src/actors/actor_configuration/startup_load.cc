@@ -4,6 +4,7 @@
 
 #include "actor_configuration/subjects.h"
 #include "api_endpoints/network_defaults.h"
+#include "api_endpoints/registration_upkeep.h"
 #include "api_transport/direct_fetch.h"
 #include "async/blocking.h"
 #include "error/try.h"
@@ -16,6 +17,7 @@ namespace actor_configuration {
 using namespace std::chrono_literals;
 using api_endpoints::ApiEndpoint;
 using api_endpoints::DefaultNetworkSettingsRequest;
+using MissingConfigRequest = api_endpoints::GetConfigToSwitchRegistrationRequest;
 using registration::Registration;
 using vayl_storage::StorageError;
 using enum StorageError::Kind;
@@ -51,6 +53,19 @@ Task<bool> mdm_file_appears() {
   co_return co_await has_mdm_file();
 }
 
+// Stored, the config of another registration would make the next start erase the secrets.
+Loaded complete(vayl_storage::SecretsWithoutConfig found,
+                api_endpoints::VaylRegistrationResponse response) {
+  auto config = std::move(response).into_registration_config(found.config_name);
+  if (!config) {
+    LOG_WARN("Failed to parse registration config from API response").with("err", config.error());
+    return vayl_storage::fail(ApiFetchFailed, config.error());
+  }
+  if (config->registration_id != found.secrets.registration_id)
+    return vayl_storage::fail(ApiFetchFailed, "the answer is about another registration");
+  return Registration::new_from_components(std::move(found.secrets), *std::move(config));
+}
+
 // The API actor does not exist yet.
 Task<Loaded> fetch_and_persist_registration_config(const State* state,
                                                    vayl_storage::SecretsWithoutConfig found) {
@@ -67,38 +82,33 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
         .with("err", response.error());
     co_return vayl_storage::fail(ApiFetchFailed, response.error());
   }
-  auto config = std::move(*response).into_registration_config(found.config_name);
-  if (!config) {
-    LOG_WARN("Failed to parse registration config from API response").with("err", config.error());
-    co_return vayl_storage::fail(ApiFetchFailed, config.error());
-  }
-  // Stored, the config of another registration would make the next start erase the secrets.
-  if (config->registration_id != found.secrets.registration_id)
-    co_return vayl_storage::fail(ApiFetchFailed, "the answer is about another registration");
-  if (auto written = co_await state->storage.persist_config(*config); !written)
+  auto completed = CO_TRY(complete(std::move(found), *std::move(response)));
+  if (auto written = co_await state->storage.persist_config(completed.config); !written)
     LOG_WARN("Failed to persist recovered registration config to disk")
         .with("err", written.error());
-  co_return Registration::new_from_components(std::move(found.secrets), *std::move(config));
+  co_return completed;
 }
 
 Task<Loaded> load(Subjects* subjects) {
-  const State& state = subjects->state;
+  State& state = subjects->state;
   auto name = state.settings()->config_name;
   bool is_pre_login = name && std::holds_alternative<settings::PreLoginConfig>(*name);
   auto loaded = co_await state.storage.load(
       std::nullopt, name,
       is_pre_login ? vayl_storage::RegistrationKind::PreLogin : state.registration_kind());
   if (loaded) co_return loaded;
-  if (const auto& found = loaded.error().found)
-    co_return co_await fetch_and_persist_registration_config(&state, *found);
+  if (const auto& found = loaded.error().found) {
+    auto fetched = co_await fetch_and_persist_registration_config(&state, *found);
+    if (!fetched) state.awaits_config = found;
+    co_return fetched;
+  }
   if (loaded.error().kind == RegistrationMismatch)
     co_await subjects->active.force_new_registration(account_mismatch);
   co_return loaded;
 }
 
 // A registration that was made under a managed policy does not outlast that.
-Task<Loaded> load_verified(Subjects* subjects) {
-  auto loaded = CO_TRY(co_await load(subjects));
+Task<Loaded> verify(Subjects* subjects, Registration loaded) {
   const auto& config = loaded.config;
   if (!config.config_name() || co_await mdm_file_appears()) co_return loaded;
   LOG_WARN(
@@ -169,10 +179,36 @@ Task<> begin_first_refresh(Subjects* subjects) {
   subjects->posture.fetch_rules();
 }
 
+// ---- When only its secrets were found ----
+
+Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRequest> answered) {
+  State& state = subjects->state;
+  auto found = state.awaits_config;
+  if (!found) co_return IpcStatus::RegistrationExists;
+  if (!answered.result) {
+    const auto& error = answered.result.error();
+    if (auto reason = invalidation_in(error)) {
+      state.awaits_config.reset();
+      co_await subjects->active.handle_invalidated(found->secrets, found->config_name, *reason);
+      co_await subjects->sync.sync_registration_state();
+    }
+    co_return IpcStatus::of(error);
+  }
+  auto completed = complete(*found, *std::move(answered.result));
+  if (!completed) co_return IpcStatus::InvalidApiResponse;
+  state.awaits_config.reset();
+  auto verified = co_await verify(subjects, *std::move(completed));
+  if (!verified) co_return IpcStatus::MissingRegistration;
+  co_await bring_into_force(&state, std::make_shared<const Registration>(*verified));
+  co_return co_await subjects->active.replace_with_updated(*std::move(verified));
+}
+
 }  // namespace
 
 Task<> preload_registration(Subjects* subjects) {
-  if (auto loaded = co_await load_verified(subjects)) {
+  auto loaded = co_await load(subjects);
+  if (loaded) loaded = co_await verify(subjects, *std::move(loaded));
+  if (loaded) {
     co_await bring_into_force(&subjects->state,
                               std::make_shared<const Registration>(*std::move(loaded)));
   } else {
@@ -182,6 +218,17 @@ Task<> preload_registration(Subjects* subjects) {
   co_await subjects->sync.sync_registration_state();
   co_await subjects->virtual_networks.start();
   co_await begin_first_refresh(subjects);
+  fetch_missing_config(subjects);
+}
+
+void fetch_missing_config(Subjects* subjects) {
+  const auto& found = subjects->state.awaits_config;
+  if (!found) return;
+  auto request = MissingConfigRequest::from_secrets(found->secrets, found->config_name);
+  request.retry_policy = api_request::Critical();
+  subjects->api.spawn(std::move(request), [subjects](auto answered) {
+    return on_missing_config(subjects, std::move(answered));
+  });
 }
 
 }  // namespace actor_configuration

@@ -11,4 +11,8 @@ struct Subjects;
 // the managed policy only when the registration was made under one that is not there yet.
 async::Task<> preload_registration(Subjects* subjects);
 
+// If the service could not be asked for that file at the start, asks it again. The registration
+// comes into force with the answer. To be called in each new network.
+void fetch_missing_config(Subjects* subjects);
+
 }  // namespace actor_configuration

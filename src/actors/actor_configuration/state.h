@@ -53,6 +53,9 @@ struct State {
   // Whatever is sent here is published as RegistrationChanged.
   async::WatchSender<registration::RegistrationState> registration;
   vayl_storage::RegistrationStorage storage;
+  // What the start has found of a registration whose config has still to be fetched, or null. There
+  // is no other meanwhile.
+  std::shared_ptr<const vayl_storage::SecretsWithoutConfig> awaits_config;
   std::optional<std::string> alternate_network;  // the managed network that the device is in
   bool is_frozen = false;                        // an update of this software is being installed
 };

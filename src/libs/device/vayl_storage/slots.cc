@@ -182,10 +182,10 @@ Result<> write_active(const Registration& registration) {
       .with("config_name", debug_text(registration.config.config_name()))
       .with("username", account);
   TRY(replace_active_secrets(account, registration.secrets));
+  // An older one of this registration stays: a start without a network could fetch none.
   if (auto written = persist_config(registration.config); !written) {
     LOG_ERROR_TO(target, "Failed to store registration config to disk")
         .with("err", written.error());
-    std::ignore = remove_config();  // it would not fit the secrets; the next start fetches one
   }
   cache_as_active(account, registration.config);
   return {};

@@ -50,9 +50,10 @@ void log_not_loaded(const LayerFile& file, const error::Error& error) {
   LOG_INFO("{}", file.not_loaded).with("e", error);
 }
 
-async::Task<> write_layer(LayerFile file, std::string text) {
+async::Task<bool> write_layer(LayerFile file, std::string text) {
   auto written = co_await fs::async_::atomic_write(file.path(), std::move(text));
   if (!written) file.log_not_stored(written.error());
+  co_return written.has_value();
 }
 
 }  // namespace detail

@@ -24,7 +24,7 @@ extern const LayerFile final_overrides_file;
 namespace detail {
 async::Task<error::Result<std::string>> read_layer(LayerFile file);
 void log_not_loaded(const LayerFile& file, const error::Error& error);
-async::Task<> write_layer(LayerFile file, std::string text);
+async::Task<bool> write_layer(LayerFile file, std::string text);
 }  // namespace detail
 
 // The layer of the file; an empty one if it cannot be read. The file stays as it is then, until the
@@ -42,9 +42,10 @@ async::Task<Layer> load(LayerFile file) {
   co_return Layer();
 }
 
-// Replaces the file as a whole. One that cannot be written stays as it was, and that is logged.
+// Replaces the file as a whole. False if it cannot be written: it stays as it was then, and that is
+// logged.
 template <class Layer>
-async::Task<> store(LayerFile file, const Layer& layer) {
+async::Task<bool> store(LayerFile file, const Layer& layer) {
   return detail::write_layer(file, record::to_json(layer, json::Layout::pretty));
 }
 

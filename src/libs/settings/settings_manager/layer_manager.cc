@@ -16,6 +16,7 @@ namespace settings_manager {
 namespace {
 
 constexpr std::size_t waiting_updates = 8;
+constexpr std::chrono::seconds between_attempts_to_write(10);
 
 settings::SharedConfiguration effective(const ConfigHolder& layers) {
   return std::make_shared<settings::GlobalConfiguration>(
@@ -140,11 +141,7 @@ async::Task<> LayerManager::run() {
   while (auto transaction = co_await next()) {
     LOG_DEBUG("LayerManager update: {}", debug_text(transaction->update));
     auto change = layers_.apply(std::move(transaction->update));
-    if (change.user_overrides) co_await store(user_overrides_file, layers_.user_overrides);
-    if (change.consumer_overrides) {
-      co_await store(consumer_overrides_file, layers_.consumer_overrides);
-    }
-    if (change.final_overrides) co_await store(final_overrides_file, layers_.final_overrides);
+    co_await store_layers(change);
 
     layers_.final_overrides.check_timers();
     co_await merge();
@@ -153,8 +150,28 @@ async::Task<> LayerManager::run() {
   }
 }
 
+async::Task<> LayerManager::store_layers(ConfigHolder::Change change) {
+  auto& [_, user, consumer, final] = unwritten_;
+  user |= change.user_overrides;
+  consumer |= change.consumer_overrides;
+  final |= change.final_overrides;
+  if (user) user = !co_await store(user_overrides_file, layers_.user_overrides);
+  if (consumer) consumer = !co_await store(consumer_overrides_file, layers_.consumer_overrides);
+  if (final) final = !co_await store(final_overrides_file, layers_.final_overrides);
+  next_attempt_to_write_ =
+      user || consumer || final ? async::after(between_attempts_to_write) : async::never;
+}
+
 // None when nobody is left who could send any.
 async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next() {
+  while (true) {
+    auto update = co_await async::timeout_at(next_attempt_to_write_, next_update());
+    if (update) co_return *std::move(update);
+    co_await store_layers({});
+  }
+}
+
+async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next_update() {
   if (std::exchange(is_mode_override_over_, false)) {
     co_return LayerUpdateTransaction{update::OperationModeOverride{}};
   }
@@ -169,7 +186,10 @@ async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next() {
 async::Task<> LayerManager::merge() {
   auto before = layers_.merged.auto_connect;
   layers_.refresh();
-  co_await restrict_to_organization(&layers_);
+  if (layers_.restrict_to_organization()) {
+    co_await store_layers({.user_overrides = true, .consumer_overrides = true});
+    layers_.refresh();
+  }
   auto now = layers_.merged.auto_connect;
   if (now == before) co_return;
 

@@ -16,6 +16,8 @@ namespace settings_manager {
 
 // Owns the layers of the settings. Its task, run(), makes all changes, one after the other: it
 // changes a layer, writes the layer's file, merges, publishes what has changed and then answers.
+// A file that cannot be written is tried again every few seconds, so that a full disk loses nothing
+// but the time that it was full.
 //
 // It runs as long as somebody holds a sender, and makes the changes that were sent before the last
 // one went. What is its own, the timers of the overrides and the watchers of the managed policy,
@@ -43,10 +45,14 @@ class LayerManager {
 
   void follow(std::string path, fs::FileWatcher file);
   async::Task<std::optional<LayerUpdateTransaction>> next();
+  async::Task<std::optional<LayerUpdateTransaction>> next_update();
+  async::Task<> store_layers(ConfigHolder::Change change);
   async::Task<> merge();
   void publish();
 
   ConfigHolder layers_;
+  ConfigHolder::Change unwritten_;  // whose files are older than the layers
+  async::Instant next_attempt_to_write_ = async::never;
   bool is_mode_override_over_ = false;
 
   async::WatchSender<settings::SharedConfiguration> configuration_;

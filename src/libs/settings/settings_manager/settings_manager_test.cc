@@ -191,7 +191,7 @@ ASYNC_TEST(SettingsManager, WakesSubscribersOnlyForWhatIsNew) {
   EXPECT_TRUE(sources.has_changed());
 }
 
-ASYNC_TEST(SettingsManager, GoesOnWhenItCannotWrite) {
+ASYNC_TEST(SettingsManager, WritesLaterWhatItCannotWriteNow) {
   Files files;
   auto manager = co_await VaylSettingsManager::start({});
   std::filesystem::create_directories(files.user_file + "/occupied");
@@ -201,7 +201,7 @@ ASYNC_TEST(SettingsManager, GoesOnWhenItCannotWrite) {
   EXPECT_THAT(log.lines(), Contains(HasSubstr("Unable to store local user overrides e=")));
 
   std::filesystem::remove_all(files.user_file);
-  EXPECT_EQ(co_await manager.update_user_prefs_with(clear_trusted_ssid("home")), NotFound);
+  while (read(files.user_file) == "missing") co_await async::sleep(1s);
   EXPECT_THAT(read(files.user_file), HasSubstr("abc"));
 }
 
