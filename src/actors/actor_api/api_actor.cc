@@ -26,6 +26,8 @@ ApiActor::ApiActor(const async::WatchReceiver<registration::RegistrationState>& 
   inbox.handle([this](api_client::GetInFlightRequests) { return handler_.in_flight_requests(); });
   inbox.handle(this, &ApiActor::on_cancel);
   inbox.handle(this, &ApiActor::on_registration_changed);
+  inbox.handle(this, &ApiActor::on_status_changed);
+  inbox.handle([this](const network_info::NetworkInfoChanged&) { handler_.forget_connections(); });
   inbox.handle([this](network_info::PowerStatusChanged update) {
     handler_.set_power_status(update.status);
   });
@@ -50,6 +52,12 @@ Task<> ApiActor::run() {
 Task<> ApiActor::on_registration_changed(registration::RegistrationChanged update) {
   auto stored = co_await get_all_cached_registration_ids();
   handler_.set_registration(MaybeSessionContext::from(update.state).reg_id(), std::move(stored));
+}
+
+void ApiActor::on_status_changed(const daemon_status::StatusChanged& update) {
+  bool was_connected =
+      std::exchange(is_connected_, std::holds_alternative<daemon_status::Connected>(update.status));
+  if (is_connected_ != was_connected) handler_.forget_connections();
 }
 
 Task<> ApiActor::on_request_ended(ApiHandler::Ended ended) {

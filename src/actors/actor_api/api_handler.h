@@ -35,6 +35,7 @@ class ApiHandler {
   // `stored` are those besides `active` whose requests are worth keeping.
   void set_registration(std::optional<identifiers::RegistrationId> active, RegistrationIds stored);
   void set_power_status(machine::PowerStatus status);
+  void forget_connections() const { clients_.forget_connections(); }
   void set_package_update(machine::PackageUpdateState state) { package_update_ = state; }
 
   api_client::InFlightRequests in_flight_requests() const;

@@ -128,7 +128,7 @@ Task<RequestOutcome> execute(api_transport::ApiClientFactory clients, ApiRequest
   if (method &&
       !request.session_ctx().auth_token(method == api_endpoints::AuthMethod::ExpandedToken))
     co_return std::unexpected(Permanent{ApiTokenRequired()});
-  auto client = co_await clients(request);
+  auto client = co_await clients.client_for(request);
   if (!client) co_return std::unexpected(Permanent{std::move(client.error())});
 
   Execution execution(std::move(*client), request, std::move(status));

@@ -157,6 +157,8 @@ RequestBuilder Client::request(http::Method method, url::Url url) const {
 
 RequestBuilder Client::get(std::string_view url) const { return request(http::Method::get(), url); }
 
+void Client::forget_connections() const { state_->pool.forget_all(); }
+
 // ---- RequestBuilder ----
 
 RequestBuilder::RequestBuilder(std::shared_ptr<Client::State> client, http::Method method,

@@ -32,6 +32,9 @@ class Client {
   RequestBuilder request(http::Method method, url::Url url) const;
   RequestBuilder get(std::string_view url) const;
 
+  // New requests get new connections: those that are kept may lead where no route goes any more.
+  void forget_connections() const;
+
   struct State;
 
  private:

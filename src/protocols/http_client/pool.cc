@@ -56,4 +56,10 @@ void Pool::forget(const std::string& origin) {
   std::erase_if(entries_, [&](const Entry& entry) { return entry.origin == origin; });
 }
 
+void Pool::forget_all() {
+  std::vector<Entry> forgotten;  // they end without the lock
+  std::lock_guard lock(mutex_);
+  forgotten.swap(entries_);
+}
+
 }  // namespace http_client

@@ -21,6 +21,7 @@ class Pool {
   void put(const std::string& origin, Connection connection);
   // Its connections no longer answer.
   void forget(const std::string& origin);
+  void forget_all();
 
  private:
   struct Entry {

@@ -23,6 +23,8 @@ class Client {
   virtual ~Client() = default;
   virtual async::Task<Attempted> request(api_endpoints::ApiRequest request,
                                          api_endpoints::Attempt attempt) = 0;
+  // The next attempts are made on new connections.
+  virtual void forget_connections() {}
 };
 
 }  // namespace api_transport

@@ -27,6 +27,11 @@ class ClientCache {
     return entries_.emplace_front(std::move(context), std::move(client)).client;
   }
 
+  void forget_connections() {
+    std::lock_guard lock(mutex_);
+    for (const Entry& entry : entries_) entry.client->forget_connections();
+  }
+
  private:
   static constexpr std::size_t capacity = 10;
 
@@ -46,8 +51,8 @@ class ClientCache {
   std::list<Entry> entries_;  // the one that was used last comes first
 };
 
-async::Task<std::expected<std::shared_ptr<Client>, api_request::ApiRequestError>> get_client(
-    std::shared_ptr<ClientCache> cache, api_endpoints::ApiRequest request) {
+async::Task<ApiClientFactory::Made> get_client(std::shared_ptr<ClientCache> cache,
+                                               api_endpoints::ApiRequest request) {
   if (request.is_access()) co_return std::make_shared<VaylAccessClient>();
   ClientContext context = co_await ClientContext::of(request);
   if (auto kept = cache->find(context)) co_return kept;
@@ -61,9 +66,9 @@ async::Task<std::expected<std::shared_ptr<Client>, api_request::ApiRequestError>
 }  // namespace
 
 ApiClientFactory default_client_factory() {
-  return [cache = std::make_shared<ClientCache>()](api_endpoints::ApiRequest request) {
-    return get_client(cache, std::move(request));
-  };
+  auto cache = std::make_shared<ClientCache>();
+  return {[cache](api_endpoints::ApiRequest request) { return get_client(cache, request); },
+          [cache] { cache->forget_connections(); }};
 }
 
 }  // namespace api_transport

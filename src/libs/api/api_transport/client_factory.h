@@ -7,10 +7,15 @@
 
 namespace api_transport {
 
-// Gives the client that fits a request, to any task.
-using ApiClientFactory =
-    std::function<async::Task<std::expected<std::shared_ptr<Client>, api_request::ApiRequestError>>(
-        api_endpoints::ApiRequest)>;
+// For any task.
+struct ApiClientFactory {
+  using Made = std::expected<std::shared_ptr<Client>, api_request::ApiRequestError>;
+
+  // Gives the client that fits a request.
+  std::function<async::Task<Made>(api_endpoints::ApiRequest)> client_for;
+  // Has all clients do so.
+  std::function<void()> forget_connections = [] {};
+};
 
 // The real clients. Making one may open a key in the hardware, so the ten that were used last are
 // kept with their connections; copies of the factory share them.

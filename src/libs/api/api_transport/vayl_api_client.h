@@ -36,6 +36,7 @@ class VaylApiClient final : public Client {
 
   async::Task<Attempted> request(api_endpoints::ApiRequest request,
                                  api_endpoints::Attempt attempt) override;
+  void forget_connections() override { http_.forget_connections(); }
   // The same without a judgement of the failure.
   async::Task<std::expected<ApiResult, VaylApiError>> exchange(api_endpoints::Endpoint endpoint);
 
