@@ -2,6 +2,7 @@
 
 #include "actor_configuration/active_registration.h"
 #include "bus/send.h"
+#include "daemon_status/messages.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
@@ -10,6 +11,15 @@ namespace actor_configuration {
 
 using api_endpoints::VaylRegistrationResponseSecrets;
 using registration::RegistrationTunnelKeys;
+
+namespace {
+
+bool is_unanswered(const api_request::ApiRequestError& error) {
+  return std::holds_alternative<api_request::Timeout>(error) ||
+         std::holds_alternative<api_request::HttpClientError>(error);
+}
+
+}  // namespace
 
 KeyRotation::KeyRotation(State& state, ApiRequests& api, ActiveRegistration& active,
                          bus::Inbox& inbox)
@@ -54,6 +64,7 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
   if (!answered.result) {
     const auto& error = answered.result.error();
     if (!is_cancelled(error) && !invalidation_in(error)) doubt_keys();
+    if (is_unanswered(error)) co_await bus::send(daemon_status::Reconnect{});
     co_return IpcStatus::of(error);
   }
 
@@ -67,6 +78,7 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
     status = co_await apply(answered.request, *std::move(answered.result));
     if (status != IpcStatus::Success) {
       doubt_keys();
+      co_await bus::send(daemon_status::Reconnect{});
       co_return status;
     }
   }
@@ -103,8 +115,8 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
   co_return status;
 }
 
-// The service may have the new key although we have not. The fetch before the next attempt to
-// connect finds that out.
+// The service may have the new key although we have not, and the tunnel has ended then without a
+// word. The fetch beside the next attempt to connect finds that out.
 void KeyRotation::doubt_keys() {
   if (state_.is<registration::Registered>())
     state_.set_silently(registration::Registered{due_for_refresh(*state_.any_registration())});

@@ -6,6 +6,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 
 namespace actor_configuration {
 
@@ -15,6 +16,7 @@ using registration::Registered;
 using registration::Registration;
 
 constexpr std::chrono::seconds fetch_delay{10};
+constexpr std::chrono::seconds until_key_check{10}, between_key_checks{30};
 
 RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
                                      KeyRotation& rotation, bus::Inbox& inbox)
@@ -80,6 +82,7 @@ Served RegistrationFetch::on_refresh_registration(ConfigRequest<request::Refresh
 
 void RegistrationFetch::flush() {
   deadline_ = async::never;
+  if (next_key_check_ != async::never) next_key_check_ = async::after(between_key_checks);
   if (state_.is_frozen) {
     LOG_DEBUG("Skipping registration fetch while registration is frozen");
   } else if (auto active = state_.any_registration()) {
@@ -147,6 +150,11 @@ RegistrationFetch::updated_by(VaylRegistrationResponse response) const {
 Task<> RegistrationFetch::on_status_changed(daemon_status::StatusChanged update) {
   const auto* connected = std::get_if<daemon_status::Connected>(&update.status);
   bool was_connected = std::exchange(is_connected_, connected != nullptr);
+  if (connected || !settings::always_on(*state_.settings())) {
+    next_key_check_ = async::never;
+  } else if (next_key_check_ == async::never) {
+    next_key_check_ = async::after(until_key_check);
+  }
   if (connected && !was_connected) co_await patch_device_info(connected->edge_connection_source_ip);
 }
 

@@ -14,6 +14,8 @@ namespace actor_configuration {
 //   the start, a push, a client, another        at once, in place of one that waits
 //   managed network, a refused virtual network
 //   an attempt to connect when it is due        the same, in the state RefreshInProgress
+//   ten seconds without the wanted connection   at once, and again each half minute: the edge may
+//                                               have been told another key than ours
 //
 // RefreshInProgress ends with the latest fetch, whatever becomes of that. While the registration is
 // frozen nothing is fetched, nor remembered.
@@ -28,7 +30,7 @@ class RegistrationFetch {
 
   // The arm of the run loop.
   auto next() {
-    return async::on(async::Sleep(deadline_), [this] { flush(); });
+    return async::on(async::Sleep(std::min(deadline_, next_key_check_)), [this] { flush(); });
   }
 
  private:
@@ -56,7 +58,8 @@ class RegistrationFetch {
   ActiveRegistration& active_;
   KeyRotation& rotation_;
   async::Instant deadline_ = async::never;
-  std::uint64_t fetches_ = 0;  // the number of the latest
+  async::Instant next_key_check_ = async::never;  // while the device cannot connect
+  std::uint64_t fetches_ = 0;                     // the number of the latest
   bool is_connected_ = false;
 };
 

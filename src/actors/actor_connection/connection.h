@@ -81,7 +81,9 @@ class ConnectionHost {
   virtual bool is_ready() const = 0;
   virtual std::unique_ptr<VaylConnectionType> build(ConnectionOrder order) = 0;
 
-  virtual async::Task<std::vector<ip::Address>> routable_api_ips() = 0;
+  // Of the host that serves registrations under these settings.
+  virtual async::Task<std::vector<ip::Address>> routable_api_ips(
+      settings::SharedConfiguration settings) = 0;
   virtual async::Task<captive_portal::CaptivePortalConnectivityResult> check_connectivity(
       network_info::NetworkInfo network) = 0;
   virtual async::Task<> ensure_firewall_enabled() = 0;

@@ -222,7 +222,10 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall(ConnectionRules rules
   LOG_INFO("Aligning firewall state");
   if (!wants_base_firewall(situation_)) co_return co_await firewall_.switch_off(rules);
 
-  BaseFirewall::Wanted wanted{situation_, co_await calculate_api_ip_exclusion(), std::nullopt};
+  // Consumers too: their requests take the tunnel's routes, but must find a way when no tunnel
+  // works, which may be because the service has another key by now.
+  BaseFirewall::Wanted wanted{situation_, co_await host_->routable_api_ips(situation_.settings),
+                              std::nullopt};
   if (!controller_.has_connection()) wanted.fallback_split = split_tunnel_cache_;
   co_return co_await firewall_.switch_on(std::move(wanted), rules);
 }
@@ -236,9 +239,10 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall_after_stop() {
   co_return {};
 }
 
+// What no tunnel carries.
 Task<std::vector<ip::Address>> ConnectionRunLoop::calculate_api_ip_exclusion() {
   if (!situation_.settings->organization) co_return {};
-  co_return co_await host_->routable_api_ips();
+  co_return co_await host_->routable_api_ips(situation_.settings);
 }
 
 // ---- The status ----

@@ -161,7 +161,9 @@ struct PlayedHost : ConnectionHost {
     EXPECT_EQ(running, 0) << "a second connection";
     return std::make_unique<Connection>(*this, orders.emplace_back(std::move(order)));
   }
-  Task<std::vector<ip::Address>> routable_api_ips() override { co_return std::vector{api_address}; }
+  Task<std::vector<ip::Address>> routable_api_ips(settings::SharedConfiguration) override {
+    co_return std::vector{api_address};
+  }
   Task<ConnectivityRecheck::Result> check_connectivity(NetworkInfo) override {
     ++rechecks;
     co_await async::sleep(100ms);

@@ -121,8 +121,9 @@ class DaemonHost : public ConnectionHost {
                                   .attempt_context = order.attempt_context});
   }
 
-  Task<std::vector<ip::Address>> routable_api_ips() override {
-    auto addresses = (co_await api_hosts::EndpointManager::get().get_config()).routable_ips();
+  Task<std::vector<ip::Address>> routable_api_ips(settings::SharedConfiguration settings) override {
+    auto hosts = co_await api_hosts::EndpointManager::get().get_config();
+    auto addresses = settings->organization ? hosts.routable_ips() : hosts.consumer.ips;
     co_return std::vector(addresses.begin(), addresses.end());
   }
 

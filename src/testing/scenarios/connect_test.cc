@@ -10,7 +10,7 @@ std::vector<Carrier> every_carrier() {
   std::vector<Carrier> carriers = each_protocol();
   for (const char* protocol : {"h2", "wireguard"})
     carriers.push_back({protocol, "network_extension"});
-  return carriers;
+  return for_consumers_too(carriers);
 }
 TELL_WITH(Connect, every_carrier());
 
@@ -30,10 +30,13 @@ TEST_P(Connect, ProtectsAllTrafficAndLeavesTheMacAsItWas) {
   EXPECT_EQ(way({"--ipv6"}), "tunnel");
   EXPECT_TRUE(mac.downloads(3'000'000));
   EXPECT_FALSE(can_bypass());
+  EXPECT_EQ(mac.run_cli({"registration", "devices"}).status, 0);
 
   EXPECT_THAT(mac.run({"getent", "ahostsv4", "v4.example"}).output, HasSubstr("203.0.113.30"));
+  const std::string way_of_names =
+      GetParam().organization == "acme" ? "https tunnel" : "udp tunnel";
   for (const bed::Query& query : bed.queries()) {
-    if (query.name == "v4.example.") EXPECT_EQ(query.transport, "https");
+    if (query.name == "v4.example.") EXPECT_EQ(query.transport + " " + query.via, way_of_names);
   }
 
   const std::map<std::string, std::string> shown_as = {

@@ -6,17 +6,31 @@ namespace scenarios {
 namespace {
 
 using NewKeys = Protected;
-TELL_WITH(NewKeys, each_protocol());
+TELL_WITH(NewKeys, for_consumers_too(each_protocol()));
 
 TEST_P(NewKeys, MakeANewTunnel) {
   enrol_connect_and_watch();
   from_now_on(Terms::between_tunnels);
   const auto before = bed.tunnels();
   const std::string key = bed.devices().at(0).key;
-  mac.cli({"tunnel", "rotate-keys"});
+  // The service answers a consumer through the tunnel that it has just taken the key from.
+  const bed::Outcome rotation = mac.run_cli({"tunnel", "rotate-keys"});
+  EXPECT_TRUE(rotation.status == 0 || GetParam().organization == "consumer") << rotation.errors;
   wait_for_tunnel_other_than(before);
   wait_for_protection();
   EXPECT_NE(bed.devices().at(0).key, key);
+}
+
+using NewProtocol = Protected;
+TELL_WITH(NewProtocol, (std::vector<Carrier>{{"wireguard", "daemon", "consumer"}}));
+
+TEST_P(NewProtocol, OfAConsumerIsFollowed) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  mac.cli({"tunnel", "protocol", "set", "MASQUE"});
+  bed::wait_until("MASQUE",
+                  [&] { return std::ranges::count(bed.tunnels(), "h3", &bed::Tunnel::protocol); });
+  wait_for_protection();
 }
 
 using NewPolicy = Protected;

@@ -14,7 +14,7 @@ class Crash : public Protected {
     EXPECT_EQ(mac.network_state(), state);
   }
 };
-TELL_WITH(Crash, any_protocol());
+TELL_WITH(Crash, for_consumers_too(any_protocol()));
 
 TEST_P(Crash, WhileConnectedLeavesTheMacClosedUntilTheNextStartConnects) {
   const std::string before = mac.network_state();
@@ -42,6 +42,19 @@ TEST_P(Crash, WhileConnectingDoesSoToo) {
   mac.start_daemon();
   wait_for_protection();
   disconnect_and_expect(before);
+}
+
+TEST_P(Crash, WhileItsKeysAreRotatedIsMadeUpFor) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  const std::string key = bed.devices().at(0).key;
+  bed({"script", "rotate_keys", "--cut"});
+  auto client = mac.start({mac.program("vayl-cli"), "tunnel", "rotate-keys"});
+  bed::wait_until("the new key", [&] { return bed.devices().at(0).key != key; });
+  mac.stop_daemon(SIGKILL);
+
+  mac.start_daemon();
+  wait_for_protection();
 }
 
 TEST_P(Crash, WhileDisconnectingLeavesNothingThatTheNextStartDoesNotClear) {

@@ -6,7 +6,7 @@ namespace scenarios {
 namespace {
 
 using EdgeTrouble = Protected;
-TELL_WITH(EdgeTrouble, each_protocol());
+TELL_WITH(EdgeTrouble, for_consumers_too(each_protocol()));
 
 TEST_P(EdgeTrouble, TheMacComesBackWhenTheEdgeRestarts) {
   enrol_connect_and_watch();

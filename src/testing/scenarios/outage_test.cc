@@ -6,7 +6,7 @@ namespace scenarios {
 namespace {
 
 using Outage = Protected;
-TELL_WITH(Outage, any_protocol());
+TELL_WITH(Outage, for_consumers_too(any_protocol()));
 
 TEST_P(Outage, TheMacSleepsAndWakes) {
   enrol_connect_and_watch();
@@ -24,7 +24,9 @@ TEST_P(Outage, TheEdgeIsGoneAndTheStatusSaysSo) {
   enrol_connect_and_watch();
   from_now_on(Terms::searching);
   bed({"edge", "stop"});
-  wait_for_status("Unable to connect");
+  // The attempts of consumers have no end.
+  const bool gives_up = GetParam().organization != "consumer";
+  wait_for_status(gives_up ? "Unable to connect" : "Performing happy eyeballs");
 
   bed({"edge", "start"});
   wait_for_protection();

@@ -13,12 +13,14 @@
 
 namespace scenarios {
 
-// How the tunnel is carried, and by which process.
+// How the tunnel is carried, by which process, and for whom.
 struct Carrier {
-  std::string protocol;  // as the test bed names it: "h3", "h2", "wireguard"
-  std::string provider;  // the setting tunnel_provider
+  std::string protocol;               // as the test bed names it: "h3", "h2", "wireguard"
+  std::string provider;               // the setting tunnel_provider
+  std::string organization = "acme";  // as the test bed names it: "consumer" for none
 
   friend void PrintTo(const Carrier& carrier, std::ostream* out) {
+    if (carrier.organization == "consumer") *out << "consumer_";
     *out << carrier.protocol << "_in_" << carrier.provider;
   }
 };
@@ -26,6 +28,8 @@ struct Carrier {
 // For stories in which the protocol matters, and for the others. HTTP/3 may fall back to HTTP/2.
 std::vector<Carrier> each_protocol();
 std::vector<Carrier> any_protocol();
+// The same, and then once more for a consumer.
+std::vector<Carrier> for_consumers_too(std::vector<Carrier> carriers);
 
 #define TELL_WITH(stories, carriers)                               \
   INSTANTIATE_TEST_SUITE_P(, stories, testing::ValuesIn(carriers), \
@@ -48,7 +52,7 @@ class Protected : public Product, public testing::WithParamInterface<Carrier> {
  protected:
   void TearDown() override;
 
-  // Both start the daemon; the second has it enrol in "acme".
+  // Both start the daemon; the second has it enrol.
   void start_for_carrier();
   void enrol_for_carrier(const std::string& further_keys = "");
   // As a user does it. They return when the status says so, and the second when the extension has

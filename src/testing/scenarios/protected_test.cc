@@ -43,6 +43,13 @@ std::vector<Carrier> each_protocol() {
 
 std::vector<Carrier> any_protocol() { return {{"h3", "daemon"}, {"h3", "network_extension"}}; }
 
+std::vector<Carrier> for_consumers_too(std::vector<Carrier> carriers) {
+  const std::size_t count = carriers.size();
+  for (std::size_t i = 0; i < count; ++i)
+    carriers.push_back({carriers[i].protocol, carriers[i].provider, "consumer"});
+  return carriers;
+}
+
 void Protected::TearDown() {
   if (router_) stop_watching();
   Scenario::TearDown();
@@ -55,6 +62,12 @@ void Protected::start_for_carrier() {
 }
 
 void Protected::enrol_for_carrier(const std::string& further_keys) {
+  if (GetParam().organization == "consumer") {
+    start_for_carrier();
+    if (GetParam().protocol == "wireguard") mac.cli({"tunnel", "protocol", "set", "WireGuard"});
+    mac.cli({"registration", "new"});
+    return;
+  }
   if (GetParam().provider == "network_extension") mac.answer_for_extension("approve");
   if (GetParam().protocol == "wireguard") bed.set_policy(R"({"tunnel_protocol": "wireguard"})");
   enrol_unattended(keys_of(GetParam()) + further_keys);
@@ -106,7 +119,9 @@ void Protected::abandon_watch() {
 
 void Protected::from_now_on(Terms terms) {
   EXPECT_THAT(take_leaks(), testing::IsEmpty());
-  terms_ = terms;
+  // Consumers are always allowed to log in to a portal.
+  const bool is_consumer = GetParam().organization == "consumer";
+  terms_ = is_consumer && terms == Terms::between_tunnels ? Terms::searching : terms;
   searches_ = count_searches();
 }
 

@@ -98,7 +98,9 @@ RequestTraits RotateKeysRequest::traits() const {
   return {
       .session_ctx = context.to_maybe_session_ctx(),
       .is_registration_level = true,
-      .config = {.retry_policy = retry_policy, .conflict_policy = ConflictPolicy::Restrictive},
+      .config = {.retry_policy = retry_policy,
+                 .repeats_unanswered = false,
+                 .conflict_policy = ConflictPolicy::Restrictive},
   };
 }
 

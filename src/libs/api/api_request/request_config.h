@@ -55,6 +55,8 @@ struct RequestConfig {
   RetryPolicy retry_policy;
   std::optional<std::chrono::nanoseconds> timeout;  // the one of all requests when not set
   std::optional<PersistencePolicy> persistence;
+  // False: after a lost answer somebody must first find out what the service has made of it.
+  bool repeats_unanswered = true;
   bool log_request = false;
   bool log_response = false;
   ConflictPolicy conflict_policy = ConflictPolicy::Permissive;

@@ -195,7 +195,11 @@ BackoffError evaluate_vayl_api_error(const api_endpoints::ApiRequest& request,
   }
   if (request.compute_retry_decision(said, next))
     return Transient{api_request::ForceRetry(), std::nullopt};
-  return usual_decision(error);
+  BackoffError decision = usual_decision(error);
+  auto* failure = std::get_if<http_client::Error>(&error);
+  const bool may_have_arrived = failure && !failure->is_connect();
+  if (may_have_arrived && !request.config().repeats_unanswered) return Permanent{decision.error()};
+  return decision;
 }
 
 }  // namespace api_transport
