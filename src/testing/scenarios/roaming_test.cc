@@ -8,7 +8,7 @@ namespace {
 using testing::StartsWith;
 
 using Roaming = Protected;
-TELL_WITH(Roaming, each_protocol());
+TELL_WITH(Roaming, for_consumers_too(each_protocol()));
 
 TEST_P(Roaming, TheTunnelFollowsTheUplink) {
   enrol_connect_and_watch();
@@ -20,6 +20,19 @@ TEST_P(Roaming, TheTunnelFollowsTheUplink) {
 
   from_now_on(Terms::tunnel_is_up);
   EXPECT_EQ(way({"--ipv4"}), "tunnel");
+}
+
+using Ipv6Alone = Protected;
+TELL_WITH(Ipv6Alone, any_protocol());
+
+// The resolver is the router then, at an address that no policy keeps out of the tunnel.
+TEST_P(Ipv6Alone, IsEnoughWithoutADnsProxy) {
+  bed.set_policy(R"({"gateway_id": null})");
+  enrol_for_carrier();
+  mac.cli({"mode", "tunnel_only"});
+  bed({"uplink", "v6only"});
+  connect();
+  EXPECT_FALSE(can_bypass("2001:db8:120::1"));
 }
 
 }  // namespace

@@ -234,7 +234,7 @@ Task<StartupResult<PreparedTunnel>> SessionRun::bring_up_device() {
   if (const auto& connector = config_.connector)
     std::ranges::copy(connector->additional_interface_ips, std::back_inserter(own_addresses));
   FirewallTransactionBuilder rules;
-  tunnel_data_plane::allow_dns_resolvers(rules, asked_.dns_split);
+  tunnel_data_plane::allow_dns_resolvers(rules, config_, asked_.dns_split);
   rules.allow_interface(tunnel.interface_name, own_addresses);
   CO_TRY(co_await commit(std::move(rules), config_.firewall));
 

@@ -177,7 +177,7 @@ Task<StartupResult<>> NeTunnel::allow_tunnel(Start* start, NeConnected connected
   firewall::FirewallTransactionBuilder rules;
   split_firewall_operation(start->asked.routing, start->plan).apply_to(rules);
   rules.allow_interface(interface, std::vector{config_->interface.v4, config_->interface.v6});
-  tunnel_data_plane::allow_dns_resolvers(rules, start->asked.dns_split);
+  tunnel_data_plane::allow_dns_resolvers(rules, *config_, start->asked.dns_split);
   CO_TRY(co_await tunnel_data_plane::commit(std::move(rules), config_->firewall));
   tunnel_name_ = std::move(interface);
   co_return {};

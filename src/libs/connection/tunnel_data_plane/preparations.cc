@@ -6,6 +6,23 @@ using connection_errors::VaylStartupError;
 using edge::EdgeProtocolChoice;
 using firewall::FirewallTransactionBuilder;
 
+namespace {
+
+// Without a DNS proxy the system goes on asking the network's resolvers. Those that share a link
+// with the Mac are reached there, whatever the split tunnel says of their addresses.
+std::vector<ip::SocketAddress> neighbouring_resolvers(const network_info::NetworkInfo& network) {
+  std::vector<ip::SocketAddress> found;
+  for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces}) {
+    for (const network_info::Interface& interface : *interfaces) {
+      for (const ip::SocketAddress& server : network.dns_servers)
+        if (interface.network.contains(server.address)) found.push_back(server);
+    }
+  }
+  return found;
+}
+
+}  // namespace
+
 EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registration,
                                    settings::MasqueProtocolSettings masque) {
   if (of_registration == settings::VaylTunnelProtocol::Wireguard)
@@ -40,9 +57,13 @@ FirewallTransactionBuilder make_preconnect_firewall_transaction(
   return transaction;
 }
 
-void allow_dns_resolvers(FirewallTransactionBuilder& transaction, const DnsSplit& dns_split) {
-  if (!dns_split) return;
-  if (dns_split->inside_tunnel) {
+void allow_dns_resolvers(FirewallTransactionBuilder& transaction,
+                         const connection_config::ConnectionConfig& config,
+                         const DnsSplit& dns_split) {
+  if (!dns_split) {
+    transaction.allow_dns_resolvers(neighbouring_resolvers(config.network_info.value()),
+                                    {firewall::Protocol::Udp, firewall::Protocol::Tcp});
+  } else if (dns_split->inside_tunnel) {
     transaction.allow_dns_resolvers_in_tunnel(dns_split->endpoints, dns_split->protocols);
   } else {
     transaction.allow_dns_resolvers(dns_split->endpoints, dns_split->protocols);

@@ -22,6 +22,7 @@ split_tunnel::ConnectionRouting connection_routing(
 firewall::FirewallTransactionBuilder make_preconnect_firewall_transaction(
     const split_tunnel::TunnelRouting& routing, const split_tunnel::FixedIps& fixed);
 void allow_dns_resolvers(firewall::FirewallTransactionBuilder& transaction,
+                         const connection_config::ConnectionConfig& config,
                          const DnsSplit& dns_split);
 
 // Nothing connects unfiltered: a failure of the firewall is one of the start.
