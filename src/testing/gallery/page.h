@@ -25,6 +25,7 @@ QWidget* make_pickers();
 QWidget* make_open_list();
 QWidget* make_open_groups();
 QWidget* make_tables();
+QWidget* make_artwork();
 
 inline constexpr Page pages[] = {
     {"foundations", make_foundations}, {"buttons", make_buttons},
@@ -33,7 +34,7 @@ inline constexpr Page pages[] = {
     {"message", make_message},         {"form", make_form},
     {"toasts", make_toasts},           {"pickers", make_pickers},
     {"open-list", make_open_list},     {"open-groups", make_open_groups},
-    {"tables", make_tables},
+    {"tables", make_tables},           {"artwork", make_artwork},
 };
 
 // A heading and what stands under it.
