@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "artwork/icon.h"
+#include "components/draw_text.h"
 #include "theme/current.h"
 
 namespace components {
@@ -12,10 +13,10 @@ namespace {
 
 constexpr int icon_gap = theme::spacing.space2;
 
-// The external-link icon as a part of markup, drawn large enough for screens of every scale.
-QString icon_markup(int side, const QColor& color, Qt::LayoutDirection direction) {
-  constexpr int sharpness = 4;
-  QImage image(side * sharpness, side * sharpness, QImage::Format_ARGB32_Premultiplied);
+// The external-link icon as a part of markup, with a pixel for each of the screen's.
+QString icon_markup(int side, double ratio, const QColor& color, Qt::LayoutDirection direction) {
+  const int pixels = static_cast<int>(std::ceil(side * ratio));
+  QImage image(pixels, pixels, QImage::Format_ARGB32_Premultiplied);
   image.fill(Qt::transparent);
   QPainter painter(&image);
   artwork::paint(painter, artwork::Icon::ArrowExternalLink2Outline, image.rect(), color, direction);
@@ -101,16 +102,20 @@ void Paragraph::write() {
     markup += QStringLiteral("<a href=\"%1\" style=\"color:%2\">%3</a>%4")
                   .arg(number)
                   .arg(link.name(), words.toHtmlEscaped(),
-                       icon_markup(style_.size - 2, link, layoutDirection()));
+                       icon_markup(style_.size - 2, devicePixelRatioF(), link, layoutDirection()));
     done = at + words.size();
   }
   markup += content_.mid(done).toHtmlEscaped();
   markup.replace('\n', "<br>");
   setFont(style_.font());
-  setText(QStringLiteral("<p style=\"color:%1;line-height:%2px;margin:0\">%3</p>")
-              .arg(QColor(style_.color(colors)).name())
-              .arg(style_.line_height)
-              .arg(markup));
+  const bool rightward = direction_of(content_, layoutDirection()) == Qt::LeftToRight;
+  setText(
+      QStringLiteral(
+          "<p dir=\"%1\" align=\"%2\" style=\"color:%3;line-height:%4px;margin:0\">%5</p>")
+          .arg(rightward ? "ltr" : "rtl", layoutDirection() == Qt::LeftToRight ? "left" : "right")
+          .arg(QColor(style_.color(colors)).name())
+          .arg(style_.line_height)
+          .arg(markup));
   setAccessibleName(content_);
 }
 

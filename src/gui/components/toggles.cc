@@ -55,6 +55,7 @@ Checkbox::Checkbox(const QString& label, const QString& description, QWidget* pa
         new Text(description, theme::body14.in([](auto& colors) { return colors.text.strong; })));
   }
   setLayout(row({Gap{box_side + box_gap}, {texts, 1}}));
+  setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);  // the description may wrap
   for (auto* text : findChildren<QLabel*>()) text->setAttribute(Qt::WA_TransparentForMouseEvents);
 }
 

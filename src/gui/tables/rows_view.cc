@@ -114,7 +114,7 @@ RowsView::RowsView(TableModel& model) : model_(model) {
   setFrameShape(NoFrame);
   setShowGrid(false);
   setMouseTracking(true);
-  setSelectionMode(SingleSelection);
+  setSelectionMode(NoSelection);  // the ring around the current cell is enough
   setEditTriggers(NoEditTriggers);
   setTabKeyNavigation(false);
   setVerticalScrollMode(ScrollPerPixel);

@@ -20,7 +20,7 @@ class Table : public QWidget {
   void on_actions(RowsView::Actions callback) { view_->on_actions(std::move(callback)); }
 
   TableModel& model() { return *model_; }
-  QTableView& view() { return *view_; }
+  RowsView& view() { return *view_; }
   // Makes room for what lies over a row in place of its cells; 0 gives the row its usual height.
   void set_row_room(int row, int height);
   void fit();

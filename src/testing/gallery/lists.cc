@@ -1,3 +1,7 @@
+#include <QApplication>
+#include <QKeyEvent>
+#include <QMenu>
+
 #include "gallery/page.h"
 #include "tables/modifiable_table.h"
 
@@ -36,7 +40,38 @@ ModifiableTable* modifiable(int count) {
   return table;
 }
 
+// A row whose menu is open.
+class OpenMenu : public QWidget {
+ public:
+  OpenMenu() {
+    setLayout(column({table_, Stretch{}}));
+    setMinimumHeight(260);
+    table_->setMaximumWidth(700);  // the menu stays on the screen
+  }
+
+ protected:
+  void showEvent(QShowEvent*) override {
+    QMetaObject::invokeMethod(
+        this,
+        [this] {
+          RowsView& view = table_->table().view();
+          view.setFocus();
+          view.setCurrentIndex(table_->table().model().index(0, 0));
+          QKeyEvent key(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+          QApplication::sendEvent(&view, &key);
+          if (auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget()))
+            menu->setActiveAction(menu->actions()[0]);
+        },
+        Qt::QueuedConnection);
+  }
+
+ private:
+  ModifiableTable* table_ = modifiable(3);
+};
+
 }  // namespace
+
+QWidget* make_menu() { return new OpenMenu; }
 
 QWidget* make_tables() {
   auto* read_only = new Table(two_columns());

@@ -42,7 +42,9 @@ QWidget* framed(const gallery::Page& page) {
   auto* window = new QWidget;
   window->setLayout(components::column({page.make()}));
   window->layout()->setContentsMargins(32, 32, 32, 32);
-  window->setFixedSize(page_width, window->heightForWidth(page_width));
+  const int height = window->hasHeightForWidth() ? window->heightForWidth(page_width)
+                                                 : window->sizeHint().height();
+  window->setFixedSize(page_width, height);
   return window;
 }
 

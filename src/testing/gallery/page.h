@@ -25,6 +25,7 @@ QWidget* make_pickers();
 QWidget* make_open_list();
 QWidget* make_open_groups();
 QWidget* make_tables();
+QWidget* make_menu();
 QWidget* make_artwork();
 
 inline constexpr Page pages[] = {
@@ -34,7 +35,8 @@ inline constexpr Page pages[] = {
     {"message", make_message},         {"form", make_form},
     {"toasts", make_toasts},           {"pickers", make_pickers},
     {"open-list", make_open_list},     {"open-groups", make_open_groups},
-    {"tables", make_tables},           {"artwork", make_artwork},
+    {"tables", make_tables},           {"menu", make_menu},
+    {"artwork", make_artwork},
 };
 
 // A heading and what stands under it.
