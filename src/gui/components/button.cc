@@ -106,7 +106,7 @@ void Button::set_loading(bool loading, const QString& label) {
   } else {
     spin_.stop();
   }
-  setAccessibleName(loading ? label : QString());
+  if (has_label()) setAccessibleName(loading ? label : QString());  // else it keeps its name
   updateGeometry();
   update();
 }
@@ -171,7 +171,11 @@ void Button::paintEvent(QPaintEvent*) {
     const double side = icon_pixels_.value_or(m.lone_icon);
     const QRectF box(rect().center().x() + 0.5 - side / 2, rect().center().y() + 0.5 - side / 2,
                      side, side);
-    if (icon_) artwork::paint(painter, *icon_, box, colors.foreground, layoutDirection());
+    if (loading_) {
+      paint_spinner(painter, box, std::max(m.spinner_stroke, 1.5), turn_of_spinner(), colors.foreground);
+    } else if (icon_) {
+      artwork::paint(painter, *icon_, box, colors.foreground, layoutDirection());
+    }
     return;
   }
 

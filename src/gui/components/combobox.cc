@@ -106,6 +106,7 @@ void Combobox::expand() {
 void Combobox::set_options(const QStringList& options) { set_groups({{QString(), options}}); }
 
 void Combobox::set_groups(const std::vector<ComboboxGroup>& groups) {
+  if (groups == groups_) return;  // an open list stays open
   close();
   groups_ = groups;
   if (groups_.empty()) groups_.emplace_back();

@@ -13,6 +13,8 @@ namespace components {
 struct ComboboxGroup {
   QString label;
   QStringList items;
+
+  friend bool operator==(const ComboboxGroup&, const ComboboxGroup&) = default;
 };
 
 // Picks one of several texts from a list that opens below it, or above where there is no room.

@@ -111,6 +111,7 @@ Table::Table(std::vector<TableColumn> columns, RowMenu menu, QWidget* parent)
 }
 
 void Table::set_rows(std::vector<TableRow> rows) {
+  if (rows == model_->rows()) return;
   const int scrolled = view_->verticalScrollBar()->value();
   const QModelIndex current = view_->currentIndex();
   model_->set_rows(std::move(rows));

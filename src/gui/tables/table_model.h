@@ -9,12 +9,16 @@ namespace tables {
 struct TableCell {
   QString text;
   bool copyable = false;  // shows a copy button under the pointer; Ctrl+C copies any cell
+
+  friend bool operator==(const TableCell&, const TableCell&) = default;
 };
 
 // One entry. Its key names it whatever happens to the others, so it must not depend on its place.
 struct TableRow {
   QString key;
   std::vector<TableCell> cells;
+
+  friend bool operator==(const TableRow&, const TableRow&) = default;
 };
 
 // The rows of a table, with an extra column for actions where there are some.
