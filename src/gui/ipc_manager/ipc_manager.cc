@@ -77,7 +77,10 @@ Task<Result> IpcManager::change(Request<Result> request) {
   auto session = co_await this->session();
   if (!session) co_return std::unexpected(std::move(session.error()));
   Result answer = co_await request((*session)->calls);
-  if (!answer && is_connection_broken(answer.error())) give_up(*session);
+  if (!answer && is_connection_broken(answer.error()) && session_ == *session) {
+    give_up(*session);
+    on_lost();
+  }
   co_return answer;
 }
 
@@ -210,7 +213,7 @@ Task<> IpcManager::listen(SharedSession session) {
 
 void IpcManager::on_status(DaemonStatus status) {
   if (!is_for_this_user()) return;
-  LOG_INFO("The daemon has a new status").with("status", status);
+  LOG_INFO("The daemon has a new status").with("status", status.to_text());
   status_.set(status);
   statuses_.tell(std::move(status));
 }

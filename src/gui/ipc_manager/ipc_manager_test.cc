@@ -135,5 +135,22 @@ ASYNC_TEST(IpcManager, KeepsAConnectionThatIsNewerThanTheFailure) {
   EXPECT_EQ(world.daemon.connections, 2);
 }
 
+ASYNC_TEST(IpcManager, ReconnectsAfterAChangeThatFoundTheConnectionBroken) {
+  World world;
+  co_await world.manager.initialize();
+  const auto broken = [] {
+    return answer<void>(std::unexpected(vayl_ipc::ChannelError{"broken"}));
+  };
+  world.daemon.calls.reconnect = broken;
+  world.daemon.die();
+  world.daemon.is_running = true;
+  co_await async::sleep(seconds(2));  // the next connection has these calls
+  EXPECT_EQ(world.daemon.connections, 2);
+  EXPECT_FALSE(co_await world.manager.calls().reconnect());
+  co_await async::sleep(seconds(2));
+  EXPECT_EQ(world.daemon.connections, 3);
+  EXPECT_EQ(world.manager.problem().value(), std::nullopt);
+}
+
 }  // namespace
 }  // namespace ipc_manager
