@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "home/connection_button.h"
 #include "home/connection_progress.h"
 #include "home/ui_status_message_keeper.h"
 #include "host/host.h"
@@ -35,6 +36,7 @@ struct AppState {
 
   home::TunnelConnectionLogic tunnel{manager};
   home::ConnectionProgress progress{tunnel};
+  home::RetryWatch retries{tunnel};
   home::UIStatusMessageKeeper status{manager, repositories, tunnel};
   sysex::SysexLogic sysex{manager, host.system_extension};
 

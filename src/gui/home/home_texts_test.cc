@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "async/testing.h"
+#include "home/connection_button.h"
 #include "home/connection_progress.h"
 #include "home/error_mapping.h"
 #include "ipc_manager/test_daemon.h"
@@ -51,6 +52,43 @@ TEST(StatusTexts, SayWhyNothingIs) {
   EXPECT_EQ(status_subtitle(Disconnected{Manual()}, status, english),
             "Your Internet is not private.");
   EXPECT_EQ(status_subtitle(Unable{Port53Bound{}}, status, english), "DNS proxy failure");
+}
+
+TEST(ConnectionButton, OffersWhatTheUserMayDo) {
+  auto label = [](const TunnelConnectionState& state, const UIStatusMessageState& status) {
+    auto button = connection_button(state, status, english);
+    return button ? std::string(button->label) : "none";
+  };
+  auto status = with_mode(OperationMode::Vayl, ProductType::gatefold);
+  EXPECT_EQ(label(Connected(), status), "Disconnect");
+  EXPECT_EQ(label(TunnelConnectionStateLoading(), status), "Cancel");
+  EXPECT_EQ(label(Disconnected{Paused()}, status), "Resume");
+  EXPECT_EQ(label(Disconnected{DisabledForWiFi()}, status), "none");
+  EXPECT_EQ(label(Disconnected{EmergencyDisconnect()}, status), "none");
+  status.setting_data->app_settings.auto_connect = 5;
+  EXPECT_EQ(label(Connected(), status), "Pause");
+  status.setting_data->app_settings.switch_locked = true;
+  EXPECT_EQ(label(Connected(), status), "none");
+  EXPECT_EQ(label(Disconnected{Manual()}, status), "Connect");
+}
+
+ASYNC_TEST(RetryWatch, TellsOnceHowARetryHasEnded) {
+  ipc_manager::TestDaemon daemon;
+  ipc_manager::IpcManager manager(daemon);
+  TunnelConnectionLogic tunnel(manager);
+  const RetryWatch watch(tunnel);
+  std::vector<bool> results;
+  auto following =
+      watch.results().follow([&](bool is_restored) { results.push_back(is_restored); });
+  co_await manager.initialize();
+  const DaemonStatus unable = Unable{NoNetwork()}, connecting = Connecting{CheckingNetwork()};
+  for (const DaemonStatus& status :
+       {DaemonStatus(Connected()), unable, connecting, unable, connecting,
+        DaemonStatus(Connected()), connecting, DaemonStatus(Connected())}) {
+    daemon.tell(status);
+    co_await async::sleep(std::chrono::milliseconds(1));
+  }
+  EXPECT_THAT(results, testing::ElementsAre(false, true));
 }
 
 TEST(ErrorMapping, HasACodeAndAPageForIt) {
