@@ -77,14 +77,16 @@ Task<> ConfigurationActor::run() {
   LOG_DEBUG("Starting configuration actor loop");
   while (inbox.is_open()) {
     if (!settings_.has_changed() && !registration_.has_changed()) subjects_.api.send_all();
+    // An override lets the device connect in an emergency, and the settings have it try at once: so
+    // the override is told first.
     co_await async::select(
+        on(admin_override_until_.changed(),
+           [this](bool changed) { return on_admin_override_changed(changed); }),
         on(settings_.changed(), [this](bool changed) { return on_settings_changed(changed); }),
         on(registration_.changed(),
            [this](bool changed) { return on_registration_changed(changed); }),
         on(mdm_configs_.changed(),
            [this](bool changed) { return on_mdm_configs_changed(changed); }),
-        on(admin_override_until_.changed(),
-           [this](bool changed) { return on_admin_override_changed(changed); }),
         on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next(),
         subjects_.api.next(), subjects_.posture.next(), subjects_.fetch.next());
   }

@@ -45,9 +45,10 @@ Task<> close(std::unique_ptr<NotificationTransport> transport) {
 
 NotificationChannel::NotificationChannel(api_session::GuildSessionContext session,
                                          std::shared_ptr<const NotificationConnector> connector,
-                                         Handler handler)
+                                         std::shared_ptr<async::Notify> doubts, Handler handler)
     : session_(std::move(session)),
       connector_(std::move(connector)),
+      doubts_(std::move(doubts)),
       handler_(std::move(handler)) {}
 
 Task<> NotificationChannel::run() {
@@ -88,6 +89,7 @@ Task<TransportError> NotificationChannel::serve() {
     co_await async::select(
         on(async::sleep_until(acknowledge_at_), [this] { return acknowledge(); }),
         on(pings_.tick(), [this](async::Instant) { return ping(); }),
+        on(doubts_->notified(), [this] { return ping(); }),
         on(transport_->read_data(), [this](auto data) { return on_data(std::move(data)); }),
         on(async::sleep_until(pong_due_), [this] {
           LOG_DEBUG("ping timeout in notifications loop. Reconnecting to notifications websocket");

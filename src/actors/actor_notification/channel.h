@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "actor_notification/transport.h"
+#include "async/notify.h"
 #include "async/time.h"
 #include "notifications/notification.h"
 
@@ -23,8 +24,10 @@ class NotificationChannel {
  public:
   using Handler = std::function<async::Task<>(notifications::Notification)>;
 
+  // `doubts` is notified when the connection may have been cut off: it is then tried at once.
   NotificationChannel(api_session::GuildSessionContext session,
-                      std::shared_ptr<const NotificationConnector> connector, Handler handler);
+                      std::shared_ptr<const NotificationConnector> connector,
+                      std::shared_ptr<async::Notify> doubts, Handler handler);
   NotificationChannel(const NotificationChannel&) = delete;
   ~NotificationChannel() { hang_up(); }
 
@@ -43,6 +46,7 @@ class NotificationChannel {
 
   const api_session::GuildSessionContext session_;
   const std::shared_ptr<const NotificationConnector> connector_;
+  const std::shared_ptr<async::Notify> doubts_;
   const Handler handler_;
 
   std::unique_ptr<NotificationTransport> transport_;  // null while there is no connection

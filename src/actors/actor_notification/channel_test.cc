@@ -76,7 +76,8 @@ struct Service : NotificationConnector {
 
 Task<> listen(std::shared_ptr<const NotificationConnector> service,
               NotificationChannel::Handler handler) {
-  NotificationChannel channel({}, std::move(service), std::move(handler));
+  NotificationChannel channel({}, std::move(service), std::make_shared<async::Notify>(),
+                              std::move(handler));
   co_await channel.run();
 }
 Task<> ignore(notifications::Notification) { co_return; }

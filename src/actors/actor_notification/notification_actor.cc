@@ -12,8 +12,9 @@ using registration::RegistrationState;
 
 namespace {
 
-Task<> listen(GuildSessionContext session, std::shared_ptr<const NotificationConnector> connector) {
-  NotificationChannel channel(std::move(session), std::move(connector),
+Task<> listen(GuildSessionContext session, std::shared_ptr<const NotificationConnector> connector,
+              std::shared_ptr<async::Notify> doubts) {
+  NotificationChannel channel(std::move(session), std::move(connector), std::move(doubts),
                               dispatch::handle_notification);
   co_await channel.run();
 }
@@ -32,6 +33,7 @@ NotificationActor::NotificationActor(const async::WatchReceiver<RegistrationStat
       connector_(std::move(connector)),
       first_state_(registration.value()) {
   inbox.handle([this](const registration::RegistrationChanged& update) { follow(update.state); });
+  inbox.handle(this, &NotificationActor::on_status_changed);
 }
 
 Task<> NotificationActor::run() {
@@ -44,6 +46,12 @@ Task<> NotificationActor::run() {
   }
 }
 
+// The firewall of a connection lets in only what belongs to a connection that it has seen going
+// out, so nothing more would be heard until the next ping.
+void NotificationActor::on_status_changed(const daemon_status::StatusChanged& update) {
+  if (std::exchange(status_, update.status.index()) != update.status.index()) doubts_->notify_one();
+}
+
 // A pushed change of the policy changes the registration too, and must not cost the connection on
 // which it came: only what the service knows the device by does.
 void NotificationActor::follow(const RegistrationState& state) {
@@ -52,7 +60,7 @@ void NotificationActor::follow(const RegistrationState& state) {
   LOG_DEBUG("Registration changed. Reconnecting to notifications transport");
   session_ = std::move(session);
   channel_ = {};
-  if (session_) channel_ = async::spawn("notifications", listen(*session_, connector_));
+  if (session_) channel_ = async::spawn("notifications", listen(*session_, connector_, doubts_));
 }
 
 }  // namespace actor_notification

@@ -40,13 +40,11 @@ TEST_P(NewPolicy, IsFollowedWithoutALeak) {
   enrol_connect_and_watch();
   from_now_on(Terms::between_tunnels);
   bed.set_policy(R"({"exclude": [{"address": "203.0.113.10/32"}]})");
-  ask(request::RefreshRegistration{});
   bed::wait_until("the site to be excluded", [&] { return way({"--ipv4"}) == "direct"; });
   bed::wait_until("the rest to be protected", [&] { return way({"--ipv6"}) == "tunnel"; });
 
   const auto before = bed.tunnels();
   bed.set_policy(R"({"exclude": null, "tunnel_protocol": "wireguard"})");
-  ask(request::RefreshRegistration{});
   bed::wait_until("WireGuard", [&] {
     return std::ranges::count(bed.tunnels(), "wireguard", &bed::Tunnel::protocol);
   });

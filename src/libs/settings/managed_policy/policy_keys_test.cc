@@ -42,7 +42,7 @@ TEST(PolicyKeys, SetTheirSettings) {
            Case{"display_name", "<string></string>", R"(config_name: Some(Named("")))"},
            Case{"switch_locked", "<true/>", "switch_locked: Some(true)"},
            Case{"auto_connect", "<integer>15</integer>", "auto_connect: Some(900)"},
-           Case{"support_url", "<string>mail us</string>", R"(support_url: Some("mail us"))"},
+           Case{"support_url", "<string>mail us</string>", "support_url: Some(REDACTED)"},
            Case{"gateway_unique_id", "<string>g</string>", R"(gateway_id: Some("g"))"},
            Case{"onboarding", "<false/>", "onboarding: Some(false)"},
            Case{"auth_client_id", "<string>i</string>", R"(auth_client_id: Some("i"))"},

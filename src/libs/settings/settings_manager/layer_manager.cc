@@ -208,8 +208,11 @@ void LayerManager::publish() {
           ? std::optional(MdmConfig(*configuration->config_name, *configuration->organization))
           : std::nullopt);
 
-  // Before the configuration: whoever is woken by that finds the sources that belong to it.
+  // Before the configuration: whoever is woken by that finds what belongs to it.
   publish_change(sources_, layers_.source_map, std::equal_to());
+  const settings::EndTime& end = layers_.final_overrides.admin_override_until;
+  publish_change(admin_override_until_, end.is_none() ? std::nullopt : std::optional(end.instant()),
+                 std::equal_to());
 
   bool allows_mode_override = configuration->allow_mode_switch == true;
   bool is_new = publish_change(configuration_, std::move(configuration),
@@ -217,10 +220,6 @@ void LayerManager::publish() {
   if (is_new && layers_.final_overrides.operation_mode) {
     is_mode_override_over_ = !allows_mode_override;
   }
-
-  const settings::EndTime& end = layers_.final_overrides.admin_override_until;
-  publish_change(admin_override_until_, end.is_none() ? std::nullopt : std::optional(end.instant()),
-                 std::equal_to());
 }
 
 }  // namespace settings_manager
