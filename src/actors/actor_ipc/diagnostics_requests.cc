@@ -8,9 +8,11 @@
 #include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "registration/registration.h"
 #include "stats/formatter.h"
 #include "stats/histogram_report.h"
 #include "stats/recorder.h"
+#include "vayl_stats/messages.h"
 
 namespace actor_ipc {
 namespace {
@@ -39,6 +41,15 @@ Task<Outcome<std::string>> in_flight_requests(request::InFlightRequests, Call) {
   co_return CO_TRY(co_await ask_actor(api_client::GetInFlightRequests{})).to_text();
 }
 
+// Orders the upload, which may take long, and answers at once.
+Task<Outcome<>> upload_stats(request::UploadStats, Call call) {
+  if (!call.registration) co_return std::unexpected(IpcStatus::MissingRegistration);
+  if (!call.registration->secrets.registration_id.is_team())
+    co_return std::unexpected(IpcStatus::InvalidAccountType);
+  co_await bus::send(vayl_stats::UploadStatistics{});
+  co_return {};
+}
+
 // Shows that crashes are reported. The client is told CriticalError.
 Outcome<> force_panic(request::ForcePanic, const Call&) {
   throw std::logic_error("Forced panic from IPC");
@@ -52,6 +63,7 @@ void add_diagnostics_requests(Dispatcher& dispatcher) {
   dispatcher.on<GetEnhancedStats>(get_enhanced_stats);
   dispatcher.on<DumpTaskState>(dump_task_state);
   dispatcher.on<InFlightRequests>(in_flight_requests);
+  dispatcher.on<UploadStats>(upload_stats);
   dispatcher.on<ForcePanic>(force_panic);
 }
 

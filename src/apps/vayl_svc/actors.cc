@@ -5,6 +5,7 @@
 #include "actor_configuration/configuration_actor.h"
 #include "actor_connection/connection_actor.h"
 #include "actor_connectivity/connectivity_actor.h"
+#include "actor_crash_reporting/crash_reporting_actor.h"
 #include "actor_dynamic_timeouts/dynamic_timeouts_actor.h"
 #include "actor_emergency_disconnect/emergency_disconnect_actor.h"
 #include "actor_global_acceleration/global_acceleration_actor.h"
@@ -16,6 +17,8 @@
 #include "actor_reauth/reauth_actor.h"
 #include "actor_registration_verifier/registration_verifier_actor.h"
 #include "actor_root_ca/root_ca_actor.h"
+#include "actor_statistics/statistics_actor.h"
+#include "actor_structured_log/structured_log_actor.h"
 #include "actor_tpm_cert_renewal/cert_renewal_actor.h"
 #include "actor_tpm_storage/tpm_storage_actor.h"
 #include "actor_watchdog/watchdog_actor.h"
@@ -37,6 +40,12 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(
       bus.register_actor<actor_tpm_cert_renewal::TpmCertRenewalActor>(configuration.registration));
   CO_TRY(bus.register_actor<actor_root_ca::RootCaActor>(configuration.registration));
+  CO_TRY(
+      bus.register_actor<actor_crash_reporting::CrashReportingActor>(configuration.registration));
+  CO_TRY(bus.register_actor<actor_statistics::StatisticsActor>(configuration.registration,
+                                                               resources.recorder));
+  CO_TRY(bus.register_actor<actor_structured_log::StructuredLogActor>(
+      configuration.registration, std::move(resources.structured_logs)));
   CO_TRY(bus.register_actor<actor_registration_verifier::RegistrationVerifierActor>());
   CO_TRY(bus.register_actor<actor_network_extension::NetworkExtensionActor>(
       std::make_shared<actor_network_extension::Surroundings>()));

@@ -8,6 +8,7 @@
 #include "async/runtime.h"
 #include "bus/bus.h"
 #include "firewall/engine.h"
+#include "json/value.h"
 #include "stats/recorder.h"
 #include "users/user_session_event.h"
 
@@ -20,6 +21,7 @@ struct Resources {
   firewall::FirewallCommander firewall;
   async::Spawner tunnel_thread;
   async::Receiver<users::UserSessionEvent> user_sessions;
+  async::Receiver<json::Value> structured_logs;
 };
 
 // Registers every actor of the daemon. The bus does not run yet: an actor that asks another while

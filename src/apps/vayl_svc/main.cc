@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "actor_crash_reporting/crash_folder.h"
 #include "async/runtime.h"
 #include "child_process/nobody.h"
 #include "device_info/identity.h"
@@ -17,20 +18,17 @@
 
 namespace {
 
-async::Task<> discard(async::Receiver<json::Value> records) {
-  while (co_await records.receive()) continue;
-}
-
-error::Result<logger::LogGuard> set_up() {
+error::Result<logger::LogGuard> set_up(async::Sender<json::Value> structured_logs) {
   TRY(paths::create_data_dir(), "failed to create the data directory");
-  // Nobody sends filters or uploads records yet. A record that finds no taker is logged as an
-  // error.
-  auto [uploader, records] = async::channel<json::Value>(100);
-  async::spawn("structured logs", discard(std::move(records))).detach();
-  return logger::setup_logger(
+  auto crash_folder = actor_crash_reporting::create_crash_folder();
+  // Nobody sends filters yet.
+  auto log = TRY(logger::setup_logger(
       paths::app_log_path(), vayl_svc::targeted_log_config(),
       {.path = paths::app_dynamic_log_path(), .filters = async::channel<std::string>(1).receiver},
-      {.uploader = std::move(uploader), .os_version = device_info::get_os_semver});
+      {.uploader = std::move(structured_logs), .os_version = device_info::get_os_semver}));
+  if (!crash_folder)
+    LOG_ERROR("Failed to create the folder of crash reports").with("error", crash_folder.error());
+  return log;
 }
 
 int fail(const error::Error& error) {
@@ -39,9 +37,10 @@ int fail(const error::Error& error) {
 }
 
 async::Task<int> serve(async::Runtime& runtime) {
-  auto log = set_up();
+  auto structured_logs = async::channel<json::Value>(100);
+  auto log = set_up(std::move(structured_logs.sender));
   if (!log) co_return fail(log.error());
-  auto served = co_await vayl_svc::VaylService::run(runtime);
+  auto served = co_await vayl_svc::VaylService::run(runtime, std::move(structured_logs.receiver));
   if (served) co_return EXIT_SUCCESS;
   LOG_ERROR("{}", served.error());
   co_return fail(served.error());

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "actor_structured_log/structured_log_actor.h"
 #include "actor_watchdog/watchdog_actor.h"
 #include "async/blocking.h"
 #include "captures/cleanup.h"
@@ -14,12 +15,12 @@
 #include "fs/limit.h"
 #include "network_info/network_info.h"
 #include "network_info/own_service.h"
+#include "panic_logger/crash_event.h"
 #include "paths/paths.h"
 #include "product/version.h"
 #include "qz_ntp_client/clock.h"
 #include "stats/formatter.h"
 #include "system_dns/lock_file.h"
-#include "uuid/identifier.h"
 #include "vayl_db/migrations.h"
 #include "vayl_svc/actors.h"
 
@@ -35,7 +36,9 @@ constexpr auto heartbeat = 10s;
 constexpr auto longest_hang = 3min;
 // The system kills a daemon 20 seconds after it has asked it to end.
 constexpr auto connection_grace = 10s;
-constexpr auto shutdown_grace = connection_grace + bus::Bus::shutdown_grace + 2s;
+constexpr auto structured_logs_grace = 2s;
+constexpr auto shutdown_grace =
+    connection_grace + structured_logs_grace + bus::Bus::shutdown_grace + 2s;
 
 // Each client takes a descriptor, and the system starts a daemon with a few hundred.
 std::uint64_t raise_descriptor_limit() {
@@ -99,10 +102,11 @@ error::Result<> on_bus_ended(std::expected<bus::BusRunResult, async::TaskFailure
 
 }  // namespace
 
-Task<error::Result<>> VaylService::run(async::Runtime& runtime) {
+Task<error::Result<>> VaylService::run(async::Runtime& runtime,
+                                       async::Receiver<json::Value> structured_logs) {
   error::Result<> result;
   {
-    VaylService service(runtime);
+    VaylService service(runtime, std::move(structured_logs));
     CO_TRY(co_await service.start(), "failed to start");
     result = co_await service.main_loop();
     co_await service.stop();
@@ -119,7 +123,7 @@ Task<error::Result<>> VaylService::start() {
   LOG_INFO("Starting the service")
       .with("version", product::version)
       .with("pid", ::getpid())
-      .with("run_id", uuid::Uuid::random())
+      .with("run_id", panic_logger::DaemonRunId::get())
       .with("fd_limit", descriptors);
   std::ignore = stats::set_global_recorder(recorder_);
 
@@ -144,7 +148,8 @@ Task<error::Result<>> VaylService::start() {
              .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
              .firewall = *firewall_,
              .tunnel_thread = tunnel_thread_.spawner(),
-             .user_sessions = std::move(user_sessions_.receiver)});
+             .user_sessions = std::move(user_sessions_.receiver),
+             .structured_logs = std::move(structured_logs_)});
 }
 
 // Where there can be no lock, the Mac is better protected by two daemons than by none.
@@ -183,6 +188,10 @@ Task<> VaylService::stop() {
 
   auto closed = co_await bus::ask(daemon_status::GracefulConnectionShutdown{}, connection_grace);
   if (!closed) LOG_WARN("Graceful connection shutdown failed").with("error", closed.error());
+  auto flushed =
+      co_await bus::ask(actor_structured_log::FlushStructuredLogs{}, structured_logs_grace);
+  if (!flushed)
+    LOG_WARN("Failed to upload the last structured logs").with("error", flushed.error());
   bus_.handle().shutdown();
   co_await running_bus_.wait();
 }

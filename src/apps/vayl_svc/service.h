@@ -3,10 +3,12 @@
 #include <memory>
 #include <optional>
 
+#include "async/channel.h"
 #include "async/runtime.h"
 #include "bus/bus.h"
 #include "firewall/engine.h"
 #include "fs/lock.h"
+#include "json/value.h"
 #include "stats/recorder.h"
 #include "supervision/shutdown.h"
 #include "supervision/watchdog.h"
@@ -19,11 +21,14 @@ namespace vayl_svc {
 // by a watchdog's abort where it is not.
 class VaylService {
  public:
-  // Fails when it cannot start, or when something ends that it cannot do without.
-  static async::Task<error::Result<>> run(async::Runtime& runtime);
+  // Fails when it cannot start, or when something ends that it cannot do without. It takes the
+  // records that the log makes for the organisation.
+  static async::Task<error::Result<>> run(async::Runtime& runtime,
+                                          async::Receiver<json::Value> structured_logs);
 
  private:
-  explicit VaylService(async::Runtime& runtime) : runtime_(runtime) {}
+  VaylService(async::Runtime& runtime, async::Receiver<json::Value> structured_logs)
+      : runtime_(runtime), structured_logs_(std::move(structured_logs)) {}
 
   async::Task<error::Result<>> start();
   error::Result<> run_alone();
@@ -33,7 +38,8 @@ class VaylService {
   [[noreturn]] void abort_with_dump(std::string_view reason) const;
 
   async::Runtime& runtime_;
-  std::optional<fs::ExclusiveFileLock> lock_;  // against a second daemon
+  std::optional<fs::ExclusiveFileLock> lock_;     // against a second daemon
+  async::Receiver<json::Value> structured_logs_;  // until start() gives it to its actor
   supervision::ShutdownHandle shutdown_;
   const std::shared_ptr<stats::StatisticsRecorder> recorder_ =
       std::make_shared<stats::StatisticsRecorder>();

@@ -43,7 +43,7 @@ TEST_P(Connect, ProtectsAllTrafficAndLeavesTheMacAsItWas) {
       {"h3", "MASQUE (HTTPS via UDP)"}, {"h2", "MASQUE (HTTPS via TCP)"}, {"wireguard", "Wire"}};
   const std::string of_tunnel = mac.cli({"tunnel", "stats"}), of_daemon = mac.cli({"stats"});
   EXPECT_THAT(of_tunnel, HasSubstr("Tunnel Protocol: " + shown_as.at(GetParam().protocol)));
-  EXPECT_THAT(of_daemon, AllOf(HasSubstr("data_plane_connect"), HasSubstr("conn_attempts_current"),
+  EXPECT_THAT(of_daemon, AllOf(HasSubstr("data_plane_connect"), HasSubstr("conn_attempts_all"),
                                HasSubstr("doh_avg_ms")));
   // The extension reports its numbers every two minutes.
   if (GetParam().provider == "daemon")

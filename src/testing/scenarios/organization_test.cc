@@ -1,5 +1,6 @@
 // What an organisation does with its devices.
 
+#include <algorithm>
 #include <filesystem>
 
 #include "mesh_dns/records.h"
@@ -69,6 +70,35 @@ TEST_F(Organization, KeepsItsRegistrationWhileTheMacIsWithAnother) {
   offer(configuration("work", "acme"));
   bed::wait_until("the other to be deleted", [&] { return bed.devices().size() == 1; });
   EXPECT_EQ(registration_id(), again);
+}
+
+TEST_F(Organization, IsToldNothingOfTheTimeWithAnother) {
+  offer(configuration("work", "acme") + configuration("client", "globex"));
+  start();
+  const std::string acme = wait_for_registration();
+  ask(request::SetAlwaysOn{false});
+  EXPECT_EQ(switch_to("client"), "Success");
+  const std::string globex = wait_for_registration(acme);
+  ask(request::SetAlwaysOn{false});
+  ask(request::UploadStats{});
+
+  for (const auto& [id, name, other] :
+       {std::tuple(acme, "acme", "globex"), std::tuple(globex, "globex", "acme")}) {
+    const std::string logs = "/v0/" + id + "/observe_events";
+    bed.wait_for_request(logs);
+    for (const bed::Request& request : bed.requests(logs)) {
+      EXPECT_EQ(request.status, 200);
+      EXPECT_THAT(request.body, HasSubstr(std::string(R"("account_name":")") + name));
+      EXPECT_THAT(request.body, Not(HasSubstr(std::string(R"("account_name":")") + other)));
+    }
+  }
+  // What was recorded with the first has gone to it before the other's begins.
+  auto reports = bed.requests("report_aggregate_stats");
+  auto is_for = [](const std::string& id) {
+    return [id](const bed::Request& request) { return request.path.contains(id); };
+  };
+  EXPECT_TRUE(std::ranges::any_of(reports, is_for(acme)));
+  EXPECT_TRUE(std::ranges::is_partitioned(reports, is_for(acme)));
 }
 
 TEST_F(Organization, IsToldThePosture) {

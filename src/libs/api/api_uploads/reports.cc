@@ -8,6 +8,9 @@ using namespace api_endpoints;
 
 namespace {
 
+// Of a device that does not reach the service for long, the newest records stay.
+constexpr std::size_t most_waiting_logs = 1000;
+
 // None for a session that cannot authenticate.
 std::optional<std::string> authenticated_path(const api_session::MaybeSessionContext& context) {
   auto* session = std::get_if<api_session::AnySessionContext>(&context);
@@ -74,6 +77,10 @@ std::optional<StructuredLogsRequest> StructuredLogsRequest::batch_with(
     const StructuredLogsRequest& newer) const {
   StructuredLogsRequest both = *this;
   both.logs.insert(both.logs.end(), newer.logs.begin(), newer.logs.end());
+  if (both.logs.size() > most_waiting_logs) {
+    both.logs.erase(both.logs.begin(),
+                    both.logs.end() - static_cast<std::ptrdiff_t>(most_waiting_logs));
+  }
   return both;
 }
 

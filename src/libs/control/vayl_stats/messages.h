@@ -28,4 +28,9 @@ struct RecordIntoHistogramInfo {
   std::string component;
 };
 
+// Has all statistics reported to the organisation now, not only with the next hour.
+struct UploadStatistics {
+  static constexpr auto kind = bus::ActorCommand::Statistics;
+};
+
 }  // namespace vayl_stats
