@@ -18,7 +18,7 @@ using NetworkName = std::optional<std::string>;
 using Networks = std::vector<managed_networks::AlternateNetwork>;
 using Detector = std::function<async::Task<NetworkName>(Networks)>;
 
-// Over TLS, with the built-in roots.
+// Checks networks over TLS and trusts the built-in root certificates.
 async::Task<NetworkName> detect_over_tls(Networks networks);
 
 // Knows on which of the registration's managed networks the device is. A round of checks begins

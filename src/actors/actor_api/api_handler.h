@@ -11,8 +11,8 @@
 
 namespace actor_api {
 
-// The requests between their coming and their answer. Only the actor's task touches it; each
-// request that is sent has a task of its own, which shares nothing with it but the RequestStatus.
+// All requests that have arrived and are not answered yet. Only the actor's task uses this class.
+// Each request that is sent runs in a task of its own, which shares only the RequestStatus with it.
 //
 //   a request is   when                                            and then
 //   skipped        an update is installed, its endpoint limits     answered at once
@@ -32,7 +32,7 @@ class ApiHandler {
   auto next_ended() { return tasks_.next(); }
   async::Task<> on_ended(Ended ended);
 
-  // `stored` are those besides `active` whose requests are worth keeping.
+  // `stored` lists the registrations besides `active` whose requests are worth keeping.
   void set_registration(std::optional<identifiers::RegistrationId> active, RegistrationIds stored);
   void set_power_status(machine::PowerStatus status);
   void forget_connections() const { clients_.forget_connections(); }
@@ -55,7 +55,7 @@ class ApiHandler {
     machine::WakeState wake_state;
   };
 
-  // Admission.
+  // ---- Accepting requests ----
   bool meets_rate_limit(const Pending& pending) const;
   ApiCall* find_equivalent(const api_endpoints::ApiRequest& request);
   ApiCall new_call(Pending pending, ApiCall::State state) const;
@@ -63,7 +63,7 @@ class ApiHandler {
   void start(Pending pending);
   void abort(ApiCall& call);
 
-  // The way back.
+  // ---- Handling their results ----
   async::Task<> handle_response(ApiCall call, RequestOutcome outcome);
   bool is_for_another_registration(const api_endpoints::ApiRequest& request) const;
   void answer(ApiCall call, RequestOutcome outcome);

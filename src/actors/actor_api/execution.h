@@ -1,4 +1,4 @@
-// The task of one request: its attempts, and its pages.
+// The task that carries out one request: it repeats failed attempts and fetches all pages.
 
 #pragma once
 
@@ -11,7 +11,7 @@ struct Success {
   std::optional<api_endpoints::NewRegistrationAttemptContext> attempt_context = {};
 };
 
-// A failure is Transient when the request's retry policy has run out before it went away.
+// A failure is Transient when the request could still have succeeded but had no retries left.
 using RequestOutcome = std::expected<Success, api_request::BackoffError>;
 
 // Tells `status` of each attempt that fails.

@@ -10,7 +10,7 @@
 
 namespace actor_api {
 
-// A request with whoever waits for its answer.
+// A request, and the channel on which its caller waits for the answer.
 struct Pending {
   uuid::Uuid id;
   api_endpoints::ApiRequest request;
@@ -28,10 +28,10 @@ class PersistenceManager {
   // Gives the request back unless it is kept.
   std::optional<Pending> persist_request(Pending pending, const api_request::BackoffError& failure);
 
-  // If exactly one of its kind is kept and the two can be one, that one goes into `pending`.
+  // If exactly one request of the same kind is kept and can be merged, it is merged into `pending`.
   void batch_request(Pending& pending);
 
-  // Those of this registration and those of none, the latter first.
+  // Returns the requests of this registration after those that belong to no registration.
   std::vector<Pending> extract_persisted_requests(
       const std::optional<identifiers::RegistrationId>& registration);
 
@@ -39,7 +39,7 @@ class PersistenceManager {
   void retain(RegistrationIds valid);
 
  private:
-  // Not set: requests that need no registration.
+  // Not set for requests that need no registration.
   using Namespace = std::optional<identifiers::RegistrationId>;
   struct Queue {
     Namespace owner;

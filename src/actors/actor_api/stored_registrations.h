@@ -5,8 +5,8 @@
 
 namespace actor_api {
 
-// The registrations whose secrets are on this Mac, and which may so come into force again. What
-// cannot be read is logged and left out.
+// The registrations whose secrets are stored on this Mac, so that they can become active again. An
+// entry that cannot be read is logged and left out.
 async::Task<RegistrationIds> get_all_cached_registration_ids();
 
 }  // namespace actor_api

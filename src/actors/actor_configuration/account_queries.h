@@ -7,7 +7,7 @@ namespace actor_configuration {
 
 class VirtualNetworks;
 
-// What clients may know of the registration and its account.
+// Answers the clients' questions about the registration and its account.
 class AccountQueries {
  public:
   AccountQueries(State& state, ApiRequests& api, const VirtualNetworks& virtual_networks,

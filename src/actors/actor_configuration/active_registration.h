@@ -9,9 +9,9 @@ class KeyRotation;
 class Posture;
 class VirtualNetworks;
 
-// Where a registration comes into force, is replaced by a newer copy, or is given up: in the store,
-// in the state and in the settings, in that order when it comes. One that cannot be stored changes
-// nothing.
+// Activates a registration, replaces it by a newer copy, or gives it up. Activation changes the
+// store first, then the state, then the settings, so that a registration that cannot be stored
+// changes nothing.
 class ActiveRegistration {
  public:
   using Registration = registration::Registration;
@@ -19,33 +19,35 @@ class ActiveRegistration {
   ActiveRegistration(State& state, ApiRequests& api, KeyRotation& rotation, Posture& posture,
                      VirtualNetworks& virtual_networks, bus::Inbox& inbox);
 
-  // ---- Coming ----
+  // ---- Activating ----
 
-  // One that was put aside. The settings become those of its managed configuration.
+  // Activates a registration that was parked. The settings of its managed configuration come with
+  // it.
   Task<IpcStatus> apply(Registration registration);
-  // One that was just made. That which waits in the place of its organisation is retired.
+  // Activates a new enrolment. Deletes a parked registration of the same organisation.
   Task<IpcStatus> adopt(Registration registration);
-  // A new one, or a newer copy. The actors hear of it only if it differs in what they care about.
+  // Takes a new registration or a newer copy. Publishes it only if it differs in what actors use.
   Task<IpcStatus> replace(Registration registration);
-  // What the device API says of the one in force. Keys that are not ours are rotated instead.
+  // Takes the device API's answer about the active registration. If it names other keys than ours,
+  // the keys are rotated instead.
   Task<IpcStatus> replace_with_updated(Registration registration);
-  // Back into the active slot of the store, for the one in force that was put aside in vain.
+  // Moves the active registration back into the store's active slot after a switch that failed.
   Task<> restore(SharedRegistration registration) const;
   Task<> update_config_name(settings::Config name);
 
-  // ---- Waiting for a switch. An organisation has one place for that. ----
+  // ---- Parking. Each organisation has one slot for a parked registration. ----
 
-  // Moves its secrets there, out of the active slot of the store. False when the next to come into
-  // that slot would overwrite them.
+  // Moves the secrets from the store's active slot into the organisation's slot. False when that
+  // failed, so that the next active registration would overwrite them.
   Task<bool> put_aside(SharedRegistration registration) const;
-  // Whether this one or another is listed as waiting in the place of its organisation.
+  // Lists or unlists a registration as parked in its organisation's slot.
   Task<bool> is_place_taken(SharedRegistration registration) const;
 
-  // ---- Going ----
+  // ---- Giving up ----
 
   // Leaves the state and the settings as a new enrolment needs them. The store keeps what it has.
   Task<> force_new_registration(registration::RegistrationInvalidatedReason reason);
-  // The service no longer accepts it. The settings go on with `config`.
+  // Drops a registration that the service no longer accepts. The settings continue with `config`.
   Task<> handle_invalidated(registration::RegistrationSecrets secrets,
                             std::optional<settings::Config> config,
                             registration::RegistrationInvalidatedReason reason);
@@ -67,7 +69,7 @@ class ActiveRegistration {
   VirtualNetworks& virtual_networks_;
 };
 
-// A copy that the next attempt to connect has fetched again.
+// Takes the copy that an attempt to connect has fetched.
 SharedRegistration due_for_refresh(registration::Registration registration);
 
 }  // namespace actor_configuration

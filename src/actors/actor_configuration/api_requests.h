@@ -17,7 +17,7 @@ class ApiRequests {
  public:
   explicit ApiRequests(const State& state) : state_(state) {}
 
-  // For a client.
+  // Sends a request on behalf of a client, who is told the outcome.
   template <class R, class F>
   StateRequestOutcome call(R request, F handler) {
     return StateRequestOutcome([this, request = std::move(request),
@@ -31,7 +31,7 @@ class ApiRequests {
     add(std::move(request), std::move(handler), nullptr);
   }
 
-  // For one whose outcome changes nothing.
+  // Sends a request whose outcome changes nothing.
   template <class R>
   void spawn(R request) {
     spawn(std::move(request), [](const Answered<R>&) { return ready(IpcStatus::Success); });
@@ -58,7 +58,7 @@ class ApiRequests {
         });
   }
 
-  // What the client is told when the answer is not for the handler.
+  // The client's answer when the handler does not get the response.
   std::optional<IpcStatus> screen(std::string_view name, const api_endpoints::RequestTraits& traits,
                                   const uuid::Uuid& request_id,
                                   const api_request::ApiRequestError* failure) const;
@@ -70,7 +70,7 @@ class ApiRequests {
   api_client::ApiClient client_;
 };
 
-// A newer request of its kind has taken its place, or all were aborted for an update.
+// Whether a newer request of its kind replaced this one, or all were aborted for an update.
 bool is_cancelled(const api_request::ApiRequestError& error);
 // Why the service no longer accepts the registration, if that is the failure.
 std::optional<registration::RegistrationInvalidatedReason> invalidation_in(

@@ -17,13 +17,14 @@
 
 namespace actor_configuration {
 
-// For the actors that are made later.
+// What actors that are created later need from this one.
 struct ConfigurationActorInitOutput {
   // Has the configuration and the end of the administrator's override, to read and to follow. Any
   // task may make a change through it that depends on nothing else.
   settings_manager::VaylSettingsManager settings;
   async::WatchReceiver<registration::RegistrationState> registration;
-  // Of the stored registration, if that is an organisation's. Later ones come as VnetChanged.
+  // The virtual network of the stored registration, if an organisation's. Changes are published as
+  // VnetChanged.
   std::optional<registration::VirtualNetworkAnnouncement> vnet_announcement;
 };
 

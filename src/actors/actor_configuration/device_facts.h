@@ -8,9 +8,9 @@
 
 namespace actor_configuration {
 
-// Without the hardware address.
+// Collects the description of the device, without its hardware address.
 Task<api_endpoints::VaylApiRegistrationPatchPayload> read_device_facts();
-// Of the primary interface of that address's family.
+// The hardware address of the primary interface for the address's family.
 Task<std::optional<std::string>> primary_mac_address(ip::Address source);
 
 // For an enrolment with `organization`, or as a connector. Makes the hardware key if the settings

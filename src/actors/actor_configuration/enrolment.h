@@ -22,7 +22,8 @@ class Enrolment {
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
             bus::Inbox& inbox);
 
-  // If the settings have one, and no stored registration waits for its config.
+  // Enrols with the service token of the settings, if they have one and no stored registration
+  // waits for its config.
   Task<> enrol_with_service_token();
 
  private:

@@ -1,4 +1,4 @@
-// The key in the hardware by which a registration may prove itself to the device API.
+// The hardware-bound key with which a registration can authenticate to the device API.
 
 #pragma once
 
@@ -8,12 +8,12 @@
 
 namespace actor_configuration {
 
-// A new key, listed as one without a registration.
+// Creates a key. The table lists it as orphaned until a registration takes it.
 Task<tpm::Result<api_endpoints::PendingHardwareKey>> generate_registration_persistence();
-// Another request for the certificate of a key that exists.
+// Makes another certificate signing request for an existing key.
 Task<tpm::Result<api_endpoints::PendingHardwareKey>> request_for_key(device_keys::KeyId key_id);
 
-// The certificate that the service has issued, if it is one for that key.
+// The certificate that the service has issued, if it belongs to that key.
 error::Result<cert_utils::CertPem> validate_server_mtls_cert(
     const std::optional<std::string>& certificate, const std::vector<std::uint8_t>& public_key_der);
 

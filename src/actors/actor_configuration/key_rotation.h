@@ -13,8 +13,8 @@ class KeyRotation {
  public:
   KeyRotation(State& state, ApiRequests& api, ActiveRegistration& active, bus::Inbox& inbox);
 
-  // Without `keys`, for the tunnel protocol of the settings. One change can be noticed in several
-  // places, so this does nothing while the latest rotation is under way to the same end.
+  // Without `keys`, makes keys for the tunnel protocol of the settings. Several places can notice
+  // the same change, so this does nothing while a rotation with the same goal is running.
   void spawn(const registration::Registration& registration,
              std::optional<registration::RegistrationTunnelKeys> keys = std::nullopt);
 

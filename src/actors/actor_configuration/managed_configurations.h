@@ -36,7 +36,7 @@ class ManagedConfigurations {
   Task<IpcStatus> switch_registration(registration::RegistrationConfig config);
   Task<std::optional<registration::Registration>> recreate_registration(
       settings::Organization organization, registration::RegistrationConfig config) const;
-  Task<bool> put_active_aside() const;  // false when its secrets would be lost
+  Task<bool> put_active_aside() const;  // false when parking failed and would lose its secrets
 
   State& state_;
   ApiRequests& api_;

@@ -17,7 +17,7 @@ class Posture {
   void fetch_rules();
   void stop() { scheduler_.reset(); }
 
-  // The arm of the run loop.
+  // The event that the run loop waits for: results to report.
   auto next() {
     return async::on(scheduler_ ? std::optional(scheduler_->next_results()) : std::nullopt,
                      [this](auto batch) {

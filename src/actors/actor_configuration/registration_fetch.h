@@ -25,10 +25,10 @@ class RegistrationFetch {
                     KeyRotation& rotation, bus::Inbox& inbox);
 
   void flush();  // fetches now
-  // Only for an organisation. `source` is the address from which the tunnel has connected.
+  // Reports the connected tunnel, for an organisation only. `source` is the tunnel's local address.
   Task<> patch_device_info(std::optional<ip::Address> source);
 
-  // The arm of the run loop.
+  // The event that the run loop waits for: a fetch that is due.
   auto next() {
     return async::on(async::Sleep(std::min(deadline_, next_key_check_)), [this] { flush(); });
   }
@@ -49,7 +49,7 @@ class RegistrationFetch {
   Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response);
   Task<IpcResponse> on_patched(Answered<api_endpoints::PatchRegistrationRequest> answered);
 
-  // The registration in force with what the response says of it.
+  // A copy of the active registration, updated with the response.
   std::expected<registration::Registration, api_endpoints::RegistrationConversionError> updated_by(
       api_endpoints::VaylRegistrationResponse response) const;
 

@@ -7,8 +7,8 @@
 
 namespace actor_configuration {
 
-// The managed configuration that the stored registration was made for, if the policy still offers
-// it. The settings begin with that one, or the registration would seem not to fit them.
+// Finds the managed configuration for which the stored registration was made, if the policy still
+// offers it. The settings start with it; with another one the registration would be replaced.
 async::Task<std::optional<settings_manager::MdmConfig>> get_org_and_config_for_daemon_startup();
 
 }  // namespace actor_configuration

@@ -18,22 +18,22 @@ using vayl_ipc::IpcStatus;
 using vayl_ipc::Outcome;
 using SharedRegistration = std::shared_ptr<const registration::Registration>;
 
-// What the parts of the configuration actor share, and the questions that they all ask of it. Only
-// the actor's task touches it.
+// The state that the parts of the configuration actor share, with the questions that they all ask
+// of it. Only the actor's task uses it.
 struct State {
   explicit State(settings_manager::VaylSettingsManager manager);
 
   settings::SharedConfiguration settings() const { return manager.configuration().value(); }
-  // Under which account of the keychain these settings keep a registration, after the login.
+  // The keychain account that holds the registration for these settings once a user has logged in.
   vayl_storage::RegistrationKind registration_kind() const;
 
   // Whether the organisation forbids its users to leave it.
   bool is_guild_locked() const;
-  // NotAuthorized when it does, unless the one who asks is above that.
+  // NotAuthorized when the organisation forbids it and the requester has no right to override that.
   Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
-  // The first question of every request that would change the registration.
+  // Every request that changes the registration checks this first.
   Outcome<> ensure_not_frozen() const;
-  // The same for a command, which is dropped.
+  // The same check for a command, which is dropped when it fails.
   bool skips(std::string_view command) const;
 
   template <class Phase>
@@ -46,11 +46,11 @@ struct State {
   Outcome<> ensure_no_registration() const;  // nor one under way
   Outcome<api_session::GuildSessionContext> get_session_details_for_gf() const;
 
-  // Whoever looks sees it, but nobody is told before the next change.
+  // Replaces the state without publishing it; the next change publishes both.
   void set_silently(registration::RegistrationState state);
 
   settings_manager::VaylSettingsManager manager;
-  // Whatever is sent here is published as RegistrationChanged.
+  // Every value sent on this channel is published as RegistrationChanged.
   async::WatchSender<registration::RegistrationState> registration;
   vayl_storage::RegistrationStorage storage;
   // What the start has found of a registration whose config has still to be fetched, or null. There

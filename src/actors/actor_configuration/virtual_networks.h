@@ -12,12 +12,12 @@ class VirtualNetworks {
  public:
   VirtualNetworks(State& state, ApiRequests& api, bus::Inbox& inbox);
 
-  // None unless the registration is an organisation's.
+  // Empty unless the registration is an organisation's.
   const std::optional<registration::VirtualNetworkAnnouncement>& announcement() const {
     return announcement_;
   }
 
-  // For the stored registration. No actor is told: they are made with the announcement.
+  // Announces the network of the stored registration at the start, before there are actors to tell.
   Task<> start();
   Task<> registration_updated();
   static Task<> forget(identifiers::RegistrationId registration);
@@ -43,7 +43,7 @@ class VirtualNetworks {
 void keep_stored_virtual_networks(const registration::Registration& old,
                                   registration::Registration& updated);
 
-// Whether a command about virtual networks is to be followed. Logs when it is not.
+// Whether a command about virtual networks applies now. Logs why if it does not.
 bool is_active_registration(const State& state, const identifiers::RegistrationId& id);
 
 }  // namespace actor_configuration

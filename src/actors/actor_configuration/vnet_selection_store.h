@@ -10,7 +10,7 @@ namespace actor_configuration {
 struct VnetSelectionStore {
   using Choice = std::optional<identifiers::VirtualNetworkId>;
 
-  // What cannot be read is logged, and counts as none.
+  // A selection that cannot be read is logged and treated as missing.
   static async::Task<Choice> get(identifiers::RegistrationId registration);
   static async::Task<error::Result<>> set(identifiers::RegistrationId registration, Choice choice);
 };

@@ -15,26 +15,26 @@ class BaseFirewall {
  public:
   explicit BaseFirewall(firewall::FirewallCommander commander) : commander_(std::move(commander)) {}
 
-  // What becomes of the rules that a connection has added.
+  // Whether the rules that a connection has added stay.
   enum class ConnectionRules : bool { Keep, Reset };
 
   struct Wanted {
     Situation situation;
     std::vector<ip::Address> api_ips;
-    // While there is no connection, whose routing plan would say what the split tunnel lets pass.
+    // The split tunnel's exceptions while there is no connection whose routing plan would add them.
     std::optional<split_tunnel::DynamicSplitTunnelCache> fallback_split;
   };
   async::Task<firewall::Result<>> switch_on(Wanted wanted, ConnectionRules rules);
   async::Task<firewall::Result<>> switch_off(ConnectionRules rules);
-  // Takes back what connections and portals have opened, and no more.
+  // Removes the rules that connections and portal detection have added, and no others.
   async::Task<firewall::Result<>> reset();
 
   // These two do not wait for the engine.
   void allow_non_primary_interfaces(const network_info::NetworkInfo& network) const;
-  // Closes what the system was given to look for a portal, which includes all DNS.
+  // Closes the window in which the system could look for a portal, which allowed all DNS.
   void on_network_found() const;
 
-  // Without a network the system must be able to find a portal, or there will never be one.
+  // Opens that window: without a network, the system must be able to detect a portal.
   bool holds_captive_lock() const { return captive_lock_.has_value(); }
   std::optional<firewall::CaptiveLock> take_captive_lock() {
     return std::exchange(captive_lock_, std::nullopt);

@@ -1,4 +1,5 @@
-// What the actor's decisions act upon. The daemon gives it the real thing; tests play it.
+// The interfaces through which the actor starts and stops connections. The daemon implements them
+// with real connections, tests with scripted ones.
 
 #pragma once
 
@@ -23,7 +24,7 @@
 
 namespace actor_connection {
 
-// All that one connection is made and started from.
+// Everything that one connection is created and started from.
 struct ConnectionOrder {
   settings::SharedConfiguration settings;
   std::shared_ptr<const registration::Registration> registration;
@@ -56,7 +57,7 @@ class VaylConnectionType {
   virtual async::Task<bool> validate_connectivity() = 0;
   virtual void reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) = 0;
 
-  // Where the connection to the edge begins: that of the tunnel, and that of the local proxy.
+  // The local addresses of the connections to the edge: the tunnel's and the local proxy's.
   virtual std::optional<ip::Address> tunnel_local_endpoint() const = 0;
   virtual std::optional<ip::Address> proxy_local_endpoint() const = 0;
   virtual std::optional<std::string> tunnel_name() const = 0;

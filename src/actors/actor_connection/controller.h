@@ -11,7 +11,7 @@ struct StartupCompleted {};
 using DriveResult = std::variant<StartupCompleted, connection_errors::VaylStartupError,
                                  connection_errors::VaylRuntimeError>;
 
-// What failures have taught about this network, for the next attempt.
+// What failed attempts have shown about this network, for use by the next attempt.
 struct LearntPreferences {
   edge::ProtocolRacePreference race = edge::ProtocolRacePreference::AsConfigured;
   edge::AddressFamilyPreference address_family =
@@ -51,8 +51,8 @@ class VaylConnectionController {
 
   // False, and nothing is built, in any state but Disconnected.
   [[nodiscard]] bool set_connection(ConnectionHost& host, ConnectionOrder order);
-  // Begins the start, which so sees the news that has come in the meantime. Completes when that has
-  // ended or a component has failed. Safe to lose in a select.
+  // Starts the connection with all changes that have arrived since set_connection. Completes when
+  // the start has ended or a component has failed. Can be dropped by a select.
   async::Task<DriveResult> drive();
   async::Task<> stop();
   void complete_firewall_reconciliation();

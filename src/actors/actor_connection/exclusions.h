@@ -1,5 +1,5 @@
-// What stays reachable beside the tunnel, whatever state it is in. The way to the edge and to a
-// captive portal is opened by the attempt that needs it.
+// The addresses that stay reachable beside the tunnel in every state. The edge and captive portals
+// are not among them: the connection attempt that needs them opens the firewall for them.
 
 #pragma once
 

@@ -16,7 +16,7 @@ namespace actor_connection {
 bool outdates_split_tunnel_cache(const network_info::NetworkChanges& changes,
                                  const settings::GlobalConfiguration& settings);
 
-// Whether the way to the edge is another, so that what was learnt about it no longer holds.
+// Whether the route to the edge has changed, so that earlier failures say nothing about it.
 bool is_another_uplink(const network_info::NetworkChanges& changes);
 
 bool has_primary_named(const network_info::NetworkInfo& network, const std::string& name);
@@ -24,7 +24,7 @@ bool has_primary_named(const network_info::NetworkInfo& network, const std::stri
 // Whether the system still sends its queries to the daemon's DNS proxy.
 bool lists_own_resolver(const network_info::NetworkInfo& network);
 
-// Where the actor stands when the change comes. It does not respond while it is connecting.
+// The actor's situation when the network changes. While it is connecting it does not react.
 struct Standing {
   bool is_connected = false;
   std::optional<ip::Address> tunnel_source = {};  // from which the edge is reached

@@ -1,5 +1,5 @@
-// What follows from the settings, the registration and the network: whether the device may be
-// connected, and what people are told while it is not. Nothing here waits or changes anything.
+// Derives from the settings, the registration and the network whether the device may be connected,
+// and which status it has while it is not. These functions neither wait nor change anything.
 
 #pragma once
 
@@ -16,7 +16,7 @@
 
 namespace actor_connection {
 
-// What the actor has last been told by the others.
+// The latest values that other actors have published.
 struct Situation {
   settings::SharedConfiguration settings;
   registration::RegistrationState registration;
@@ -56,7 +56,7 @@ EmergencyGate emergency_gate(const Situation& situation);
 // Why the settings keep the device disconnected on this network, if they do.
 std::optional<daemon_status::DisconnectedReason> trusted_network_reason(const Situation& situation);
 
-// The status while there is no connection. `fallback` counts when nothing weightier does.
+// The status without a connection. `fallback` applies when there is no more important reason.
 daemon_status::DaemonStatus disconnected_reason(const Situation& situation,
                                                 const daemon_status::DaemonStatus& current,
                                                 const std::optional<DisconnectReason>& fallback);
@@ -65,7 +65,7 @@ daemon_status::DaemonStatus disconnected_reason(const Situation& situation,
 settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
                                           const settings::GlobalConfiguration& settings);
 
-// Whether traffic is held back also while there is no tunnel.
+// Whether the firewall blocks traffic while there is no tunnel.
 bool wants_base_firewall(const Situation& situation);
 
 // How long after a failed start the next is tried; nothing when it takes the user. A refused

@@ -6,8 +6,8 @@
 
 namespace actor_connection {
 
-// After a failure the next attempt is not made blindly: when it is due, a check beside the run loop
-// looks whether the network is of any use.
+// After a failure, checks whether the network works before the next attempt. The check runs in a
+// task of its own, beside the run loop.
 //
 //   idle --arm--> armed --due, spawn--> running --finished, finish--> idle
 //
@@ -27,10 +27,10 @@ class ConnectivityRecheck {
   using Result = captive_portal::CaptivePortalConnectivityResult;
   using Outcome = std::expected<Result, async::TaskFailure>;
   auto finished() { return task_.wait(); }
-  // Tells whether to reconnect.
+  // Returns whether to reconnect.
   bool finish(const Outcome& outcome);
 
-  // Ends a check that runs, and leaves the deadline.
+  // Aborts a running check and keeps the deadline.
   async::Task<> cancel();
 
  private:

@@ -180,7 +180,7 @@ class ConnectionRunLoop {
   std::optional<async::Instant> last_path_evidence_;
   std::optional<bool> pending_qlog_;  // for when the start has completed
 
-  // What outlasts a connection.
+  // State that is kept from one connection to the next.
   split_tunnel::DynamicSplitTunnelCache split_tunnel_cache_;
   edge_dialer::ConnectionIdCache connection_id_cache_;
   VirtualNetworkChoice virtual_network_;

@@ -13,8 +13,8 @@ class ConnectivityActor : public bus::Actor {
  public:
   static constexpr bool can_reinitialize = false;
 
-  // Takes the first snapshot and registers the actor; answers that snapshot. Resolver addresses
-  // that an earlier run has left are cleared, so the DNS lock file must have been restored before.
+  // Takes the first snapshot, registers the actor, and returns the snapshot. It clears resolver
+  // addresses that an earlier run has left, so the DNS lock file must be restored before.
   static async::Task<error::Result<network_info::NetworkInfo>> start(bus::Bus* bus);
 
   ConnectivityActor(network_info::NetworkInfo snapshot, network_info::RouteMonitor routes);

@@ -10,7 +10,7 @@ namespace actor_ipc {
 // then for two, and so on up to a minute, until one is right.
 class AttemptLimiter {
  public:
-  // Zero when an attempt may be made now.
+  // How long to wait before the next attempt; zero when it may be made now.
   std::chrono::seconds time_to_wait() const {
     return std::chrono::ceil<std::chrono::seconds>(
         std::max(next_attempt_ - async::now(), async::Duration::zero()));

@@ -23,7 +23,7 @@ using vayl_ipc::IpcResponse;
 using vayl_ipc::IpcStatus;
 using vayl_ipc::Outcome;
 
-// What handlers reach of the daemon without the bus. Any thread may use all of it.
+// The parts of the daemon that handlers use directly instead of over the bus. All are thread-safe.
 struct Daemon {
   actor_configuration::ConfigurationActorInitOutput configuration;
   std::shared_ptr<stats::StatisticsRecorder> recorder;
@@ -32,7 +32,7 @@ struct Daemon {
   async::BroadcastSender<dns_log::DnsLogEntry> dns_log{1024};
 };
 
-// What a handler knows besides its request.
+// The context in which a handler answers its request.
 struct Call {
   const Daemon& daemon;                // outlives the handler
   const vayl_net::ClientInfo& client;  // so does this

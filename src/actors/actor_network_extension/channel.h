@@ -12,7 +12,7 @@ namespace actor_network_extension {
 enum class PacketTunnelLifecycleError { ConnectionFailed, PeerRequirementFailed, NotEstablished };
 std::string_view to_text(PacketTunnelLifecycleError error);
 
-// Gets nothing when the connection breaks first.
+// Receives the reply, or nothing if the connection breaks first.
 using PendingReply = async::OneshotReceiver<xpc::Dictionary>;
 
 // One connection to the extension, which ends with this. Sending never waits.
@@ -28,7 +28,8 @@ class Channel {
 using OpenedChannel = std::expected<std::unique_ptr<Channel>, PacketTunnelLifecycleError>;
 using OpenChannel = std::function<OpenedChannel()>;
 
-// To the Mach service that the installed extension declares, and only to a peer signed as that.
+// Connects to the Mach service of the installed extension, and accepts only a peer with its
+// signature.
 OpenedChannel open_xpc_channel();
 
 }  // namespace actor_network_extension

@@ -22,7 +22,7 @@ struct HeadlessLifecycleError {
   std::string detail = {};
 };
 
-// Never an outcome that belongs to the other kind of operation.
+// Returns only outcomes that belong to this operation.
 using LifecycleResult = std::expected<Outcome, HeadlessLifecycleError>;
 std::string describe(const LifecycleResult& result);
 

@@ -10,7 +10,7 @@
 
 namespace actor_network_extension {
 
-// What the actor works with, and what outlasts one of it that has failed.
+// The actor's environment, and the state that survives a restart of the actor.
 struct Surroundings {
   PacketTunnelLifecycle lifecycle = run_installed;
   OpenChannel open_channel = open_xpc_channel;
@@ -41,7 +41,7 @@ class NetworkExtensionActor : public bus::Actor {
   void on_set_cadence(extension_commands::SetCadence command);
   void on_set_qlog(extension_commands::SetQlog command);
   async::Task<> on_retire(extension_commands::RetirePacketTunnel command);
-  // Sends at once; the task owns all that it uses.
+  // Sends immediately. The returned task owns everything that it uses.
   async::Task<RequestResult> handle_request(const ConnectCycleId& cycle,
                                             const extension_channel::Request& request,
                                             extension_channel::Verdict verdict);
@@ -66,7 +66,7 @@ class NetworkExtensionActor : public bus::Actor {
   async::WatchReceiver<dynamic_timeouts::TimeoutState> timeouts_ = dynamic_timeouts::subscribe();
   Retirement retirement_;
 
-  // The cycle that is served. The other two are of that one.
+  // The connect cycle that is being served. The next two members belong to it.
   std::optional<extension_commands::NeConnectSenders> active_;
   std::optional<PendingStart> pending_start_;
   std::optional<HeadlessStart> headless_start_;

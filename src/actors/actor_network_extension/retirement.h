@@ -31,9 +31,9 @@ class Retirement {
       : lifecycle_(std::move(lifecycle)), record_(record) {}
 
   async::Task<> retire();
-  async::Task<> resume();     // what an earlier run loop may have left undone
-  async::Task<> supersede();  // waiters get no answer
-  // Answered when no sweep runs, however the last one has ended.
+  async::Task<> resume();     // finishes a retirement that an earlier run loop began
+  async::Task<> supersede();  // the extension is needed again; waiters get no answer
+  // Replies when no sweep is running, whether or not the last one succeeded.
   void add_waiter(Waiter waiter);
 
   // ---- What the owner waits for, and what it calls then ----

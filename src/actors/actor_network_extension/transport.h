@@ -39,23 +39,23 @@ class XpcTransport {
 
   explicit XpcTransport(OpenChannel open) : open_(std::move(open)) {}
 
-  // From now on only events of this cycle are delivered.
+  // Delivers only events of this cycle from now on.
   Sent<PendingReply> request_provider_ready(const ConnectCycleId& cycle);
-  // That request has its reply, and no interruption has been delivered since it was sent.
+  // The request has been answered, and the connection was not interrupted since it was sent.
   void provider_is_listening() { ready_ = channel_ != nullptr; }
 
   Sent<PendingReply> start_packet_tunnel(const ConnectCycleId& cycle,
                                          const extension_commands::StartPayload& payload);
-  // The task takes the connection along, and needs nothing else: the stop leaves while it lives.
+  // The task owns the connection, so the stop message is sent even after this object is gone.
   Sent<async::Task<extension_commands::ProviderTeardown>> stop_packet_tunnel();
   Sent<PendingReply> send_request(const extension_channel::Request& request);
 
-  // Dropped unless it is ready.
+  // Sends a message if the transport is ready, else drops it.
   void set_stats_cadence(packet_tunnel_types::StatsCadence cadence);
   void set_qlog_enabled(bool enabled);
   void set_dynamic_timeouts(const dynamic_timeouts::TimeoutState& timeouts);
 
-  // Nothing for what is not valid, or of another cycle. Empty while it is idle; safe to drop.
+  // The next event, or nothing if it is invalid or of another cycle. Can be dropped.
   std::optional<async::Task<std::optional<ProviderEvent>>> next_event();
 
  private:

@@ -114,7 +114,6 @@ class SenderBase {
     std::lock_guard lock(channel_->mutex);
     return channel_->closed;
   }
-  bool same_channel(const SenderBase& other) const { return channel_ == other.channel_; }
 
  protected:
   std::shared_ptr<Channel<T>> channel_;
@@ -197,7 +196,6 @@ class Sender : public detail::SenderBase<T> {
   TrySend try_send(const T& value) const { return try_send(T(value)); }
   // Empty when the receiver has gone.
   Reserve reserve() const { return Reserve(this->channel_); }
-  std::size_t free_places() const { return this->channel_->slots.available(); }
 };
 
 template <class T>

@@ -172,7 +172,8 @@ void Button::paintEvent(QPaintEvent*) {
     const QRectF box(rect().center().x() + 0.5 - side / 2, rect().center().y() + 0.5 - side / 2,
                      side, side);
     if (loading_) {
-      paint_spinner(painter, box, std::max(m.spinner_stroke, 1.5), turn_of_spinner(), colors.foreground);
+      paint_spinner(painter, box, std::max(m.spinner_stroke, 1.5), turn_of_spinner(),
+                    colors.foreground);
     } else if (icon_) {
       artwork::paint(painter, *icon_, box, colors.foreground, layoutDirection());
     }

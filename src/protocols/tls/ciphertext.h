@@ -27,7 +27,6 @@ class Ciphertext {
   // Sends all that waits.
   std::optional<platform::Result<>> poll_send(async::Waiter& waiter,
                                               async::Context& context) noexcept;
-  bool has_to_send() const { return !outgoing_.empty(); }
 
   async::ByteStream& transport() { return *transport_; }
 

@@ -38,7 +38,7 @@ ApiClientResponse<R> typed(const api_endpoints::ApiRequest& request, ApiActorRes
 
 }  // namespace detail
 
-// For a task that has nothing else to do meanwhile.
+// Sends a request and waits for its answer.
 //
 //   auto response = co_await spawn_and_wait(GetAccessTokenRequest{Standard(), session}, 10s);
 //   auto token = CO_TRY(std::move(response.result)).token;
@@ -49,7 +49,7 @@ async::Task<ApiClientResponse<R>> spawn_and_wait(R request,
   co_return detail::typed<R>(shared, co_await detail::exchange(shared, timeout));
 }
 
-// The requests of one actor, whose loop goes on while they are under way. Each has a handler, which
+// The running requests of one actor, whose loop does not wait for them. Each has a handler, which
 // that loop calls once, and which may hold the reply to whoever asked the actor:
 //
 //   api_.spawn(RotateKeysRequest{...}, [this, reply = std::move(reply)](auto response) mutable {
@@ -91,7 +91,7 @@ class ApiClient {
   void add(api_endpoints::ApiRequest request, Handler handler);
   async::Task<> dispatch(Ended ended);
 
-  std::map<std::uint64_t, Handler> handlers_;  // by the task that waits
+  std::map<std::uint64_t, Handler> handlers_;  // by the id of the task that waits for the answer
   async::TaskSet<ApiActorResponse> waits_;
 };
 

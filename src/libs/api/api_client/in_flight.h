@@ -14,7 +14,7 @@ namespace api_client {
 struct InFlightRequest {
   uuid::Uuid request_id;
   api_endpoints::ApiRequest request;
-  api_request::RequestStatus request_status;  // goes on changing
+  api_request::RequestStatus request_status;  // shared with the running request
   timing::WallTime spawn_time;
   machine::WakeState spawn_wake_state;
 };

@@ -9,7 +9,7 @@
 
 namespace api_client {
 
-// What comes with the result of a request.
+// Details about the request that a result belongs to.
 struct ResponseContext {
   uuid::Uuid request_id = {};  // nil when the actor has not answered
   std::optional<api_session::MaybeSessionContext> session_ctx = {};  // not of one that was refused
@@ -30,8 +30,8 @@ struct ApiActorCommand {
   async::OneshotSender<ApiActorResponse> reply;
 };
 
-// Aborts what is still under way after `grace`. Answered with the number of those, or with 0 as
-// soon as nothing is under way. Fails while another one waits.
+// Waits for running requests, and aborts those that still run after `grace`. The answer is the
+// number of aborted requests. Fails while another such request waits.
 struct CancelInFlightRequests {
   static constexpr auto kind = bus::ActorRequest::CancelInFlightRequests;
   using Answer = std::size_t;

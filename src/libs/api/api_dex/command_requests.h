@@ -49,7 +49,7 @@ ENUMERATION(RemoteDexCmdStatus);
 
 struct RemoteDexCmdStatusEndpointPayload {
   RemoteDexCmdStatus status{};
-  std::optional<RemoteDexCommandError> error = {};  // also of a success in part
+  std::optional<RemoteDexCommandError> error = {};  // also set for a partial success
   RECORD(RemoteDexCmdStatusEndpointPayload);
 };
 
@@ -70,7 +70,7 @@ struct RemoteDexCmdStatusRequest {
   static api_endpoints::Read<Answer> read_answer(const json::Value& result);
 };
 
-// The archive that a command has made. Its file goes with the last who holds the request.
+// The archive that a command has made. The file is deleted with the last copy of the request.
 struct RemoteDexCmdUploadRequest {
   static constexpr std::string_view name = "remote_dex_cmd_upload";
   using Answer = api_endpoints::Done;

@@ -1,4 +1,4 @@
-// The scheduled tests: their secret headers, their results, and the copy of those that clients see.
+// The scheduled tests: their secret headers, their results, and the redacted results for clients.
 
 #pragma once
 
@@ -34,7 +34,7 @@ struct DexTestData : std::variant<HttpGet, Traceroute> {
   DexTestData redacted() const;
 };
 
-// One run.
+// The result of one run of a test.
 struct DexTest {
   uuid::Uuid test_id;
   DexTestData data;
@@ -62,7 +62,7 @@ struct UploadDexTestResultsRequest {
   static api_endpoints::Read<Answer> read_answer(const json::Value&) { return Answer(); }
 };
 
-// A test with its last result, both without what may be secret.
+// A test with its last result, both without values that may be secret.
 struct RedactedDexTestResults {
   dex::DexTestDefinition definition;
   std::optional<DexTestData> result;

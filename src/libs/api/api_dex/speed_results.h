@@ -1,4 +1,4 @@
-// What the measuring tool says of a speed test, and what the daemon makes of that.
+// The output of the speed-test tool, and the results that the daemon derives from it.
 
 #pragma once
 
@@ -88,7 +88,7 @@ struct SpeedTestDexResults {
 struct SpeedTestResults {
   std::vector<SpeedTestInterfaceResult> interfaces;
 
-  // Of the first run on each side, however it ended.
+  // The first run inside and the first run outside the tunnel, whether or not they succeeded.
   SpeedTestDexData get_dex_data_results() const;
   SpeedTestDexResults get_dex_results_for_upload(uuid::Uuid device_registration,
                                                  uuid::Uuid command_id) const;

@@ -38,7 +38,7 @@ struct TraceHop {
 
 struct Traceroute;
 
-// A run that went before the one that is reported.
+// An earlier run, reported together with the latest one.
 struct PreludeContext {
   std::optional<ip::Address> dst_ip;
   std::int64_t duration = 0;

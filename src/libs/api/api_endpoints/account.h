@@ -1,4 +1,4 @@
-// What an account has beside the registration.
+// Requests about the account: its devices and its root certificates.
 
 #pragma once
 

@@ -12,7 +12,7 @@ struct VaylAuthResponse {
   RECORD(VaylAuthResponse);
 };
 
-// The token for the organisation's resolver. Every failure is worth another attempt.
+// The token for the organisation's resolver. Every failure is retried.
 struct GetAccessTokenRequest {
   static constexpr std::string_view name = "get_access_token";
   using Answer = VaylAuthResponse;
@@ -77,7 +77,7 @@ struct SubmitIdpTokenRequest {
   static Read<Answer> read_answer(const json::Value&) { return Done(); }
 };
 
-// The same with the service token, at the access layer.
+// Re-authenticates with the service token, at the access layer.
 struct ExecuteAccessReauthRequest {
   static constexpr std::string_view name = "execute_access_reauth";
   using Answer = Done;

@@ -18,13 +18,13 @@
 // One attempt at a request: what it is made from, and what goes on the wire.
 namespace api_endpoints {
 
-// The keys with which an attempt enrols. Those of the one that succeeds are the registration's.
+// The keys with which an attempt enrols. The registration gets the keys of the successful attempt.
 struct NewRegistrationAttemptContext {
   registration::TunnelClientKeys keys;
   std::optional<users::UserId> user_id;  // where each user has a registration
 };
 
-// What may differ from one attempt at a request to the next. The request itself never changes.
+// The parts of a request that can change between attempts. The request itself is immutable.
 struct Attempt {
   std::optional<api_request::PageQuery> page_query = {};
   std::optional<NewRegistrationAttemptContext> new_registration = {};
@@ -41,7 +41,7 @@ struct ZipBody {
 
 using Query = std::vector<std::pair<std::string, std::string>>;
 
-// An exchange with the device API.
+// One HTTP exchange with the device API.
 struct Endpoint {
   http::Method method = {};
   std::string path;  // below the host, with or without a slash in front
@@ -59,7 +59,7 @@ struct AccessCredentials {
   api_session::AccessUri access_uri;
 };
 
-// An exchange with the organisation's access layer.
+// One HTTP exchange with the organisation's access layer.
 struct AccessExchange {
   enum class Operation : std::uint8_t { get_jwt, reauth } operation;
   AccessCredentials credentials;

@@ -18,7 +18,7 @@ struct DefaultNetworkSettingsRequest {
   static Read<Answer> read_answer(const json::Value& result);
 };
 
-// What holds until the API has answered.
+// The defaults until the API has answered.
 settings::NetworkDefaults initial_network_defaults();
 
 }  // namespace api_endpoints

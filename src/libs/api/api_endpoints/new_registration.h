@@ -1,4 +1,4 @@
-// Enrolling.
+// The requests that enrol a device.
 
 #pragma once
 
@@ -17,7 +17,7 @@ struct PendingHardwareKey {
   std::string csr;  // PEM
 };
 
-// What is gathered before an enrolment. It comes back with the answer, in the request.
+// Values collected before an enrolment. They are returned with the answer, inside the request.
 struct RegistrationSetupContext {
   std::optional<PendingHardwareKey> persistence = {};  // not set: the key store only
   std::optional<std::string> name = {};
@@ -35,7 +35,7 @@ struct RegistrationSetupContext {
   std::optional<uuid::Uuid> gateway_device_id = {};
 };
 
-// With neither, a consumer enrols.
+// Without a token of either kind, the device enrols as a consumer's.
 struct NewRegistrationCredentials {
   std::optional<registration::AccessJwt> jwt = {};
   std::optional<settings::VaylConnectorTokenParam> connector = {};

@@ -94,7 +94,7 @@ struct VaylRegistrationResponse {
   into_registration_config(std::optional<settings::Config> config_name) &&;
 };
 
-// What of a response belongs among the secrets.
+// The parts of a response that are stored as secrets.
 struct VaylRegistrationResponseSecrets {
   std::optional<registration::OverrideCodes> override_codes;
   std::optional<registration::UninstallProtectionDeviceSecret> uninstall_protection_device_secret;
@@ -103,11 +103,12 @@ struct VaylRegistrationResponseSecrets {
 
   static VaylRegistrationResponseSecrets from_response(const VaylRegistrationResponse& response);
 
-  // Replaces the two secrets of the administrator's codes, also by none.
+  // Takes the two secrets for the administrator's codes from the response; a missing one is
+  // cleared.
   void apply_override_codes(registration::RegistrationSecrets& secrets) const;
 };
 
-// What the device itself adds to a registration's secrets.
+// The secrets that the device itself adds to a registration.
 struct RegistrationInputs {
   registration::TunnelClientKeys keys;
   registration::RegistrationPersistence registration_persistence;

@@ -19,7 +19,7 @@ struct GetRegistrationConfigRequest {
   Endpoint to_endpoint(const Attempt&) const;
 };
 
-// For a registration that was put aside, before it comes into force again.
+// Fetches a parked registration before it becomes active again.
 struct GetConfigToSwitchRegistrationRequest {
   static constexpr std::string_view name = "get_config_to_switch_registration";
   using Answer = VaylRegistrationResponse;
@@ -35,7 +35,7 @@ struct GetConfigToSwitchRegistrationRequest {
   Endpoint to_endpoint(const Attempt&) const;
 };
 
-// The same for another user's.
+// The same for a registration of another user.
 struct GetRegConfigForUserSwitchRequest {
   static constexpr std::string_view name = "get_reg_config_for_user_switch";
   using Answer = VaylRegistrationResponse;
@@ -58,7 +58,7 @@ struct RotateKeysRequest {
   RegistrationInputs secrets;  // with the new keys: for build_registration(), once it is answered
   std::optional<std::string> alternate_network = {};
 
-  // Makes the keys.
+  // Generates the new keys.
   static std::expected<RotateKeysRequest, cert_utils::BoringCertError> from_registration(
       const registration::Registration& registration,
       registration::RegistrationTunnelKeys tunnel_keys);

@@ -32,7 +32,7 @@ namespace api_endpoints {
 
 enum class AuthMethod : std::uint8_t { Legacy, ExpandedToken };
 
-// The two products have a host each.
+// The device API has a host for consumers and one for organisations.
 enum class ApiEndpoint : std::uint8_t { Consumer, Gatefold };
 
 struct RequestTraits {
@@ -42,14 +42,14 @@ struct RequestTraits {
   // Makes or fetches a registration. The answer decides on global acceleration by where it comes
   // from, so it may have to go to the host's own addresses.
   bool is_registration_level = false;
-  // Its answer is wanted also when another registration is in force by then.
+  // The answer is delivered even if another registration has become active in the meantime.
   bool expect_registration_mismatch = false;
   api_request::RequestConfig config;
 
   ApiEndpoint endpoint_in_use() const;
 };
 
-// How an attempt failed, as far as the API has said.
+// The failure of an attempt, with what the API has said about it.
 struct AttemptFailure {
   std::optional<std::uint16_t> status;
   std::optional<std::uint64_t> error_code;
@@ -58,10 +58,10 @@ struct AttemptFailure {
 template <class T>
 using Read = std::expected<T, record::ReadError>;
 
-// The answer of a kind that only wants to know that it has been heard.
+// The answer of requests that only need to know whether they succeeded.
 struct Done {};
 
-// The Answer of some kind.
+// The type-erased Answer of any kind of request.
 class AnyAnswer {
  public:
   template <class T>
@@ -107,12 +107,12 @@ class ApiRequest {
   const api_session::MaybeSessionContext& session_ctx() const { return traits().session_ctx; }
   std::string to_debug() const;  // the name in quotes
 
-  // Whether the kind's ConflictPolicy holds between the two. Without a word of the kind, any two of
-  // it are.
+  // Whether the ConflictPolicy applies to the two requests. Unless the kind defines this, it
+  // applies to any two requests of the same kind.
   bool is_equivalent(const ApiRequest& other) const {
     return name() == other.name() && held_->is_equivalent(other);
   }
-  // One request in place of this one and a newer one, if the kind can make that.
+  // Merges this request and a newer one into one, if the kind supports that.
   std::optional<ApiRequest> batch_with(const ApiRequest& newer) const {
     return name() == newer.name() ? held_->batch_with(newer) : std::nullopt;
   }

@@ -13,7 +13,7 @@ struct ListTargetsRequest {
   using Answer = std::vector<vayl_ipc::Target>;
 
   api_session::GuildSessionContext gf_session_ctx;
-  // Without one, only the attributes of the filter are sent.
+  // Without a page, only the filter's attributes are sent.
   std::optional<api_request::PageQuery> page_query;
   vayl_ipc::ListTargetsPayload payload = {};
   std::map<std::string, identifiers::VirtualNetworkId> vnets_mapping = {};

@@ -1,4 +1,4 @@
-// For the source files of the kinds: what their paths, bodies and answers have in common.
+// Helpers for the source files of request kinds: building paths and bodies, reading answers.
 
 #pragma once
 

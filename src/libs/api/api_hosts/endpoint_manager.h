@@ -1,5 +1,5 @@
-// Where the device API is. The system's resolver is never asked: it may point at this daemon, or
-// into a tunnel that is down.
+// Finds the addresses of the device API. It never asks the system's resolver, which may be this
+// daemon or lie behind a tunnel that is down.
 
 #pragma once
 
@@ -32,7 +32,7 @@ struct Override {
   std::string host;
 };
 
-// The name of a host of the API.
+// One host of the API.
 struct ApiSniType : std::variant<Consumer, Gatefold, GatefoldFedramp, Override> {
   using variant::variant;
   UNION(ApiSniType);
@@ -58,14 +58,14 @@ struct ApiEndpoints {
   bool initialized = false;
   RECORD(ApiEndpoints);
 
-  // Those that must stay reachable beside the tunnel.
+  // The addresses that must stay reachable beside the tunnel.
   Addresses routable_ips() const;
 };
 
-// Knows the names and addresses that the settings come to. Any task may call it.
+// Resolves the hosts that the settings select. Any task may call it.
 //
-// A change of the settings never waits. The lookups that it calls for are made by the first who
-// asks afterwards, and the others wait for those: at most as long as the timeout `api_lookup`.
+// Never waits. The first caller who asks for addresses afterwards makes the lookups; other callers
+// wait for them, at most for the timeout `api_lookup`.
 class EndpointManager {
  public:
   // Empty when nothing is found.
@@ -73,7 +73,8 @@ class EndpointManager {
 
   EndpointManager(Lookup lookup, const std::optional<std::string>& host_override);
 
-  // The one of the process: it asks the service's resolver over HTTPS, and follows QZ_VAYL_API.
+  // The instance of this process. It asks the service's resolver over HTTPS and honours
+  // QZ_VAYL_API.
   static EndpointManager& get();
 
   void update_from_settings(const settings::GlobalConfiguration& settings);
@@ -95,7 +96,7 @@ class EndpointManager {
 
   const Lookup lookup_;
   std::mutex wanted_mutex_;
-  std::optional<Wanted> wanted_;  // by the last settings
+  std::optional<Wanted> wanted_;  // the hosts that the latest settings select
   async::Mutex<ApiEndpoints> current_;
 };
 

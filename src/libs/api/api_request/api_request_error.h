@@ -17,7 +17,7 @@ struct Label;
 
 namespace api_request {
 
-// What the device API says of a failure.
+// The device API's description of a failure.
 struct VaylApiErrorMessage {
   std::uint64_t code = 0;
   std::optional<std::string> message;
@@ -102,7 +102,7 @@ struct Other {
   std::string message;
 };
 
-// Why whoever asked for a request to the device API gets no answer.
+// Why a request to the device API has no answer.
 struct ApiRequestError
     : std::variant<ApiClientError, ChannelClosed, ChannelTimeout, JsonResponseConversion, Cancelled,
                    RateLimited, MaxRateLimitAttemptsReached, RegistrationMissing, Skipped,

@@ -9,10 +9,10 @@
 
 #include "record/record.h"
 
-// Listings that are asked for page by page.
+// Listings that are fetched page by page.
 namespace api_request {
 
-// Where a listing goes on.
+// The position at which a listing continues.
 struct PageId {
   std::uint64_t index = 0;  // the first item of interest in the page
   std::string page;         // a number or a token, as the API gave it; empty for the first

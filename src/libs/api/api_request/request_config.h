@@ -1,4 +1,4 @@
-// How a request to the device API is made, and made again.
+// How a request to the device API is sent and repeated.
 
 #pragma once
 
@@ -49,7 +49,7 @@ struct PersistencePolicy {
   bool batch = false;                              // it absorbs newer requests of its kind
 };
 
-// What each kind of request says of how it is to be made.
+// How a kind of request wants to be sent.
 struct RequestConfig {
   std::optional<PageQuery> page_query;  // the first page, for listings
   RetryPolicy retry_policy;

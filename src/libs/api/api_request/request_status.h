@@ -23,7 +23,7 @@ struct Transient {
   RECORD(Transient);
 };
 
-// How one attempt failed: for good, or so that another may follow.
+// How one attempt failed: permanently, or so that a retry makes sense.
 struct BackoffError : std::variant<Permanent, Transient> {
   using variant::variant;
   UNION(BackoffError);
@@ -38,8 +38,8 @@ struct RateLimitStatus {
   RECORD(RateLimitStatus);
 };
 
-// What became of the attempts at one request. The API actor writes it, and whoever asks how the
-// request is doing reads it, from any thread. Copies share one status.
+// The progress of one request's attempts. The API actor writes it, and any thread may read it.
+// Copies share one status.
 class RequestStatus {
  public:
   RequestStatus();

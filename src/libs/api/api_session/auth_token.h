@@ -7,7 +7,7 @@
 
 namespace api_session {
 
-// Says beside the token whose it is.
+// The identity that is sent beside the token.
 struct ExpandedToken {
   identifiers::RegistrationId registration_id;
   identifiers::AccountId account_id;

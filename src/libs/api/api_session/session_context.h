@@ -13,7 +13,7 @@
 #include "registration/secrets.h"
 #include "settings/compliance_environment.h"
 
-// On whose behalf requests to the device API are sent.
+// The identity under which requests to the device API are sent.
 namespace api_session {
 
 struct MaybeSessionContext;
@@ -42,7 +42,7 @@ using AnySessionContext = SessionContext<identifiers::RegistrationId>;
 // Account and token are always there.
 AnySessionContext session_of(const registration::Registration& registration);
 
-// There is no registration yet.
+// A session without a registration, as during an enrolment.
 struct PreRegistration {
   settings::ComplianceEnvironment compliance = settings::ComplianceEnvironment::Normal;
   bool operator==(const PreRegistration&) const = default;
@@ -59,14 +59,14 @@ struct MaybeSessionContext : std::variant<PreRegistration, AnySessionContext> {
   std::optional<identifiers::RegistrationId> reg_id() const;
   settings::ComplianceEnvironment compliance() const;
 
-  // The token for a request that needs one, if there is one. Only the expanded one needs the
+  // The token for a request that needs one, if it exists. Only the expanded form contains the
   // account.
   std::optional<AuthToken> auth_token(bool expanded) const;
 
   std::string to_debug() const;
 };
 
-// A stored registration that is not in force: only its secrets are at hand.
+// A stored registration that is not active, of which only the secrets are loaded.
 struct SecretsOnlySessionContext {
   AnySessionContext session;
 
@@ -74,7 +74,7 @@ struct SecretsOnlySessionContext {
   bool operator==(const SecretsOnlySessionContext&) const = default;
 };
 
-// The registration that a request is about.
+// The registration that a request concerns.
 struct RegistrationContext : std::variant<AnySessionContext, SecretsOnlySessionContext> {
   using variant::variant;
 

@@ -13,11 +13,11 @@ inline constexpr std::string_view user_agent = "Vayl for macOS";
 
 struct Attempted {
   std::expected<ApiResult, api_request::BackoffError> outcome;
-  api_endpoints::Attempt attempt;  // as the next one shall begin
+  api_endpoints::Attempt attempt;  // the state for the next attempt
 };
 
-// Makes one attempt at a request: one exchange. Any number of tasks may use it at once, and it
-// outlives them.
+// Makes single attempts at requests. Any number of tasks may use it at the same time; it must
+// outlive them.
 class Client {
  public:
   virtual ~Client() = default;

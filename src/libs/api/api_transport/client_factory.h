@@ -7,13 +7,13 @@
 
 namespace api_transport {
 
-// For any task.
+// Any task may call both functions.
 struct ApiClientFactory {
   using Made = std::expected<std::shared_ptr<Client>, api_request::ApiRequestError>;
 
-  // Gives the client that fits a request.
+  // Returns the client for a request.
   std::function<async::Task<Made>(api_endpoints::ApiRequest)> client_for;
-  // Has all clients do so.
+  // Makes all clients drop their idle connections.
   std::function<void()> forget_connections = [] {};
 };
 

@@ -6,9 +6,9 @@
 
 namespace api_transport {
 
-// Fetches a registration without the API actor: for the start of the daemon, when only the secrets
-// are left. Failures of the server or of the network are tried again, and after 30 seconds it gives
-// up with the last one.
+// Fetches a registration without the API actor. The daemon needs this at its start when only the
+// secrets of a registration are left. Failures of the server or the network are retried for 30
+// seconds; then the last one is returned.
 async::Task<std::expected<api_endpoints::VaylRegistrationResponse, VaylApiError>>
 fetch_registration_config(api_endpoints::GetRegistrationConfigRequest request);
 

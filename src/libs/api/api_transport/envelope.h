@@ -1,4 +1,4 @@
-// What the device API wraps its answers in.
+// The JSON envelope around every answer of the device API.
 
 #pragma once
 
@@ -17,10 +17,10 @@ struct ApiResult {
   std::optional<api_request::PageResponseInfo> page = {};
 };
 
-// Of an answer whose status is a success; then it is one, whatever its body says.
+// Reads an answer with a successful status. It counts as a success whatever its body says.
 std::expected<ApiResult, json::Error> read_envelope(std::string_view body);
 
-// Of any other answer: the first of its errors, if they can be read.
+// Reads the first error of any other answer, if there is a readable one.
 std::optional<api_request::VaylApiErrorMessage> read_first_error(std::string_view body);
 
 }  // namespace api_transport

@@ -9,7 +9,7 @@
 
 namespace api_transport {
 
-// All that tells one client of the device API from another.
+// The configuration of one API client. Clients with equal configurations are interchangeable.
 struct ClientContext {
   api_session::MaybeSessionContext session_ctx;
   std::optional<api_endpoints::AuthMethod> auth_method;
@@ -37,7 +37,7 @@ class VaylApiClient final : public Client {
   async::Task<Attempted> request(api_endpoints::ApiRequest request,
                                  api_endpoints::Attempt attempt) override;
   void forget_connections() override { http_.forget_connections(); }
-  // The same without a judgement of the failure.
+  // The same, but without deciding whether a failure should be retried.
   async::Task<std::expected<ApiResult, VaylApiError>> exchange(api_endpoints::Endpoint endpoint);
 
  private:

@@ -1,4 +1,4 @@
-// How an exchange with the service fails, and what follows from that.
+// The failures of an exchange with the service, and the decisions that follow from them.
 
 #pragma once
 
@@ -16,17 +16,17 @@
 
 namespace api_transport {
 
-// Why there is no client.
+// Why a client could not be created.
 struct ClientCreationError {
   std::string text;
   std::optional<tpm::TpmError> tpm = {};  // when it is the hardware key's fault
 
   const std::string& to_text() const { return text; }
-  // A registration whose key is gone is of no use any more.
+  // Whether the registration's key is gone, which makes the registration unusable.
   api_request::ApiRequestError to_request_error() const;
 };
 
-// An answer with a status that is no success.
+// An answer with a status other than a success.
 struct ApiFailure {
   http::StatusCode code;
   std::optional<api_request::VaylApiErrorMessage> message = {};  // the first of its errors
@@ -57,7 +57,7 @@ struct VaylApiError
   std::string to_text() const;
   bool is_timeout() const;
   bool is_retryable() const;
-  // What the API's code asks of the daemon.
+  // The action that the API's error code demands from the daemon.
   std::optional<ApiFailureRequiredAction> required_action() const;
 };
 
@@ -65,8 +65,8 @@ struct VaylApiError
 std::optional<std::chrono::nanoseconds> parse_retry_after(std::string_view value,
                                                           timing::WallTime now);
 
-// Whether an attempt at `request` may be followed by another. The request has its say, and may
-// change `next` for it.
+// Whether to retry `request` after this failure. The request's own rules come first, and may change
+// `next` for the retry.
 api_request::BackoffError evaluate_vayl_api_error(const api_endpoints::ApiRequest& request,
                                                   api_endpoints::Attempt& next,
                                                   const VaylApiError& error);

@@ -1,4 +1,4 @@
-// What the report of the device's state says of the Mac. What is not known is left out of it.
+// The measurements of the Mac in the report of the device's state. Unknown values are left out.
 
 #pragma once
 
@@ -97,7 +97,7 @@ struct SystemInfo {
   RECORD(SystemInfo);
 };
 
-// What was counted between two samples.
+// The differences between two samples of the counters.
 struct TunnelStatsInnerDiff {
   std::uint64_t packets_sent = 0;
   std::uint64_t packets_recvd = 0;

@@ -8,7 +8,7 @@
 
 namespace api_uploads {
 
-// How the device is doing at one moment.
+// The state of the device at one moment.
 struct DeviceStateBuilder {
   static constexpr std::string_view name = "device_state";
   using Answer = api_endpoints::Done;

@@ -1,4 +1,4 @@
-// Crashes, and log lines for the organisation.
+// Uploads of crash events and of log lines for the organisation.
 
 #pragma once
 
@@ -7,7 +7,7 @@
 
 namespace api_uploads {
 
-// Sent without credentials unless the session has all that they take.
+// Sent without credentials if the session lacks any of them.
 struct CrashReport {
   static constexpr std::string_view name = "crash_report";
   using Answer = api_endpoints::Done;

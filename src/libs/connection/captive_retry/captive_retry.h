@@ -1,7 +1,7 @@
-// Trying to connect again and again, on a network that may have a captive portal.
+// Repeats attempts to connect on a network that may have a captive portal.
 //
-// Beside each attempt runs a detection, for which the firewall is opened a little. An attempt that
-// succeeds ends the loop at once. One that fails waits for the verdict:
+// A portal detection runs beside each attempt, and the firewall lets its probes through. A
+// successful attempt ends the loop immediately. A failed one waits for the detection's verdict:
 //
 //   verdict         the firewall        clients                    another attempt, after 2 s?
 //   a portal        opened for login    reminded every 2 minutes   unless that cannot help
@@ -31,11 +31,11 @@ enum class CaptivePortalRetryError : std::uint8_t {
 std::string_view to_text(CaptivePortalRetryError error);
 
 struct RetryParameters {
-  // None: a single attempt, without any detection.
+  // Empty for a single attempt without a detection.
   settings::EndTime until;
-  // One that is held already.
+  // A lock that the caller already holds.
   std::optional<firewall::CaptiveLock> captive_lock = {};
-  // Is told the stage and the name of the Wi-Fi.
+  // Called with the stage and the name of the Wi-Fi network.
   connect_attempt::ConnectionAttemptContext context = {};
 };
 

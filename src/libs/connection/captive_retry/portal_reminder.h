@@ -11,7 +11,7 @@ namespace captive_retry {
 // dropped.
 class PortalReminder {
  public:
-  // While it runs, this only changes what the next reminder says.
+  // Starts the reminders. If they are running, only the content of the next one changes.
   void announce(std::string url);
   void stop() { task_ = {}; }
 

@@ -17,7 +17,8 @@ class ComponentTasks {
   void spawn(std::string name, async::Task<VaylRuntimeError> task);
   bool empty() const { return tasks_.empty(); }
 
-  // Of the next task that ends, or EmptyTaskMap at once. Throws if the task threw. Safe to drop.
+  // Waits for the next task to end and returns its error. Returns EmptyTaskMap immediately if there
+  // is no task. Throws if the task threw. Can be dropped.
   async::Task<VaylRuntimeError> get_next_error();
   // Never waits: fails if a task has ended already.
   async::Task<connection_errors::StartupResult<>> try_get_error();

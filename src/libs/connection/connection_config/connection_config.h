@@ -1,6 +1,6 @@
-// What the components of one connection have in common: its configuration (here), the operating
-// system (connection_platform.h), their tasks (component_tasks.h), the way to the resolvers
-// (resolver_split.h), and the check that ends their start (postcheck.h).
+// Everything that the components of one connection share: its configuration (here), the operating
+// system (connection_platform.h), their tasks (component_tasks.h), the choice of resolvers
+// (resolver_split.h), and the check at the end of their start (postcheck.h).
 
 #pragma once
 
@@ -24,7 +24,7 @@ namespace connection_config {
 
 class ConnectionPlatform;
 
-// What the connection actor gives to a new connection.
+// The values with which the connection actor creates a connection.
 struct ConnectionInputs {
   settings::SharedConfiguration settings;
   // Must follow the network also while the connection starts.
@@ -32,7 +32,7 @@ struct ConnectionInputs {
   firewall::FirewallCommander firewall;
   daemon_status::ConnectingStatusUpdater status;
   std::shared_ptr<const ConnectionPlatform> platform;
-  // Of a runtime with one thread, which outlives the connection.
+  // Starts tasks on the tunnel's thread, which outlives the connection.
   async::Spawner tunnel_thread;
 
   std::optional<identifiers::VirtualNetworkId> virtual_network = {};
@@ -50,7 +50,8 @@ struct ConnectionConfig : ConnectionInputs {
   registration::VaylEndpoint interface;  // the device's addresses in the tunnel
   std::optional<registration::VaylConnectorConfig> connector;
   edge_dialer::TunnelConnectionSettings tunnel_settings;
-  // The extension carries the packets, or in a mode without any tells the system of the resolvers.
+  // Whether the extension carries the packets, or installs the resolvers in a mode without a
+  // tunnel.
   bool use_network_extension;
 };
 

@@ -31,7 +31,7 @@ struct PreparedTunnel {
   connection_errors::StartupResult<> start();
 };
 
-// What connections ask of the operating system. For any task.
+// The services of the operating system that connections use. Any task may call them.
 class ConnectionPlatform {
  public:
   virtual ~ConnectionPlatform() = default;

@@ -1,4 +1,4 @@
-// The check with which the start of a tunnel or of the local proxy ends.
+// The connectivity check at the end of starting a tunnel or the local proxy.
 
 #pragma once
 
@@ -13,7 +13,7 @@ struct ConnectionConfig;
 
 connectivity_check::ConnectivityCheckConfig tunnel_postcheck_config(const ConnectionConfig& config);
 
-// None for a failure that says nothing against the tunnel.
+// Empty for a failure that does not mean that the tunnel is broken.
 std::optional<daemon_status::ConnectivityCheckFailureReason>
 get_inside_tunnel_connectivity_failure_reason(const connectivity_check::TraceFailed& failure);
 

@@ -15,10 +15,10 @@ namespace connection_config {
 
 using DnsUpstreamKind = settings::DnsMode;
 
-// None in the modes without DNS. An organisation's gateway is always asked over HTTPS.
+// Empty in modes without DNS. An organisation's gateway is always queried over HTTPS.
 std::optional<DnsUpstreamKind> dns_upstream_kind(const settings::GlobalConfiguration& settings);
 
-// Where the DNS proxy's upstream is, for the routes and the firewall to let it be reached.
+// The addresses of the DNS proxy's upstream, which routes and firewall must allow.
 struct DnsResolverSplitConfig {
   bool inside_tunnel = false;
   std::vector<ip::SocketAddress> endpoints;  // inside the tunnel: one

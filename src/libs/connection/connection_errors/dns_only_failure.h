@@ -4,7 +4,7 @@
 
 namespace connection_errors {
 
-// Found in the chain of an error when the extension's session without a tunnel has not started.
+// The cause in an error's chain when the extension's session without a tunnel could not start.
 struct DnsOnlySessionFailure {
   NetworkExtensionStartupError error;
 

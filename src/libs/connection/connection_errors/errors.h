@@ -107,7 +107,8 @@ struct VaylRuntimeError {
   const Cause* as() const {
     return std::get_if<Cause>(&cause);
   }
-  // For a component that ends while others still start. None for EmptyTaskMap: nothing has failed.
+  // The error to report when a component ends while others are starting. Empty for EmptyTaskMap,
+  // which is no failure.
   std::optional<VaylStartupError> into_startup_error() const;
   daemon_status::ConnectionRuntimeFailure to_failure() const;
   std::string to_text() const;

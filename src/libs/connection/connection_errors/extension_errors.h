@@ -1,4 +1,4 @@
-// Why the packet-tunnel extension has not brought a tunnel up.
+// Why the packet-tunnel extension could not start a tunnel.
 
 #pragma once
 

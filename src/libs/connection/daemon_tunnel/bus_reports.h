@@ -1,5 +1,5 @@
-// Puts on the bus what a connection to the edge has to tell, which knows no bus itself. None of
-// them waits, so any may be called on the tunnel's thread; where there is no bus, nothing is sent.
+// Publishes the reports of a connection to the edge on the bus. These functions never wait, so they
+// can be called on the tunnel's thread. Without a bus they do nothing.
 
 #pragma once
 

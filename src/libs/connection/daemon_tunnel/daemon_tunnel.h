@@ -13,7 +13,7 @@ namespace daemon_tunnel {
 // stop, it takes its network service back at once, and the rest goes a moment later.
 class DaemonTunnel final : public tunnel_data_plane::TunnelDataPlane {
  public:
-  // Where the settings and the registration differ on the protocol, the registration's holds.
+  // If the settings and the registration name different protocols, the registration's is used.
   DaemonTunnel(connection_config::SharedConnectionConfig config,
                const registration::Registration& registration);
   ~DaemonTunnel() override;

@@ -20,7 +20,7 @@ namespace daemon_tunnel {
 
 using SourceAddress = async::WatchSender<std::optional<ip::Address>>;
 
-// What the front gets after the third step.
+// The result that the front receives after the third step.
 struct RunningTunnel {
   tunnel_data_plane::TunnelConnectionInfo info;
   ip::SocketAddress peer;

@@ -8,8 +8,8 @@
 
 namespace daemon_tunnel {
 
-// Logs the network's resolvers that the tunnel would cut off, and answers how it would cut off the
-// local network, if it would. None of it keeps a tunnel from connecting.
+// Logs the network's resolvers that would be unreachable with the tunnel, and returns whether and
+// how the local network would be unreachable. Neither prevents a tunnel from connecting.
 std::optional<daemon_status::InvalidSplitConfigIpRule> validate_split_tunnel_config(
     const network_info::NetworkInfo& network, const settings::SplitConfig& split, bool proxies_dns);
 

@@ -14,7 +14,7 @@ namespace extension_commands {
 using packet_tunnel_types::ConnectCycleId;
 using packet_tunnel_types::ProviderState;
 
-// How far the app has come with starting the VPN configuration.
+// The app's progress in starting the VPN configuration.
 struct PacketTunnelStartStatus {
   enum Kind : std::uint8_t { Starting, Started, Failed };
   Kind kind;
@@ -27,16 +27,16 @@ struct PacketTunnelStartStatus {
 template <class T>
 using Latest = async::WatchReceiver<std::optional<T>>;
 
-// What is known of one connect cycle: the network-extension actor reports, the connection follows.
-// Copies share the channels, which close with the last of them. For any thread; nothing waits, and
-// there is no order between the channels.
+// The state of one connect cycle, which the network-extension actor reports to the connection.
+// Copies share the channels, which close with the last copy. Thread-safe and never waiting; values
+// of different channels have no order.
 class NeConnectSenders {
  public:
   explicit NeConnectSenders(ConnectCycleId cycle);
 
   const ConnectCycleId& connect_cycle_id() const { return cycle_; }
 
-  // Each is refused, with false, when it is of another cycle. The texts are JSON as it came.
+  // Each returns false and does nothing if the report belongs to another cycle. The texts are JSON.
   bool report_state(const ConnectCycleId& cycle, ProviderState state) const;
   bool report_telemetry(const ConnectCycleId& cycle, vayl_stats::VaylStats stats) const;
   bool report_source_address(const ConnectCycleId& cycle, ip::Address address) const;
@@ -46,7 +46,7 @@ class NeConnectSenders {
   bool report_start_status(PacketTunnelStartStatus status) const;  // refused after a failure
   void set_source_address_if_unset(ip::Address address) const;
 
-  // Each has seen the current value.
+  // Each receiver starts with the current value marked as seen.
   Latest<ProviderState> subscribe_state() const;
   Latest<PacketTunnelStartStatus> subscribe_start_status() const;
   Latest<vayl_stats::VaylStats> subscribe_telemetry() const;

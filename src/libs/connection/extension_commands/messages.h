@@ -1,5 +1,5 @@
-// What a connection tells and asks the network-extension actor. The actor serves one connect cycle,
-// the last that was begun, and ignores what names another.
+// The messages from a connection to the network-extension actor. The actor serves only the latest
+// connect cycle and ignores messages of any other.
 
 #pragma once
 
@@ -32,7 +32,7 @@ struct StartPayload {
   secret::Text document;  // the start document; the network settings
 };
 
-// Is offered to the extension until that takes it.
+// The start is sent to the extension repeatedly until it accepts.
 struct StartTunnel {
   static constexpr auto kind = bus::ActorCommand::NetworkExtension;
   ConnectCycleId cycle;
@@ -58,7 +58,7 @@ struct StopTunnel {
   async::OneshotSender<ProviderTeardown> reply;
 };
 
-// These two are lost while the extension does not listen.
+// These two messages are lost while the extension is not listening.
 struct SetCadence {
   static constexpr auto kind = bus::ActorCommand::NetworkExtension;
   ConnectCycleId cycle;

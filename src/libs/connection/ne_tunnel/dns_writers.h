@@ -1,4 +1,4 @@
-// The two ways in which the extension tells the system of the daemon's resolvers.
+// The two ways to install the daemon's resolvers in the system through the extension.
 
 #pragma once
 
@@ -11,10 +11,11 @@ namespace ne_tunnel {
 
 class PacketTunnelSettingsUpdater;
 
-// As a part of a running tunnel's settings, with which they go.
+// Installs the resolvers as a part of a running tunnel's settings; they are removed with the
+// tunnel.
 std::unique_ptr<system_dns::SystemDnsWriter> tunnel_dns_writer(PacketTunnelSettingsUpdater updater);
 
-// In a connect cycle of its own, without a tunnel and without routes. For the connection's task.
+// Installs the resolvers in a connect cycle without a tunnel or routes. For the connection's task.
 class DnsOnlySession final : public system_dns::SystemDnsWriter {
  public:
   // The addresses are those of the session's interface.

@@ -1,4 +1,4 @@
-// Following a connect cycle until the extension serves it, and until it no longer does.
+// Waits until the extension serves a connect cycle, and later until it stops doing so.
 
 #pragma once
 
@@ -19,8 +19,8 @@ using NeConnected = packet_tunnel_types::Connected;
 template <class T>
 using ConnectResult = std::expected<T, NetworkExtensionConnectError>;
 
-// Hands the start document to the actor, and waits for what the extension makes of it, whose stages
-// it passes on. Every run is of the same cycle.
+// Gives the start document to the actor, passes on the stages that the extension reports, and waits
+// for the result. Every run belongs to the same cycle.
 class NeConnectAttempt final : public connect_attempt::ConnectAttempt {
  public:
   NeConnectAttempt(extension_commands::ProviderCycle cycle,

@@ -6,8 +6,8 @@
 
 namespace ne_tunnel {
 
-// Keeps the routes that the extension enforces in step with the addresses that the DNS proxy
-// learns. For one task at a time.
+// Updates the routes that the extension enforces with the addresses that the DNS proxy learns. Used
+// by one task at a time.
 class NeRouteUpdater {
  public:
   NeRouteUpdater(split_tunnel::ConnectionRouting connection, split_tunnel::TunnelRouting routing,
@@ -18,7 +18,8 @@ class NeRouteUpdater {
 
   // The routes with which the tunnel begins.
   async::Task<Updated> apply_connected_routes() { return push(live_->pending_update().routing); }
-  // One update at a time, with all that has come meanwhile. Ends when one fails.
+  // Sends one update at a time, each with all addresses that have arrived since the last. Ends when
+  // an update fails.
   static async::Task<connection_errors::VaylRuntimeError> follow_resolved_hosts(
       NeRouteUpdater updater);
 

@@ -1,4 +1,4 @@
-// How the queries that the DNS proxy answers end, and how long they take.
+// Statistics of the DNS proxy's queries: their results and durations.
 
 #pragma once
 
@@ -28,8 +28,8 @@ class DnsStatsAggregator {
 
 using DnsStatsRequest = async::OneshotSender<vayl_ipc::DnsStats>;
 
-// Logs a summary every two minutes. Answers a request with what has come since the one before; of
-// what nobody asks for it keeps ten seconds. Never ends.
+// Logs a summary every two minutes. Answers each request with the statistics since the previous
+// request, but of at most ten seconds. Never ends.
 async::Task<> run_dns_stats(async::BroadcastReceiver<dns_log::DnsLogEntry> entries,
                             async::Receiver<DnsStatsRequest> requests);
 

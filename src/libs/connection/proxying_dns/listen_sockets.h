@@ -1,4 +1,4 @@
-// Where the DNS proxy listens: port 53 of two addresses on the loopback interface.
+// The sockets of the DNS proxy: port 53 on two addresses of the loopback interface.
 
 #pragma once
 
@@ -21,7 +21,8 @@ struct BoundSockets {
   dns_proxy::DnsSockets sockets;
 };
 
-// Waits five seconds for the proxy of an earlier connection to let go. Binds all or none.
+// Waits up to five seconds for the proxy of an earlier connection to release them. Binds all or
+// none.
 async::Task<connection_errors::StartupResult<BoundSockets>> bind_sockets();
 
 }  // namespace proxying_dns

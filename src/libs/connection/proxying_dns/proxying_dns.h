@@ -22,10 +22,10 @@ struct DnsStart {
   captive_retry::RetryParameters retry;  // for the check that the upstream can be reached
   async::BroadcastSender<dns_log::DnsLogEntry> log_sender;
 
-  // Of the connection's tunnel. Null and empty without one.
+  // From the connection's tunnel. Null and empty without a tunnel.
   std::unique_ptr<split_tunnel::RouteManager> route_manager = nullptr;
   std::vector<ip::Address> excluded_addresses = {};
-  // Null: the daemon itself tells the system of the resolvers.
+  // Null if the daemon itself installs the resolvers in the system.
   std::unique_ptr<system_dns::SystemDnsWriter> writer = nullptr;
 };
 
@@ -82,7 +82,7 @@ class ProxyingDns {
   std::optional<system_dns::DnsSettingsManager> settings_manager_;
 };
 
-// Those of the settings, then the reverse zones of all that stays out of the tunnel.
+// The fallback domains of the settings, followed by the reverse zones of all excluded networks.
 std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
     const settings::GlobalConfiguration& settings, const split_tunnel::ActiveSplitConfig& split);
 

@@ -1,4 +1,5 @@
-// The split tunnel by host name: an answer leaves the proxy only when its addresses are routed.
+// Implements split tunnelling by host name: an answer is returned only when its addresses are
+// routed.
 
 #pragma once
 

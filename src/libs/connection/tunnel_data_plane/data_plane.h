@@ -16,7 +16,7 @@
 
 namespace tunnel_data_plane {
 
-// Carried by every path that IPv6 can take.
+// The smallest MTU of an IPv6 path, which therefore always works.
 inline constexpr std::uint16_t default_mtu = 1280;
 
 struct ConnectParameters {
@@ -29,7 +29,7 @@ struct ConnectParameters {
   connect_attempt::ConnectionAttemptContext attempt_context = {};
 };
 
-// What the DNS proxy needs of a running tunnel.
+// The parts of a running tunnel that the DNS proxy needs.
 struct TunnelConnectionInfo {
   std::vector<ip::Address> excluded_addresses;              // that stay outside whatever it learns
   std::unique_ptr<system_dns::SystemDnsWriter> dns_writer;  // null: the daemon writes itself

@@ -1,4 +1,4 @@
-// What the daemon does around a tunnel, whichever process carries it.
+// The daemon's work before a tunnel starts, whether the daemon or the extension carries it.
 
 #pragma once
 
@@ -18,14 +18,14 @@ edge::EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registr
 split_tunnel::ConnectionRouting connection_routing(
     const connection_config::ConnectionConfig& config, const DnsSplit& dns_split);
 
-// Closes all that will go through the tunnel, before there is one.
+// Blocks all traffic that will go through the tunnel before the tunnel exists.
 firewall::FirewallTransactionBuilder make_preconnect_firewall_transaction(
     const split_tunnel::TunnelRouting& routing, const split_tunnel::FixedIps& fixed);
 void allow_dns_resolvers(firewall::FirewallTransactionBuilder& transaction,
                          const connection_config::ConnectionConfig& config,
                          const DnsSplit& dns_split);
 
-// Nothing connects unfiltered: a failure of the firewall is one of the start.
+// A failure of the firewall makes the start fail, so that nothing connects without a filter.
 connection_errors::VaylStartupError firewall_failure(const firewall::Error& error);
 async::Task<connection_errors::StartupResult<>> commit(
     firewall::FirewallTransactionBuilder transaction, firewall::FirewallCommander firewall);

@@ -11,15 +11,15 @@
 
 namespace vayl_connection {
 
-// What a connection is made of. Each component is null in the modes that lack it.
+// The components of a connection. Each is null in the modes that do not have it.
 struct Components {
-  // What they were started with. They refer to it weakly, and its other holders let go of it
-  // whenever an equal one takes its place, which is no reason to reconnect.
+  // The registration with which the components were started. They hold it weakly, and other holders
+  // replace it by equal copies without a reconnect, so the connection keeps it alive.
   std::shared_ptr<const registration::Registration> registration = nullptr;
 
   std::unique_ptr<tunnel_data_plane::TunnelDataPlane> tunnel = nullptr;
   split_tunnel::TunnelRouting routing = {};  // of the tunnel
-  // What the running tunnel has for the DNS proxy, until that takes it.
+  // The running tunnel's parts for the DNS proxy, until the proxy takes them.
   tunnel_data_plane::TunnelConnectionInfo tunnel_info = {};
   std::unique_ptr<proxying_dns::ProxyingDns> dns = nullptr;
   std::unique_ptr<posture_identity::MtlsIdentityProvider> mtls = nullptr;

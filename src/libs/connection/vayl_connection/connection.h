@@ -25,10 +25,10 @@ struct Components;
 
 struct ConnectionStartParameters {
   std::shared_ptr<const registration::Registration> registration;
-  // For how long attempts are repeated, with a look for captive portals. None: they are not.
+  // Until when failed attempts are repeated, with portal detection. Empty for a single attempt.
   settings::EndTime captive_portal_fw_until;
   async::BroadcastSender<dns_log::DnsLogEntry> dns_log_sender;
-  // Goes to the first component that must reach the service.
+  // Passed to the first component that must reach the service.
   std::optional<firewall::CaptiveLock> captive_lock = {};
   connect_attempt::ConnectionAttemptContext attempt_context = {};
 };
@@ -72,12 +72,12 @@ class VaylConnection {
                                          async::CancellationToken token);
   // Completes when a task of a component ends, and the connection with it. Safe to drop.
   async::Task<connection_errors::VaylRuntimeError> get_next_task_map_error();
-  // The checks with which the start ended, without reports of their stages. Safe to drop.
+  // Repeats the checks at the end of the start, without reporting stages. Can be dropped.
   async::Task<StartupResult<>> validate_connectivity();
   // Gives the system its resolvers back while the tunnel is still there, then stops all components.
   async::Task<> stop();
 
-  // After each change of the network. Never waits.
+  // Called after each change of the network. Never waits.
   void reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes);
 
   // ---- Questions. Nothing where the mode has no answer, or has none yet. ----
@@ -86,7 +86,7 @@ class VaylConnection {
   bool has_tunnel() const;
   bool has_dns() const;
 
-  // Of the tunnel, or of the local proxy's connection.
+  // From the tunnel, or from the local proxy's connection.
   std::optional<edge::MetalInfo> metal_info() const;
   std::optional<ip::SocketAddress> peer_addr() const;
   async::Task<std::optional<vayl_stats::VaylStats>> vayl_stats();
@@ -97,7 +97,7 @@ class VaylConnection {
   std::optional<ip::Address> tunnel_local_endpoint() const;
   std::optional<ip::Address> proxy_local_endpoint() const;  // of its connection to the edge
 
-  // Since the last call, but of ten seconds at most. All zero without a DNS proxy.
+  // The statistics since the last call, but of at most ten seconds. All zero without a DNS proxy.
   async::Task<vayl_ipc::DnsStats> dns_stats();
   // Also nothing when the automatic fallback is off.
   std::optional<std::set<ip::SocketAddress>> default_fallbacks() const;

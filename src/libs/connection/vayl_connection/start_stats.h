@@ -1,4 +1,4 @@
-// What the starts of connections add to the statistics.
+// Records statistics of connection starts.
 
 #pragma once
 

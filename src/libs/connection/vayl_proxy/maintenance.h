@@ -16,8 +16,8 @@ struct Maintained {
   std::function<void(vayl_stats::TunnelConnectionStats)> network_monitor;  // does not wait
 };
 
-// What the packet loop does for a tunnel, but for the packets: notices the end of the connection,
-// reports its statistics and answers its owner. On the tunnel's thread; ends only by failing.
+// Does the packet loop's work for a connection without packets: it notices the connection's end,
+// reports statistics and answers the owner. Runs on the tunnel's thread and ends only by failing.
 async::Task<tunnel_protocol::TunnelConnectionError> maintain(Maintained maintained);
 
 }  // namespace vayl_proxy

@@ -8,7 +8,7 @@
 
 namespace bus {
 
-// What an actor owns and cannot work without.
+// A part of an actor whose end is also the actor's end.
 enum class LongRunningComponent { UserSessionEventStream };
 std::string_view to_text(LongRunningComponent component);
 

@@ -1,5 +1,5 @@
-// What the bus measures of itself, under the component "message_bus", and of each actor, under the
-// actor's name. Times are seconds.
+// Statistics of the bus, under the component "message_bus", and of each actor, under the actor's
+// name. Times are in seconds.
 
 #pragma once
 

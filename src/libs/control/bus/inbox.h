@@ -13,7 +13,7 @@ namespace bus {
 
 namespace detail {
 
-// What is left to wait for after a handler has returned.
+// The task that a handler has returned, if the loop must wait for one.
 using Rest = std::optional<async::Task<>>;
 
 template <class R>

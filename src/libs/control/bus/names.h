@@ -1,4 +1,4 @@
-// All that the bus knows of its users: the names of the actors, and the kinds of messages. A
+// The names of all actors and of all kinds of messages, which is all the bus knows about them. A
 // message is a struct beside the library that it belongs to, and names its kind:
 //
 //   struct NetworkInfoChanged {   // an update goes to every actor that handles it
@@ -139,7 +139,7 @@ enum class ActorRequest : std::uint8_t {
   DisableFrequentConnectionStats,
 };
 
-// As in log lines and the labels of statistics.
+// The name in log lines and in the labels of statistics.
 std::string_view to_text(ActorName name);
 std::string_view to_text(ActorUpdateName kind);
 std::string_view to_text(ActorCommand kind);

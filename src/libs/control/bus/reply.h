@@ -30,7 +30,7 @@ class Reply {
     return deliver(std::move(task), std::move(*this));
   }
 
-  // The same on a task of its own, which nobody ends: it must own all that it uses.
+  // The same on a detached task, which must own everything that it uses.
   template <class T>
   void defer(async::Task<T> task) && {
     async::spawn("deferred answer", deliver(std::move(task), std::move(*this))).detach();

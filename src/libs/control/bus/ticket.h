@@ -1,4 +1,4 @@
-// The way into the bus, behind the functions of send.h.
+// The queue into the bus, which the functions of send.h use.
 
 #pragma once
 
@@ -43,7 +43,7 @@ class BusTicket {
   async::UnboundedSender<Queued> queue_;
 };
 
-// The bus's end. While it lives its ticket is that of the process, of which there can be only one.
+// The bus's end of the queue. While it exists, the process's ticket leads here; there is only one.
 // When it goes, senders that wait are refused and what was queued is dropped.
 class GlobalTicketGuard {
  public:

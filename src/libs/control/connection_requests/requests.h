@@ -1,5 +1,5 @@
-// What the connection actor is asked about the live connection. An answer is absent while there is
-// none, or when its mode has no such thing. The status is in daemon_status/messages.h.
+// Requests to the connection actor about the current connection. An answer is empty while there is
+// no connection, or when its mode lacks the value. The status is in daemon_status/messages.h.
 
 #pragma once
 
@@ -16,7 +16,7 @@
 
 namespace connection_requests {
 
-// Is answered as soon as the actor's run loop gets to it.
+// Shows that the actor's run loop still handles messages.
 struct ConnectionActorHealth {
   static constexpr auto kind = bus::ActorRequest::ConnectionActorHealth;
   using Answer = void;
@@ -45,7 +45,7 @@ struct GetVaylMetalInfo {
   using Answer = std::optional<edge::MetalInfo>;
 };
 
-// What stays outside the tunnel.
+// The destinations that stay outside the tunnel.
 struct GetTunnelRoutes {
   static constexpr auto kind = bus::ActorRequest::GetTunnelRoutes;
   using Answer = std::optional<std::vector<ip::Network>>;
@@ -63,13 +63,14 @@ struct GetDefaultDnsFallbacks {
 
 // ---- Answered with what a client shall be told ----
 
-// When the new connection has been begun, not when it is up.
+// Answered when the new connection has been started, not when it is up.
 struct Reconnect {
   static constexpr auto kind = bus::ActorRequest::Reconnect;
   using Answer = vayl_ipc::IpcStatus;
 };
 
-// The same without what earlier connections have learnt, so that any server of the edge may answer.
+// The same, but forgets what earlier connections have learnt, so that any server of the edge can
+// answer.
 struct ReconnectFreshMetal {
   static constexpr auto kind = bus::ActorRequest::ReconnectFreshMetal;
   using Answer = vayl_ipc::IpcStatus;

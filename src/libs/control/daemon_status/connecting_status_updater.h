@@ -14,17 +14,17 @@ struct ConnectionEstablished {
   std::optional<ip::Address> local_address;  // of the connection to the edge
 };
 
-// What one attempt to connect reports to the connection actor.
+// A progress report of one attempt to connect, for the connection actor.
 using ConnectionStatus = std::variant<Connecting, ConnectionEstablished>;
 
-// Through it the code that connects reports how far it is. Every task of an attempt has a copy; the
-// copies report to one receiver, and from any thread. Reporting never waits, and it does not matter
-// whether the receiver is still there.
+// Reports the progress of an attempt to connect. Every task of the attempt has a copy, all copies
+// report to one receiver, and any thread may use them. Reporting never waits and never fails, even
+// when the receiver is gone.
 class ConnectingStatusUpdater {
  public:
   explicit ConnectingStatusUpdater(async::UnboundedSender<ConnectionStatus> sender);
 
-  // Any stage may follow any other, also itself. Logs a stage before it that took long.
+  // Stages can come in any order and can repeat. Logs the previous stage if it took long.
   void advance_stage(ConnectionStage stage) const;
   void connected(std::optional<ip::Address> local_address) const;
 

@@ -11,7 +11,7 @@ namespace daemon_status {
 struct VnetRejected {};  // the edge refused the selected virtual network
 struct OtherFailure {};
 
-// Why an attempt to connect failed. Most reasons are those of the status that it leads to.
+// Why an attempt to connect failed. Most reasons also appear in the status.
 struct ConnectionStartupFailure
     : std::variant<NoNetwork, DisabledForWiFi, DisabledForEthernet, DisabledForNetwork,
                    ConnectivityCheckFailed, Port53Bound, ProxyAddressBound,
@@ -22,7 +22,8 @@ struct ConnectionStartupFailure
   using variant::variant;
   UNION(ConnectionStartupFailure);
 
-  // None for the last two: the connection actor knows what to do about them.
+  // The reason for the status. Empty for the last two kinds, which the connection actor handles
+  // itself.
   std::optional<DaemonStatus> status() const;
 };
 

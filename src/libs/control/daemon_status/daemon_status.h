@@ -9,7 +9,7 @@
 #include "daemon_status/unable_reason.h"
 #include "ip/address.h"
 
-// What the daemon says of its connection: to its actors, to clients, and in words to people.
+// The state of the daemon's connection, as actors and clients see it, with a text for people.
 namespace daemon_status {
 
 struct NetworkHealthy {};
@@ -26,7 +26,7 @@ struct NetworkHealthState : std::variant<NetworkHealthy, NetworkDegraded> {
   std::string to_text() const;
 };
 
-// What a status says beside its kind, for those who show or write it alone.
+// The details of a status without its kind, for callers that show them separately.
 struct StatusReason
     : std::variant<DisconnectedReason, UnableReason, ConnectionStage, NetworkHealthState> {
   using variant::variant;

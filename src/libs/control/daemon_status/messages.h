@@ -12,12 +12,12 @@ struct StatusChanged {
   DaemonStatus status;
 };
 
-// An attempt to connect begins. A registration that is due is fetched again meanwhile.
+// An attempt to connect begins. This is the moment to refresh a registration that is due.
 struct ConnectionInProgress {
   static constexpr auto kind = bus::ActorUpdateName::ConnectionInProgress;
 };
 
-// An attempt to connect has found a portal. Such networks are given more time.
+// An attempt to connect has found a captive portal. Timeouts are longer on such networks.
 struct CaptivePortalDetected {
   static constexpr auto kind = bus::ActorCommand::DynamicTimeouts;
 };
@@ -33,12 +33,12 @@ struct Reconnect {
   static constexpr auto kind = bus::ActorCommand::Connection;
 };
 
-// The same, but where there is no connection the status stays as it is until one is begun.
+// The same, but without a connection the status does not change until a new one starts.
 struct Restart {
   static constexpr auto kind = bus::ActorCommand::Connection;
 };
 
-// To the connection actor, which shows it in the status while it is connected.
+// Tells the connection actor the network's health, which the status shows while connected.
 struct NetworkHealthChanged {
   static constexpr auto kind = bus::ActorUpdateName::NetworkHealthChanged;
   NetworkHealthState state;

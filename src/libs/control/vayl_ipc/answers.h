@@ -1,4 +1,4 @@
-// What responses carry, where no other library has a record for it.
+// The records in responses that no other library defines.
 
 #pragma once
 

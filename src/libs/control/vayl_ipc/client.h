@@ -16,11 +16,11 @@ namespace vayl_ipc {
 namespace detail {
 class Connection;
 
-// What went wrong when `response` came in place of one of the kind `expected`.
+// The error when `response` arrived instead of one of the kind `expected`.
 IpcError error_for(const IpcResponse& response, ResponseKind expected);
 }  // namespace detail
 
-// What a response to an R says.
+// Extracts the answer to an R from a response.
 template <Request R>
 IpcResult<typename R::Answer> answer_from(const IpcResponse& response) {
   using Answer = typename R::Answer;
@@ -58,7 +58,7 @@ class AsyncIpcClient {
   AsyncIpcClient(AsyncIpcClient&&) noexcept;
   ~AsyncIpcClient();
 
-  // For the requests that are sent from now on and have no time-out of their own.
+  // The time-out of later requests that have none of their own.
   void set_timeout(async::Duration timeout) { timeout_ = timeout; }
   async::Duration timeout() const { return timeout_; }
 

@@ -23,7 +23,7 @@ struct DaemonUnavailable {
   std::string detail;
 };
 
-// Why a client has no answer to its request.
+// Why a client's request has no answer.
 struct IpcError : std::variant<ChannelError, CriticalError, Timeout, UnexpectedStatus, ParsingError,
                                DaemonUnavailable> {
   using variant::variant;

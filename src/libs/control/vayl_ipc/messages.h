@@ -1,4 +1,4 @@
-// What passes on the bus between the IPC actor and the others, besides BroadcastTransientUpdate.
+// The bus messages of the IPC actor, except BroadcastTransientUpdate.
 
 #pragma once
 

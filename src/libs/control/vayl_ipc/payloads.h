@@ -1,4 +1,4 @@
-// What requests carry, where no other library has a record for it.
+// The records in requests that no other library defines.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What clients ask of the daemon. Each row of requests.inc becomes a struct in the namespace
+// The requests of clients to the daemon. Each row of requests.inc becomes a struct in the namespace
 // `request`, with the member `value` unless it carries Nothing:
 //
 //   request::GetDaemonStatus{}

@@ -43,7 +43,7 @@ struct UninstallProtectionStatus;
 struct TargetPage;       // targets.h
 struct TransientUpdate;  // transient_update.h
 
-// No frame is longer, in either direction.
+// The largest frame, in both directions.
 inline constexpr std::size_t longest_message = 512'000;
 
 enum class ResponseKind : std::uint8_t {
@@ -80,7 +80,8 @@ class IpcResponse {
   }
   bool is_success() const;
 
-  // A few words for the log. Never the text of a String, which may be an override code.
+  // A short description for the log. It never contains a String's text, which may be an override
+  // code.
   std::string to_text() const;
   static const record::Type& record_type();
 

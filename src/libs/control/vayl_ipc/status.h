@@ -30,7 +30,7 @@ struct InvalidCode {
   std::uint64_t retry_in_secs = 0;
   RECORD(InvalidCode);
 };
-// The code was not looked at: it came too soon after a wrong one.
+// The code was not checked, because it came too soon after a wrong one.
 struct TooManyAttempts {
   std::uint64_t duration_secs = 0;
   RECORD(TooManyAttempts);
@@ -97,7 +97,7 @@ class IpcStatus {
 
   Code code() const { return static_cast<Code>(tagged_.index); }
   bool operator==(Code other) const { return code() == other; }
-  // What it carries, or null when that is no T.
+  // The value that the status carries, or null if that is not a T.
   template <class T>
   const T* detail() const {
     return code() == IpcStatus(T{}).code() ? static_cast<const T*>(tagged_.value.get()) : nullptr;

@@ -1,4 +1,5 @@
-// Events that the daemon tells all its clients, and does not keep for those that come later.
+// Events that the daemon sends to all connected clients. Clients that connect later do not get
+// them.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What a running connection to the edge tells the daemon's actors.
+// Measurements that a running connection to the edge publishes to the daemon's actors.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What the tunnel tells of its connection, for people and for other processes.
+// The tunnel's statistics, for people and for other processes.
 
 #pragma once
 
@@ -40,7 +40,7 @@ struct EdgeInfo {
   RECORD(EdgeInfo);
 };
 
-// What a tunnel knows of its current connection.
+// The tunnel's measurements of its current connection.
 struct TunnelConnectionStats {
   TunnelConnectionProtocol protocol = TunnelConnectionProtocol::None;
   std::optional<std::chrono::nanoseconds> time_since_handshake;
@@ -52,8 +52,8 @@ struct TunnelConnectionStats {
   RECORD(TunnelConnectionStats);
 };
 
-// The same for people and for other processes: what is not known is -1, and of the two endpoints
-// the one that is not in use is all zeros.
+// The same in the form for people and other processes: an unknown value is -1, and the endpoint of
+// the unused address family is all zeros.
 struct VaylStats {
   std::array<std::uint8_t, 4> v4_endpoint{};
   std::array<std::uint16_t, 8> v6_endpoint{};

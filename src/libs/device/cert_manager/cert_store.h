@@ -1,4 +1,4 @@
-// Places in which certificates are searched. Everything here blocks.
+// The stores in which certificates are searched. All functions block.
 
 #pragma once
 
@@ -12,7 +12,7 @@ class CertStore {
  public:
   virtual ~CertStore() = default;
 
-  // Those with the common name, whatever its case; without one, all.
+  // The certificates with this common name, ignoring its case; all certificates without one.
   virtual Result<std::vector<X509CertificateBuffer>> find_certificates(
       const std::optional<std::string>& common_name, bool with_private_key_only) const = 0;
 };

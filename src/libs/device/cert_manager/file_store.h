@@ -9,7 +9,8 @@
 
 namespace cert_manager {
 
-// What some PEM files held when it was made. Of private keys it keeps only the public halves.
+// The certificates and keys that some PEM files contained when this object was created. Of private
+// keys it keeps only the public halves.
 class FileCertStore final : public CertStore {
  public:
   explicit FileCertStore(const std::vector<std::string>& paths);

@@ -14,7 +14,7 @@
 
 namespace cert_manager {
 
-// The DER of one certificate, as a store holds it.
+// The DER form of one certificate.
 struct X509CertificateBuffer {
   std::vector<std::uint8_t> der;
 
@@ -30,7 +30,7 @@ Result<timing::DateTime> not_after(const X509& certificate);
 
 // The values of a name's attributes of one kind, such as NID_commonName.
 std::vector<const ASN1_STRING*> attributes(const X509_NAME& name, int kind);
-// Nothing for the types of strings that are no UTF-8.
+// Empty for string types that are not UTF-8.
 std::optional<std::string> text_of(const ASN1_STRING& value);
 
 }  // namespace cert_manager

@@ -10,7 +10,7 @@ namespace cert_manager {
 enum class CertStoreError : std::uint8_t { NotSupported, LookupFailed, ItemDeletionFailed };
 std::string_view to_text(CertStoreError error);
 
-// Failed work with certificates and their stores.
+// A failed operation on certificates or their stores.
 struct X509CertError {
   enum class Kind : std::uint8_t {
     CertGeneration,
@@ -23,7 +23,7 @@ struct X509CertError {
   };
 
   Kind kind = Kind::InvalidX509;
-  std::string detail = {};  // what the text ends with
+  std::string detail = {};  // appended to the error's text
 
   std::string to_text() const;
   bool operator==(const X509CertError&) const = default;

@@ -1,4 +1,4 @@
-// What this computer says of itself.
+// Names and system values of this computer.
 
 #pragma once
 

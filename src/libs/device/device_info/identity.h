@@ -17,7 +17,7 @@ async::Task<std::optional<std::string>> get_serial_number();
 async::Task<std::optional<std::string>> get_manufacturer_name();
 std::optional<uuid::Uuid> get_device_unique_id();
 
-// These two give up after a second, and try again at the next call.
+// These two have a time limit of one second; the next call tries again.
 async::Task<std::optional<std::string>> get_os_semver();         // 15.1.0
 async::Task<std::optional<std::string>> get_os_version_extra();  // "(a)"; empty without one
 

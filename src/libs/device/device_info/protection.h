@@ -1,4 +1,4 @@
-// How this Mac is protected, as its own tools tell. Nothing is remembered between calls.
+// The state of disk encryption and firewalls, read from the system's tools. Nothing is cached.
 
 #pragma once
 
@@ -10,11 +10,11 @@
 
 namespace device_info {
 
-// Whether FileVault is on, by mount point; a volume that does not tell is left out. Nothing when
-// the list of volumes makes no sense.
+// Whether FileVault is on, by mount point. Volumes with an unknown state are left out. Empty when
+// the list of volumes cannot be parsed.
 async::Task<std::optional<std::map<std::string, bool>>> get_disk_encryption_status();
 
-// Whether the packet filter or the application firewall is on. What cannot be asked counts as off.
+// Whether the packet filter or the application firewall is on. An unknown state counts as off.
 async::Task<bool> get_firewall_status();
 
 }  // namespace device_info

@@ -12,7 +12,8 @@
 // The keys that prove the device's identity. They never leave the hardware that made them.
 namespace device_keys {
 
-// What the Secure Enclave needs to use a key again. Worthless elsewhere, yet never logged.
+// The blob with which the Secure Enclave can use a key again. It is useless on other machines, but
+// is never logged.
 struct KeyBlob {
   std::vector<std::uint8_t> bytes;
 

@@ -1,4 +1,4 @@
-// The rules by which an organisation has its devices measured, as the device API sends them.
+// An organisation's posture rules as the device API sends them.
 // posture_checks does the measuring.
 
 #pragma once
@@ -52,7 +52,7 @@ ENUMERATION(ExtendedKeyUsage);
 enum class TrustStore : std::uint8_t { System, User };
 ENUMERATION(TrustStore);
 
-// Where a certificate is searched: the stores in their order, then all files as one.
+// The places to search for a certificate: the stores in their order, then all files together.
 struct CertificateLocations {
   std::vector<TrustStore> trust_stores;
   std::vector<std::string> paths;

@@ -1,4 +1,4 @@
-// What the evaluation of a rule has measured, as the device API and the clients get it.
+// The measurements for posture rules, as the device API and the clients get them.
 
 #pragma once
 
@@ -117,7 +117,8 @@ using PostureResults = std::map<uuid::Uuid, PostureResult>;
 std::string to_json_string(const PostureResults& results);
 // Whether both are results of the same rules.
 bool is_equivalent(const PostureResults& a, const PostureResults& b);
-// One upload in place of two, with the later result of each rule; none unless they are equivalent.
+// Merges two uploads into one with the latest result of each rule. Empty unless they are
+// equivalent.
 std::optional<PostureResults> batch_with(PostureResults queued, const PostureResults& incoming);
 
 }  // namespace device_posture

@@ -14,8 +14,8 @@
 #include "secret/secret.h"
 #include "uuid/identifier.h"
 
-// What the system calls its registrations, accounts, devices and networks: a UUID each, under types
-// that cannot be mixed up.
+// Identifiers of registrations, accounts, devices and networks. All are UUIDs; each has a type of
+// its own, so that they cannot be confused.
 namespace identifiers {
 
 template <class Self>

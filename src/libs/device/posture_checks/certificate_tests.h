@@ -1,4 +1,4 @@
-// What a rule may demand of a certificate. Each says in the log why it is not met.
+// The conditions that a rule can set for a certificate. Each logs why it is not met.
 
 #pragma once
 
@@ -12,12 +12,12 @@ namespace posture_checks {
 std::string name_text(const X509_NAME& name);
 
 bool cert_is_expired(const X509& certificate);  // or not valid yet
-// By the signature alone: no names are compared, and no chain is built.
+// Checks only the signature: no names are compared, and no chain is built.
 bool cert_is_issued_by(X509& certificate, X509& issuer);
-// All of them.
+// Whether the certificate has all of the values.
 bool cert_has_extended_key_attributes(const X509& certificate,
                                       const std::vector<device_posture::ExtendedKeyUsage>& usages);
-// One of them, unless there are none.
+// Whether the certificate has one of the values; true if there are none.
 bool cert_has_subject_alternative_name(const X509& certificate,
                                        const std::vector<std::string>& names);
 

@@ -7,8 +7,8 @@ namespace posture_checks {
 
 using Measurement = std::optional<device_posture::PostureResultInner>;
 
-// Measures what a rule asks for; the service judges it. Nothing for a rule that is not meant for a
-// Mac or cannot be measured on one. Never blocks a worker.
+// Takes the measurements for a rule; the service evaluates them. Empty for a rule that does not
+// apply to Macs. Never blocks a worker thread.
 async::Task<Measurement> run_inner(device_posture::PostureCheck check);
 
 }  // namespace posture_checks

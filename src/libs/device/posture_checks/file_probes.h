@@ -1,4 +1,4 @@
-// What is found at the path of a rule. These functions block.
+// Measurements of the file at a rule's path. These functions block.
 
 #pragma once
 
@@ -10,7 +10,7 @@ namespace posture_checks {
 // for a path that then has a "..".
 std::optional<std::string> expand_environment_variables(const std::string& path);
 
-// `path` is the rule's.
+// `path` is the path as written in the rule.
 device_posture::measured::File measure_file(const std::string& path);
 device_posture::measured::Application measure_application(const std::string& path);
 

@@ -1,4 +1,4 @@
-// Evaluates the organisation's rules again and again.
+// Evaluates the organisation's posture rules periodically.
 //
 //   Scheduler scheduler(rules);
 //   co_await select(on(scheduler.next_results(), [](auto batch) { upload(*batch); }), ...);
@@ -30,9 +30,9 @@ class Scheduler {
   // Unchanged rules keep their results and their rhythm. New ones run with the next pass of their
   // cluster; new ones without a schedule wait for restart() or run_all().
   void update(Checks checks);
-  // Every cluster begins a pass now.
+  // Starts a pass of every cluster now.
   void restart();
-  // One pass over all rules, as one batch. The task does not need the scheduler to stay.
+  // Evaluates all rules once, as one batch. The task may outlive the scheduler.
   async::Task<> run_all() const;
 
   // Completes with the next batch, which may be empty.

@@ -12,7 +12,7 @@
 
 namespace registration {
 
-// Why a token is of no use, with the text that is at fault.
+// Why a token cannot be used, with the invalid text.
 struct JwtError {
   enum class Kind : std::uint8_t { InvalidAccount, InvalidIss, MissingClaim } kind;
   std::string cause;

@@ -16,7 +16,7 @@ struct MultiUser {
   RECORD(MultiUser);
 };
 
-// Whether a registration is the device's, or that of one of its users.
+// Whether a registration belongs to the device or to one of its users.
 struct DeviceIdentifiers : std::variant<SystemUser, MultiUser> {
   using variant::variant;
   std::string to_text() const;

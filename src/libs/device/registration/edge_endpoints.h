@@ -8,7 +8,7 @@
 #include "ip/socket_address.h"
 #include "record/record.h"
 
-// Addresses as the service gives them: always one of each family.
+// A pair of addresses from the service, one of each family.
 namespace registration {
 
 // For descriptions of fields that take one family: .as(address_text, address_from<true>)
@@ -27,7 +27,7 @@ struct VaylEndpoint {
   RECORD(VaylEndpoint);
 };
 
-// Where an edge of the tunnel is reached.
+// The addresses and ports of the tunnel's edge.
 struct VaylSocketAddrPair {
   ip::SocketAddress v4;
   ip::SocketAddress v6{.address{0, 0, 0, 0, 0, 0, 0, 0}};

@@ -19,7 +19,7 @@ struct CachedJwt {
   }
 };
 
-// Where the proxy keeps it, from any thread.
+// The cache for the proxy's token. Thread-safe.
 class JwtCache {
  public:
   std::optional<CachedJwt> get() const {

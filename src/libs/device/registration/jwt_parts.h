@@ -8,7 +8,8 @@
 
 namespace registration {
 
-// What a JSON web token (RFC 7519) says. Its signature is not read: that is for the service to do.
+// The content of a JSON web token (RFC 7519). The signature is not checked; only the service can do
+// that.
 struct JwtParts {
   json::Value header;
   json::Value claims;

@@ -16,7 +16,7 @@ struct RegistrationChanged {
   RegistrationState state;
 };
 
-// From the managed-deployment actor. The registration stays as it is while an update is installed.
+// From the managed-deployment actor. Freezes the registration while an update is installed.
 struct PackageUpdateStateChanged {
   static constexpr auto kind = bus::ActorUpdateName::PackageUpdateStateChanged;
   machine::PackageUpdateState state;
@@ -29,12 +29,12 @@ struct GetRegistrationState {
 
 // ---- What has the configuration actor fetch the registration again, or give it up ----
 
-// The service says that it has changed.
+// The service reports that the registration has changed.
 struct PullNewRegistrationConfig {
   static constexpr auto kind = bus::ActorUpdateName::PullNewRegistrationConfig;
 };
 
-// Within ten seconds; all that come until then make one fetch.
+// Fetches the registration within ten seconds. All commands in that time cause only one fetch.
 struct ForceFetchRegistration {
   static constexpr auto kind = bus::ActorCommand::Configuration;
 };
@@ -43,7 +43,7 @@ struct ForceFetchRegistrationImmediate {
   static constexpr auto kind = bus::ActorCommand::Configuration;
 };
 
-// The service no longer knows it. Only the active registration is deleted for that.
+// The service no longer knows the registration. It is deleted if it is the active one.
 struct DetectedInvalidatedRegistration {
   static constexpr auto kind = bus::ActorCommand::Configuration;
   identifiers::RegistrationId registration_id;
@@ -58,10 +58,10 @@ struct RotateKeysProcessed {
 
 // ---- Virtual networks ----
 
-// Into which of its organisation's networks the device connects.
+// The organisation's virtual network into which the device connects.
 struct VirtualNetworkAnnouncement {
   identifiers::RegistrationId registration_id;
-  // Both absent when the policy allows none.
+  // Both are empty when the policy allows no virtual network.
   std::optional<identifiers::VirtualNetworkId> virtual_network;
   std::optional<identifiers::VirtualNetworkId> default_network;
   bool operator==(const VirtualNetworkAnnouncement&) const = default;
@@ -80,7 +80,8 @@ struct VirtualNetworkNeeded {
   identifiers::RegistrationId registration_id;
 };
 
-// By the edge. The registration is fetched again, since its policy may have changed.
+// The edge has refused the virtual network. The registration is fetched again, since its policy may
+// have changed.
 struct VirtualNetworkRefused {
   static constexpr auto kind = bus::ActorCommand::Configuration;
   identifiers::RegistrationId registration_id;

@@ -8,7 +8,7 @@
 
 namespace registration {
 
-// Why a registration is of no use any more.
+// Why a registration has become unusable.
 enum class RegistrationInvalidatedReason : std::uint8_t {
   ComplianceEnvironmentMismatch,
   ServiceTokenMismatch,

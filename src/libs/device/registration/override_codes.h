@@ -16,8 +16,7 @@ struct DisableForTimeOverride {
   std::uint32_t seconds = 0;  // only whole hours count
   secret::Text secret;
 
-  // The hours that the code still grants, if it is a good one: all of them in its own hour, one
-  // less in the next.
+  // The hours that a valid code still grants: all of them in its own hour, one less in the next.
   std::optional<std::uint32_t> verify(std::uint32_t code) const;
   std::optional<std::uint32_t> verify_at(std::uint32_t code, std::chrono::sys_seconds time) const;
 
@@ -33,7 +32,7 @@ struct OverrideCodes {
   RECORD(OverrideCodes);
 };
 
-// Guards against the client being uninstalled.
+// The secret that protects the client against being uninstalled.
 struct UninstallProtectionDeviceSecret {
   DisableForTimeOverride totp;
   RECORD(UninstallProtectionDeviceSecret);

@@ -34,7 +34,7 @@ struct Registration {
   std::optional<RegistrationInvalidatedReason> invalidated_by_settings(
       const settings::GlobalConfiguration& settings) const;
 
-  // What clients may know. `selected` is the virtual network that the user chose.
+  // The parts that clients may see. `selected` is the virtual network that the user has chosen.
   RegistrationInfo to_registration_info(
       std::optional<identifiers::VirtualNetworkId> selected) const;
 

@@ -28,7 +28,7 @@ struct VaylConnectorConfig {
   RECORD(VaylConnectorConfig);
 };
 
-// Where the device finds the organisation's identity provider.
+// The addresses of the organisation's identity provider.
 struct EntraProperties {
   secret::Redacted<std::string> tenant_id;
   secret::Redacted<std::string> client_id;
@@ -36,8 +36,8 @@ struct EntraProperties {
   RECORD(EntraProperties);
 };
 
-// The public half of a registration: what the device API said of it, kept in a file. Two are equal
-// when the daemon need not react to the difference.
+// The public half of a registration, as the device API described it; stored in a file. Two values
+// are equal if they differ only in fields to which the daemon need not react.
 struct RegistrationConfig {
   TunnelClientPublicKey own_public_key;
   identifiers::RegistrationId registration_id;

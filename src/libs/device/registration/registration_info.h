@@ -20,7 +20,7 @@ struct RegistrationVirtualNetwork {
   RECORD(RegistrationVirtualNetwork);
 };
 
-// What clients are told of the registration.
+// The description of the registration for clients.
 struct RegistrationInfo {
   identifiers::RegistrationId id;
   identifiers::PhysicalDeviceId device_id;

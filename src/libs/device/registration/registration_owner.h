@@ -13,7 +13,7 @@ struct Resolved {
 struct FallBackToActiveUser {};  // the user at the console is asked for when needed
 struct System {};                // the registration is the device's
 
-// Whose a registration will be that is being made.
+// The owner of a new registration: a user or the device.
 struct RegistrationOwner : std::variant<System, Resolved, FallBackToActiveUser> {
   using variant::variant;
   UNION(RegistrationOwner);

@@ -21,12 +21,12 @@ struct NewInProgress {};
 struct Registered {
   std::shared_ptr<const Registration> registration;  // never null
 };
-// The old one stays in force meanwhile.
+// A fetch is running. The old registration stays active until it has ended.
 struct RefreshInProgress {
   std::shared_ptr<const Registration> registration;  // never null
 };
 
-// What the configuration actor publishes. Copies share the registration.
+// The state that the configuration actor publishes. Copies share the registration.
 struct RegistrationState : std::variant<Missing, NewInProgress, Registered, RefreshInProgress> {
   using variant::variant;
 

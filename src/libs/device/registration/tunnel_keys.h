@@ -62,16 +62,16 @@ struct TunnelClientKeys {
 enum class TunnelKeyType : std::uint8_t { Curve25519, NistP256 };
 ENUMERATION(TunnelKeyType);
 
-// The tunnel for which a registration was made.
+// The tunnel protocol for which a registration was made.
 struct RegistrationTunnelKeys {
   TunnelKeyType key_type = TunnelKeyType::NistP256;
   settings::VaylTunnelProtocol tunnel_type = settings::VaylTunnelProtocol::Masque;
   RECORD(RegistrationTunnelKeys);
 
-  // What a registration is made with for the tunnel of the settings.
+  // The type of keys that the settings' tunnel protocol needs.
   static RegistrationTunnelKeys for_protocol(settings::VaylTunnelProtocol protocol);
 
-  // New keys of the type.
+  // Generates new keys of a type.
   std::expected<TunnelClientKeys, cert_utils::BoringCertError> generate_keypair() const;
 };
 

@@ -8,7 +8,7 @@
 
 namespace root_ca {
 
-// Failed work with the account's root certificates.
+// A failed operation on the account's root certificates.
 struct CustomCertError {
   enum class Kind : std::uint8_t {
     Pem,

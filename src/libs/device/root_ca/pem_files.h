@@ -11,10 +11,10 @@ namespace root_ca {
 
 using AccountCertificates = std::map<cert_utils::CertPem, cert_utils::AccountCertificate>;
 
-// Each below lines that tell its fingerprint, issuer and expiry.
+// One text with all certificates, each after lines with its fingerprint, issuer and expiry.
 std::string format_multiple_cert_for_pem_file(const AccountCertificates& certificates);
 
-// A file for each, named by its id. Failures are logged.
+// Writes one file for each certificate, named by its id. Failures are logged.
 async::Task<> attempt_writing_certs_as_separate_pem_files(std::string destination,
                                                           AccountCertificates certificates);
 

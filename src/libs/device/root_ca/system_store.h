@@ -10,14 +10,14 @@
 
 namespace root_ca {
 
-// Nothing when they cannot be read.
+// Empty when the system's roots cannot be read.
 async::Task<std::optional<std::set<cert_utils::CertPem>>> system_roots();
 
-// Adds all at the same time, and tells the first failure. That the system wants its user to confirm
-// the trust is none.
+// Adds all certificates concurrently and returns the first failure. It is no failure when the
+// system asks the user to confirm the trust.
 async::Task<Result<>> write_to_store(std::set<cert_utils::CertPem> certificates);
 
-// Tells which are still trusted; why is logged.
+// Returns the certificates that could not be removed; the reasons are logged.
 async::Task<std::set<cert_utils::CertPem>> delete_from_store(
     std::set<cert_utils::CertPem> certificates);
 

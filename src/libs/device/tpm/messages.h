@@ -1,4 +1,4 @@
-// The life of a hardware key on the bus. All go to the actor that keeps the books.
+// Bus messages about the life of a hardware key, for the actor that keeps the table of keys.
 
 #pragma once
 
@@ -22,15 +22,15 @@ struct UpgradeTpmKey {
   device_keys::KeyId key_id;
 };
 
-// The registration is gone. Its key stays for a while: the service has yet to be told, by a request
-// that needs it.
+// The registration was deleted. Its key is kept for a while, because the request that tells the
+// service is authenticated with it.
 struct RemoveKey {
   static constexpr auto kind = bus::ActorCommand::TpmStorage;
   identifiers::RegistrationId registration_id;
   device_keys::KeyId key_id;
 };
 
-// At once. False when some could not be deleted; they are tried again later.
+// Deletes all keys immediately. False when some could not be deleted; those are retried later.
 struct DeleteAllTpmKeys {
   static constexpr auto kind = bus::ActorRequest::DeleteAllTpmKeys;
   using Answer = bool;

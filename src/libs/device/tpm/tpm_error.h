@@ -7,7 +7,7 @@
 
 namespace tpm {
 
-// Failed work with a key of the hardware.
+// A failed operation on a hardware key.
 struct TpmError {
   enum class Kind : std::uint8_t {
     Busy,  // the same call may succeed when it is made again

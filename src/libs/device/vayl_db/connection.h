@@ -23,7 +23,7 @@ struct sqlite3;
 
 namespace vayl_db {
 
-// Found in the chain of an error that SQLite reported.
+// The cause in an error's chain when SQLite reported the error.
 struct SqliteError {
   int code;  // the primary one, such as SQLITE_BUSY
   std::string message;
@@ -66,7 +66,7 @@ class Row {
   std::vector<Value> values_;
 };
 
-// The rows of a statement as far as they could be read.
+// The rows of a statement, up to the first that could not be read.
 struct Scan {
   Row::Columns columns;
   std::vector<Row> rows;

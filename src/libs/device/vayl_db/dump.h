@@ -6,8 +6,8 @@
 
 namespace vayl_db {
 
-// Every table of the database as text for people. Never writes; a table that cannot be read is
-// told in its place. Blocks.
+// Every table of the database as text for people. Never writes. The text says so where a table
+// cannot be read. Blocks.
 error::Result<std::string> dump(const std::string& path);
 
 }  // namespace vayl_db

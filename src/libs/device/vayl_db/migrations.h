@@ -6,7 +6,7 @@
 
 namespace vayl_db {
 
-// Brings the schema up to date, wholly or not at all; one that is newer than this program stays.
+// Updates the schema in one transaction. A schema that is newer than this program is not changed.
 // The daemon calls it once, before its actors start.
 error::Result<> run_migrations(const std::string& path);
 

@@ -20,12 +20,12 @@ struct TpmKeyRow {
 error::Result<> insert_if_absent(Connection& database, const TpmKeyRow& row);
 error::Result<> insert_or_update(Connection& database, const TpmKeyRow& row);
 
-// Only a key of this registration, and one that has no mark yet.
+// Marks the key only if it belongs to this registration and is not marked yet.
 error::Result<> mark_removed(Connection& database, const identifiers::RegistrationId& registration,
                              const device_keys::KeyId& key, std::int64_t time);
 error::Result<> delete_key(Connection& database, const device_keys::KeyId& key);
 
-// Those marked at or before `cutoff`.
+// The keys that were marked at or before `cutoff`.
 error::Result<std::vector<TpmKeyRow>> list_expired(Connection& database, std::int64_t cutoff);
 error::Result<std::vector<TpmKeyRow>> list_all(Connection& database);
 

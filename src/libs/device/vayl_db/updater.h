@@ -60,7 +60,7 @@ struct UpdateStatusRow {
   RECORD(UpdateStatusRow);
 };
 
-// Fails while there is a request. The three after it succeed when there is none to change.
+// Fails while there is a request. The next three functions succeed even if there is no request.
 error::Result<> create_request(Connection& database, const uuid::Uuid& request_id,
                                const std::string& target_version,
                                const std::string& rollback_version, const std::string& public_key);

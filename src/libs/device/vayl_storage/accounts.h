@@ -1,4 +1,4 @@
-// Under which account of the keychain a registration is kept.
+// Chooses the keychain account in which a registration is stored.
 
 #pragma once
 
@@ -9,10 +9,10 @@ namespace vayl_storage {
 
 RegistrationKind kind_of(const registration::Registration& registration);
 std::string user_for_registration(const registration::Registration& registration);
-// Fails for MultiUser: this system does not tell who is meant.
+// Fails for MultiUser, because the user is unknown then.
 Result<std::string> user_for_kind(RegistrationKind kind);
 
-// Makes the user in the secrets agree with the account from which they were read.
+// Corrects the user in the secrets to the account from which they were read.
 void reconcile_user_id(registration::RegistrationSecrets& secrets, const std::string& account,
                        RegistrationKind kind);
 

@@ -1,4 +1,5 @@
-// The file that says which registrations the keychain holds, since that cannot be listed.
+// The file that lists the registrations in the keychain, because the keychain itself cannot list
+// them.
 //
 // These functions block. Any thread may call them: one lock covers each read, change and write.
 
@@ -29,7 +30,7 @@ struct User {
 };
 
 struct UserRegistrations {
-  std::set<settings::Organization> cached_orgs;  // put aside for a later switch
+  std::set<settings::Organization> cached_orgs;  // parked for a later switch
   std::optional<settings::Organization> active_org;
   RECORD(UserRegistrations);
 };

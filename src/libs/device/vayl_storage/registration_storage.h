@@ -1,4 +1,4 @@
-// Keeps registrations between runs of the daemon.
+// Stores registrations, so that they survive restarts of the daemon.
 //
 //   RegistrationStorage storage([](auto registration, auto key) { /* have the key removed */ });
 //   auto loaded = co_await storage.load(std::nullopt, std::nullopt, RegistrationKind::System);
@@ -28,7 +28,7 @@ struct SecretsWithoutConfig {
   RegistrationKind registration_kind;
 };
 
-// Told of the hardware key of a registration that is deleted, on a thread of the blocking pool.
+// Called with the hardware key of a deleted registration, on a thread of the blocking pool.
 using RemoveKey = std::function<void(identifiers::RegistrationId, device_keys::KeyId)>;
 
 // Holds no state; copy it freely. Each operation is one job of the blocking pool, which runs to its
@@ -69,9 +69,9 @@ class RegistrationStorage {
 
   // ---- Deleting. What cannot be removed is logged. ----
   async::Task<> delete_registration(registration::Registration registration) const;
-  // From whichever slot holds it.
+  // Deletes the registration from the slot that holds it.
   async::Task<> delete_by_id(identifiers::RegistrationId id) const;
-  // Only for the two accounts that are no user's.
+  // Works only for the two accounts that belong to no user.
   async::Task<> delete_registration_config(std::string username) const;
   void issue_tpm_deletion_from_secrets(const Secrets& secrets) const;
 

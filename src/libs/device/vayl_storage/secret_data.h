@@ -15,7 +15,7 @@ namespace vayl_storage {
 inline constexpr const char* system_account = "VAYLSecret";
 inline constexpr const char* pre_login_account = "VAYLSecretPreLogin";
 
-// One of an account's slots: the active one, or that in which an organisation's registration waits.
+// One of an account's slots: the active one, or the one for an organisation's parked registration.
 struct KeyStoreEntry {
   std::optional<settings::Organization> organization = {};
 

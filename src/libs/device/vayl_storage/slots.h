@@ -1,4 +1,4 @@
-// What the operations of RegistrationStorage do on the blocking pool, one at a time.
+// The blocking parts of RegistrationStorage's operations, which run one at a time.
 
 #pragma once
 
@@ -19,7 +19,7 @@ Result<> write_active(const registration::Registration& registration);
 Result<> persist_config(const registration::RegistrationConfig& config);
 
 Result<> put_aside(const std::string& account, const settings::Organization& org);
-// With `expected`, the secrets of another registration stay where they are.
+// With `expected`, secrets of any other registration are not touched.
 std::optional<registration::RegistrationSecrets> pop(
     const std::string& account, const settings::Organization& org, RegistrationCacheType slot,
     const std::optional<identifiers::RegistrationId>& expected = {});

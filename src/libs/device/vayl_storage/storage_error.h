@@ -11,7 +11,7 @@
 
 namespace vayl_storage {
 
-// Whose a registration is: the computer's, that of the time before a login, or one user's.
+// The owner of a registration: the computer, the pre-login state, or one user.
 enum class RegistrationKind : std::uint8_t { System, PreLogin, MultiUser };
 ENUMERATION(RegistrationKind);
 
@@ -36,7 +36,7 @@ struct StorageError {
 
   Kind kind;
   std::optional<error::Error> source = {};  // what the text ends with
-  // Of ConfigFileMissing and ConfigFileCorrupted: enough to fetch the config again.
+  // Set for ConfigFileMissing and ConfigFileCorrupted, so that the config can be fetched again.
   std::shared_ptr<const SecretsWithoutConfig> found = {};
 
   std::string to_text() const;

@@ -18,8 +18,8 @@ struct CaptureFile {
   std::string to_debug() const;
 };
 
-// The files in the format's directory; none when it does not exist. Fails as a whole when one of
-// them cannot be looked at.
+// Lists the files in the format's directory; empty if that does not exist. Fails if any file cannot
+// be examined.
 async::Task<fs::Result<std::vector<CaptureFile>>> list_captures(CaptureFormat format);
 
 // Removes the file when it is older than its format allows.

@@ -12,7 +12,8 @@
 
 namespace captures {
 
-// Cleans up at once and then every five minutes; never returns. What fails is left for next time.
+// Cleans up immediately and then every five minutes; never returns. Failures are retried the next
+// time.
 async::Task<> capture_cleanup_task(std::string qlog_directory);
 
 async::Task<> cleanup_capture(CaptureFormat format);

@@ -13,8 +13,8 @@
 #include "timing/date_time.h"
 #include "uuid/identifier.h"
 
-// Digital-experience tests: what the administrators have measured from each device, as the service
-// describes it and the registration keeps it.
+// Definitions of digital-experience tests, which administrators run on each device. The service
+// sends them, and the registration stores them.
 namespace dex {
 
 struct TracerouteTest {
@@ -55,7 +55,7 @@ struct DexTestDefinition {
   timing::DateTime created;
   RECORD(DexTestDefinition);
 
-  // The copy that clients may see beside the results: without the request's header values and body.
+  // A copy for clients, without the request's header values and body.
   DexTestDefinition redacted() const;
 };
 

@@ -27,7 +27,7 @@ struct DexHeaderErrors {
   RECORD(DexHeaderErrors);
 };
 
-// What was sealed.
+// The decrypted content.
 struct DexHeaderResult : std::variant<DexHeaders, DexHeaderErrors> {
   using variant::variant;
   UNION(DexHeaderResult);

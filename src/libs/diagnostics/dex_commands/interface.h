@@ -38,7 +38,7 @@ struct InterfaceIndex {
   std::uint32_t index = 0;
 };
 
-// An interface as the tool's command line names it.
+// An interface in the form of the tool's command line.
 struct DexCommandInterfaceArg : std::variant<InterfaceName, InterfaceIndex, AllInterfaces> {
   using variant::variant;
   UNION(DexCommandInterfaceArg);

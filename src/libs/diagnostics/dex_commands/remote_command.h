@@ -12,7 +12,8 @@
 #include "timing/date_time.h"
 #include "uuid/identifier.h"
 
-// What administrators have one device do, and the command lines of the tool that does it.
+// Remote commands of administrators to one device, and the command lines of the tool that runs
+// them.
 namespace dex_commands {
 
 std::vector<std::string> default_interfaces();  // "default" and "tunnel"
@@ -48,7 +49,7 @@ struct SpeedTestCommand {
   SpeedTestCmdArgs args;
   RECORD(SpeedTestCommand);
 };
-// One that this version does not know, or cannot read.
+// A command that this version does not know or cannot read.
 struct UnknownCommand {
   json::Value args;
   RECORD(UnknownCommand);
@@ -69,7 +70,7 @@ struct RemoteDexCommand {
   RECORD(RemoteDexCommand);
 };
 
-// How a command ended that produced what it should, or a part of that.
+// The result of a command that succeeded completely or in part.
 enum class ExecutionStatus : std::uint8_t { Success, PartialSuccess };
 ENUMERATION(ExecutionStatus);
 

@@ -27,7 +27,7 @@ enum class SpeedTestFault : std::uint8_t {
 };
 std::string_view to_text(SpeedTestFault fault);
 
-// Issued by the device API for one test.
+// Credentials that the device API issues for one test.
 struct ShortLivedTurnCredentials {
   std::string username;
   secret::Text credential;
@@ -66,7 +66,7 @@ struct SpeedTestVaylDexParameters {
       const settings::SpeedTestServersSettings& servers, std::optional<secret::Text> credential,
       bool single_connection);
 
-  // For starting the tool, not for logs: the credential is among them.
+  // The arguments for starting the tool. They contain the credential, so they must not be logged.
   std::vector<std::string> get_vayl_dex_arguments() const;
 };
 

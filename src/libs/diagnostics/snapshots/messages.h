@@ -1,4 +1,4 @@
-// Evidence that is wanted when a connection is in trouble. The snapshot actor collects it.
+// Requests for diagnostic evidence when a connection has problems. The snapshot actor collects it.
 
 #pragma once
 
@@ -17,7 +17,7 @@ struct ConnectFailed {};
 using PathEvidenceTrigger = std::variant<daemon_status::NetworkDegraded,
                                          daemon_status::ConnectionRuntimeFailure, ConnectFailed>;
 
-// How the edge is reached beside the tunnel.
+// The route to the edge outside the tunnel.
 struct PathEvidence {
   static constexpr auto kind = bus::ActorCommand::Snapshot;
   std::vector<ip::Address> addresses;

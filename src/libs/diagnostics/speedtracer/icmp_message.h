@@ -1,4 +1,4 @@
-// The ICMP messages that probes send and get back.
+// The ICMP messages that probes send and receive.
 
 #pragma once
 
@@ -25,7 +25,7 @@ struct EchoId {
 // An ICMPv6 request lacks its checksum, which covers the addresses: the system adds it.
 std::vector<std::uint8_t> echo_request(bool ipv6, EchoId id, std::span<const std::uint8_t> payload);
 
-// A message that says what became of an echo request.
+// The reply to an echo request, or an error message about it.
 struct Answer {
   enum Kind { reply, time_exceeded, unreachable };
 
@@ -34,7 +34,7 @@ struct Answer {
   std::optional<ip::Address> destination;  // of the request, unless this is its reply
 };
 
-// Nothing for all other messages, those that are cut short included.
+// Empty for all other messages and for truncated ones.
 std::optional<Answer> parse_answer(bool ipv6, std::span<const std::uint8_t> message);
 
 // The size of the IPv4 header with its options that a packet begins with; nothing if it is no IPv4

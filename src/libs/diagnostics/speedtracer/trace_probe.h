@@ -28,7 +28,7 @@ struct Reply {
   bool destination_reached = false;
   ip::Address from;
 };
-// The probe cannot get further, or its answer cannot be read.
+// The probe cannot travel further, or its answer cannot be read.
 struct IcmpError {
   std::vector<std::uint8_t> payload;  // what the message says beyond its header
   std::string kind;
@@ -72,8 +72,8 @@ class TraceProbe {
 
   // The new result, valid until the next call; null when the trace is over.
   const TraceResult* probe_next();
-  // Goes on to the next hop if the last `threshold` probes of this one, which has more to come, got
-  // no reply. 0 never does.
+  // Skips to the next hop if the last `threshold` probes of the current one got no reply. 0 never
+  // skips.
   void skip_silent_hop(std::size_t threshold);
 
   TracerouteStatus status() const;

@@ -1,4 +1,4 @@
-// The values that messages of both directions are made of. For this module.
+// Reading and writing the values in messages of both directions. Internal to this module.
 
 #pragma once
 

@@ -18,7 +18,7 @@ using packet_tunnel_types::ConnectCycleId;
 
 // ---- From the daemon ----
 
-struct ProviderReady {};  // any reply says that starts are welcome
+struct ProviderReady {};  // any reply means that the provider accepts starts
 struct StartPacketTunnel {
   ConnectCycleId cycle;
   secret::Text registration;
@@ -32,7 +32,7 @@ struct UpdateNetworkSettings {
   secret::Text registration;  // read as empty when it is missing: that too gets a reply
 };
 struct FlushQlog {};
-// These three have no reply.
+// These three messages have no reply.
 struct SetStatsCadence {
   packet_tunnel_types::StatsCadence cadence;
 };
@@ -53,7 +53,7 @@ std::expected<Request, std::string> decode_request(const xpc::Dictionary& messag
 
 // ---- Replies; what is not valid is read as nothing ----
 
-// To both kinds of start.
+// The reply to both kinds of start.
 struct StartAttempt {
   packet_tunnel_types::StartAttemptOutcome outcome;
   ConnectCycleId active_cycle = {};  // of AttemptActive
@@ -66,7 +66,7 @@ std::optional<StartAttempt> decode_start_attempt(const xpc::Dictionary& reply);
 xpc::Dictionary encode_reply(const packet_tunnel_types::TeardownReport& report);
 std::optional<packet_tunnel_types::TeardownReport> decode_teardown(const xpc::Dictionary& reply);
 
-// To UpdateNetworkSettings and FlushQlog.
+// The reply to UpdateNetworkSettings and FlushQlog.
 enum class Verdict { applied, flushed };
 xpc::Dictionary encode_reply(Verdict verdict, bool value);
 std::optional<bool> decode_verdict(Verdict verdict, const xpc::Dictionary& reply);
@@ -99,7 +99,7 @@ struct Report {
 xpc::Dictionary encode_report(const Report& report);
 std::optional<Report> decode_report(const xpc::Dictionary& message);
 
-// Its number on the wire.
+// The message's number on the wire.
 packet_tunnel_types::PacketTunnelState state_of(const packet_tunnel_types::ProviderState& state);
 
 }  // namespace extension_channel

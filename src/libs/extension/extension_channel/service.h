@@ -1,4 +1,5 @@
-// Where the daemon finds the packet-tunnel extension, and how each knows the other.
+// The extension's Mach service, and the code-signing requirements by which both ends identify each
+// other.
 
 #pragma once
 

@@ -11,7 +11,7 @@
 #include "identifiers/identifiers.h"
 #include "ip/socket_address.h"
 
-// Values that cross the extension's C interface as they lie in memory.
+// Values that are passed through the extension's C interface with their memory layout.
 namespace packet_tunnel_types {
 
 enum class PacketTunnelAddrFamily : std::uint32_t { Ipv4 = 4, Ipv6 = 6 };
@@ -50,7 +50,7 @@ struct PacketTunnelInterface {
 };
 static_assert(sizeof(PacketTunnelInterface) == 16);
 
-// Names one start of the packet tunnel in every message about it.
+// Identifies one start of the packet tunnel in all messages about it.
 struct ConnectCycleId : identifiers::Identifier<ConnectCycleId> {
   static ConnectCycleId random();
   // Nothing for other than 16 bytes.

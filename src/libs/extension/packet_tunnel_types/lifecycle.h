@@ -1,4 +1,5 @@
-// What the daemon has the app do without a window, and the one line by which the app answers.
+// The operations that the windowless app performs for the daemon, and the line with which it
+// answers.
 
 #pragma once
 
@@ -15,7 +16,7 @@ inline constexpr std::string_view lifecycle_flag = "--packet-tunnel-lifecycle";
 struct LifecycleOperation {
   enum Kind { startAndArmOnDemand, startAndDisarmOnDemand, stopAndDisarmOnDemand };
 
-  // What follows the flag on the command line.
+  // The argument after the flag on the command line.
   std::vector<std::string> to_words() const;
   static std::optional<LifecycleOperation> from_words(std::span<const std::string> words);
 

@@ -1,5 +1,5 @@
-// What the extension has the system apply for its tunnel. The engine writes it as JSON, and so does
-// the daemon for a session without a tunnel.
+// The network settings that the system applies for the extension's tunnel. The engine writes them
+// as JSON, and so does the daemon for a session without a tunnel.
 
 #pragma once
 

@@ -5,9 +5,9 @@
 
 #include "record/record.h"
 
-// What the daemon and the packet-tunnel extension say to each other: numbers, and records of a
-// fixed layout. Both are built with this module; an older or newer other side may still send
-// anything, so that every number goes through from_wire().
+// The numbers and fixed-layout records in messages between the daemon and the packet-tunnel
+// extension. Both use this module, but the other side may be an older or newer version, so every
+// received number is checked by from_wire().
 namespace packet_tunnel_types {
 
 // "type" of every message.
@@ -60,7 +60,7 @@ ENUMERATION(StatsCadence);
 enum class DataPlaneRelease : std::uint32_t { Released = 1, Unconfirmed = 2 };
 ENUMERATION(DataPlaneRelease);
 
-// What became of the provider's network settings at the end.
+// Whether the provider's network settings were removed at the end.
 enum class NetworkSettingsRelease : std::uint32_t { Withdrawn = 1, Rejected = 2, TimedOut = 3 };
 ENUMERATION(NetworkSettingsRelease);
 

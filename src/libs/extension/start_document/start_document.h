@@ -1,5 +1,5 @@
-// All that the packet-tunnel extension needs to connect, and what it says of its progress. Both
-// travel as JSON. Reading checks the form only.
+// Everything that the packet-tunnel extension needs to connect, and its reports of progress. Both
+// are sent as JSON. Reading checks only the form.
 
 #pragma once
 

@@ -11,7 +11,8 @@ namespace tunnel_provider {
 
 using packet_tunnel_types::ConnectCycleId;
 
-// What the daemon can ask for. Each answer is called once; that of a start before it returns.
+// The daemon's requests to the provider. Each answer is called exactly once; the answer to a start
+// is called before the handler returns.
 class DaemonRequests {
  public:
   template <class T>
@@ -43,7 +44,7 @@ class DaemonXPCChannel {
 
   void start();  // a failure is only logged
   void stop_listening() { listening_ = {}; }
-  // Closes all connections, after what was sent on them has left.
+  // Closes all connections after everything that was sent on them has been delivered.
   async::Task<> invalidate();
 
   void send(const extension_channel::Report& report);

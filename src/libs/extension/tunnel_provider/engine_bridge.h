@@ -10,8 +10,8 @@
 
 namespace tunnel_provider {
 
-// The provider's hand on one lifecycle of the engine. After destroy(), and after another has been
-// initialized, the engine refuses all calls. Results are the engine's, 0 for success.
+// The provider's handle of one engine lifecycle. The engine refuses all calls after destroy() and
+// after another lifecycle has been initialized. Results are the engine's codes, 0 for success.
 class VaylPacketTunnel {
  public:
   using Settings = std::expected<packet_tunnel_types::ProviderNetworkSettings, std::string>;
@@ -24,7 +24,7 @@ class VaylPacketTunnel {
   static std::expected<VaylPacketTunnel, int> initialize(std::string_view registration,
                                                          Reporter reporter);
   int start(packet_tunnel_types::PacketTunnelInterface interface) const;
-  // These two are asked of the engine at once, whether their tasks are awaited or not.
+  // These two calls reach the engine immediately, whether or not their tasks are awaited.
   async::Task<packet_tunnel_types::DataPlaneRelease> destroy() const;
   async::Task<bool> flush_qlog() const;
 
@@ -33,7 +33,7 @@ class VaylPacketTunnel {
   static int set_dynamic_timeouts(std::string_view timeouts);
 
   Settings network_settings() const;
-  // What is staged is either committed or discarded.
+  // A staged update must be either committed or discarded.
   Settings stage_update(std::string_view registration) const;
   int commit_update() const;
   void discard_update() const;

@@ -11,13 +11,13 @@ namespace tunnel_provider {
 // Nothing withdraws them.
 using SystemSettings = std::optional<network_extension::TunnelNetworkSettings>;
 
-// What the provider asks of the system that has launched it.
+// The provider's calls to the system that has launched it.
 class System {
  public:
   virtual std::optional<std::string> virtual_interface_name() const = 0;
   // One at a time.
   virtual async::Task<platform::Result<>> set_network_settings(SystemSettings settings) = 0;
-  // Once, with the description of the error if there is one.
+  // Completes the start. Called once, with the error's description if there is one.
   virtual void complete_start(std::optional<std::string> error) = 0;
   // The system answers by stopping the provider.
   virtual void cancel_tunnel() = 0;

@@ -16,7 +16,7 @@ class PacketTunnelTeardown {
   using NetworkSettingsRelease = packet_tunnel_types::NetworkSettingsRelease;
   using DataPlaneRelease = packet_tunnel_types::DataPlaneRelease;
   using Completion = std::function<void(packet_tunnel_types::TeardownReport)>;
-  // In the order in which they are told: the system ends the process when it has been.
+  // In the order in which they are called: the system ends the process after its completion.
   enum class Initiator { daemon, system };
 
   PacketTunnelTeardown(async::Task<NetworkSettingsRelease> withdraw_settings,

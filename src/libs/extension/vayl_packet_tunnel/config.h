@@ -10,11 +10,11 @@ namespace vayl_packet_tunnel {
 
 // A start document that has passed the engine's checks.
 struct ParsedConfig : start_document::PacketTunnelRegistrationData {
-  // Logs why it refuses.
+  // Logs why it refuses the document.
   static std::expected<ParsedConfig, FfiResult> parse(std::string_view document);
 
   packet_tunnel_types::ProviderNetworkSettings network_settings() const;
-  // Whether they differ only in what a running tunnel does not mind.
+  // Whether the documents differ only in values that a running tunnel can change.
   bool has_same_connection(ParsedConfig other) const;
 };
 

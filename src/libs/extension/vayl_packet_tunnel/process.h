@@ -1,4 +1,4 @@
-// What the engine has once in its process, and never takes down.
+// The engine's process-wide parts, which live until the process ends.
 
 #pragma once
 
@@ -13,7 +13,7 @@ namespace vayl_packet_tunnel {
 // Sends all log lines to the system's log, and has crashes recorded. Only the first call does.
 void initialize_process();
 
-// The one thread of the connection, the packet loop and all else. Nothing if it cannot be had.
+// The engine's only thread, for the connection and the packet loop. Empty if it cannot be created.
 std::optional<async::Spawner> engine_thread();
 
 // A copy of the descriptor that the system has opened for this interface.

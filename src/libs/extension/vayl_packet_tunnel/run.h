@@ -15,14 +15,14 @@
 
 namespace vayl_packet_tunnel {
 
-// What a lifecycle shares with its run. For any thread.
+// The state that a lifecycle shares with its run. Thread-safe.
 class RunChannels {
  public:
   using Control = std::optional<async::Sender<tunnel_loop::ConnectionMessage>>;
 
   explicit RunChannels(const PacketTunnelCallbacks& table) : callbacks(table) {}
 
-  // To the packet loop, while one runs.
+  // Commands to the packet loop while it runs.
   Control control() const {
     std::lock_guard lock(mutex_);
     return control_;

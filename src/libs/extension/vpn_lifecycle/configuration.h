@@ -1,4 +1,4 @@
-// What the app wants its VPN configuration to be, and how it tells its own from others.
+// The desired VPN configuration of the app, and the rules by which it recognises its own.
 
 #pragma once
 
@@ -25,8 +25,8 @@ bool is_on_demand_disarmed(const VpnConfiguration& configuration);
 
 bool is_own(const VpnConfiguration& configuration);
 
-// Of several, one that somebody else has made for the app comes first; only the app's own making is
-// ever surplus.
+// Of several configurations, one that an administrator has installed for the app takes precedence.
+// Only configurations that the app has made itself count as surplus.
 struct Partition {
   std::optional<VpnConfiguration> primary;
   std::vector<VpnConfiguration> surplus;

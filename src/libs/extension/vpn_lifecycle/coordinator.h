@@ -7,10 +7,9 @@
 
 namespace vpn_lifecycle {
 
-// What the app's windows ask for: one operation after the other, in their order, each under the VPN
-// operation lock. An approval or a replacement supersedes those of its like that were asked for
-// before; they give up where they can, and answer as if there had been nothing to do. For the tasks
-// of the main thread.
+// Runs the operations that the app's windows request, one at a time in their order, each under the
+// VPN operation lock. A new approval or replacement supersedes earlier ones of the same kind; those
+// stop where they can and report that there was nothing to do. For tasks of the main thread.
 class VpnOperationCoordinator {
  public:
   VpnOperationCoordinator(VpnConfigProvisioner* provisioner, SysexInstaller* installer)

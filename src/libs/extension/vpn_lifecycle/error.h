@@ -7,7 +7,7 @@
 
 namespace vpn_lifecycle {
 
-// Why something that was to be done to the VPN configuration or the extension was not.
+// Why an operation on the VPN configuration or the extension failed.
 struct VpnError {
   enum Kind {
     cancelled,
@@ -23,7 +23,7 @@ struct VpnError {
   };
 
   static VpnError of(network_extension::Error error);
-  // What the system's refusal of a configuration means to who provisions it.
+  // The meaning of the system's refusal for the provisioner.
   VpnError as_provision_error() const;
 
   std::string to_text() const;

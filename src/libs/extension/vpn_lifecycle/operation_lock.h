@@ -8,7 +8,7 @@
 
 namespace vpn_lifecycle {
 
-// Root has one, and each other user has another.
+// Root and every other user have a lock of their own.
 std::string vpn_operation_lock_path();
 
 // Tries for 30 seconds.

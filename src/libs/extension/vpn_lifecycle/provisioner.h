@@ -5,8 +5,8 @@
 
 namespace vpn_lifecycle {
 
-// Brings the app's VPN configuration into the state that is wanted. It keeps nothing: each
-// operation loads anew. Its callers hold the VPN operation lock.
+// Brings the app's VPN configuration into the desired state. It has no state of its own: each
+// operation loads the configurations again. Callers hold the VPN operation lock.
 class VpnConfigProvisioner {
  public:
   VpnConfigProvisioner(DesiredVpnConfig desired, VpnManagerOperations* system,

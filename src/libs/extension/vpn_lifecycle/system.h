@@ -38,8 +38,8 @@ class SystemExtensionRequests {
   virtual ~SystemExtensionRequests() = default;
 
   virtual SystemCall<std::vector<network_extension::ExtensionProperties>> properties();
-  // Tells the version of the copy that it replaces, if there is one. Waits for the user, if it has
-  // to; it says so once.
+  // Returns the version of the copy that it replaces, if there is one. If the user must approve,
+  // reports that once and waits.
   virtual SystemCall<network_extension::RequestResult> activate(
       std::function<void(const std::string&)> on_replacing,
       std::function<void()> on_needs_user_approval);

@@ -1,4 +1,4 @@
-// Who holds the addresses that the daemon could not bind.
+// Finds the programs that use the addresses which the daemon could not bind.
 
 #pragma once
 

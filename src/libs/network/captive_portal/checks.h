@@ -1,4 +1,4 @@
-// Questions that several hosts are asked at once. The first good answer settles them.
+// Checks that ask several hosts at the same time and end with the first success.
 
 #pragma once
 
@@ -8,13 +8,14 @@ namespace captive_portal {
 
 using Hosts = std::vector<std::string>;
 
-// The service's three.
+// The three hosts of the service.
 Hosts probe_hosts();
 
-// Whether one of the names resolves, to whatever. Gives up when for six seconds none has ended.
+// Whether one of the names resolves to any address. Gives up when no lookup has ended for six
+// seconds.
 async::Task<bool> have_dns(Hosts hosts, Transport transport);
 
-// Whether one of the hosts answers over TLS. Gives up when for five seconds none has ended.
+// Whether one of the hosts answers over TLS. Gives up when no check has ended for five seconds.
 async::Task<bool> have_https(Hosts hosts, Transport transport);
 
 // The first answer for "/test" over plain HTTP whose status is no error; else the last failure.

@@ -6,7 +6,7 @@
 
 namespace captive_portal {
 
-// What one run of the detections knows.
+// The configuration of one run of the detections.
 struct Config {
   std::optional<network_info::NetworkInfo> network_info = {};
   // The probes leave through the snapshot's primary interface, wherever the routes lead.

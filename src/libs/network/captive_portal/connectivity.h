@@ -14,7 +14,8 @@ namespace captive_portal {
 struct CaptivePortalConnectivityResult {
   std::optional<Verdict> verdict;  // none when HTTPS works, and no detection had to run
 
-  // Also behind a portal, where the attempts open the way to its login. Logs when it says no.
+  // Whether to try again. Also true behind a portal, because the attempts let its login page
+  // through. Logs when the answer is no.
   bool should_reconnect() const;
   // ChecksSuccessful, CaptivePortalDetected(...) or CaptivePortalDetectionFailed(...)
   std::string to_debug() const;

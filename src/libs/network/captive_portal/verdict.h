@@ -1,4 +1,4 @@
-// What a detection finds, and how the findings of several become one.
+// The result of a detection, and how several results are combined.
 
 #pragma once
 
@@ -28,7 +28,7 @@ struct Detection {
 // None: the probe got through unhindered.
 using CompletedDetection = std::optional<Detection>;
 
-// Why nothing could be decided.
+// Why a detection had no result.
 enum class DetectionError : std::uint8_t { NoDnsConnectivity, BadNetwork, NoHttpsConnectivity };
 std::string_view to_text(DetectionError error);
 

@@ -22,14 +22,14 @@ async::Task<Checked<std::vector<ip::Address>>> check_dns(std::string host, async
 // The same for the host of the connectivity checks.
 async::Task<Checked<>> check_dns_trace();
 
-// Whether these are what the proxy answers for its own name, and nothing else.
+// Whether the addresses are exactly the proxy's answer for its own name.
 Checked<> validate_vayl_svc_canary_response(std::span<const ip::Address> addresses);
 
-// The system sends its queries to the proxy.
+// Checks that the system sends its queries to the proxy.
 async::Task<Checked<>> dns_proxy_in_place();
-// The proxy, asked directly, resolves an ordinary name.
+// Asks the proxy directly for an ordinary name.
 async::Task<Checked<>> dns_proxy_can_resolve();
-// Both, in that order.
+// Both checks, in this order.
 async::Task<Checked<>> verify_dns_proxy();
 
 }  // namespace connectivity_check

@@ -28,12 +28,12 @@ struct TraceError {
   };
   std::variant<ParseError, http_client::Error> cause;
 
-  // Null when something answered, but not with a trace page.
+  // Null when the answer was not a trace page.
   const http_client::Error* http_error() const { return std::get_if<http_client::Error>(&cause); }
   std::string to_debug() const;
 };
 
-// Which check has failed.
+// The check that has failed.
 struct TraceFailed {
   enum Kind : std::uint8_t { NetworkTraceOutsideTunnel, NetworkTraceInsideTunnel, Dns };
   Kind kind;
@@ -53,7 +53,7 @@ async::Duration check_timeout();
 async::Task<Traced> do_trace(std::vector<ip::Address> addresses, async::Duration timeout,
                              ConnectivityCheckMetadata metadata, std::string host);
 
-// Both log their failure.
+// Both functions log their failure.
 async::Task<Traced> inside_tunnel_connectivity(std::vector<ip::Address> addresses,
                                                ConnectivityCheckMetadata metadata = {});
 async::Task<Checked<edge::TraceResult>> outside_tunnel_connectivity(

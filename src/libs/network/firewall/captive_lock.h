@@ -24,9 +24,10 @@ class CaptiveLock {
 
   bool is_login() const { return is_login_; }
 
-  // Takes the exception back, and tells when that is done.
+  // Removes the exception and completes when that is done.
   async::Task<Result<>> revert() &&;
-  // Leaves the exception as it is, for whoever has taken it back otherwise.
+  // Gives up the lock without removing the exception, because the caller has removed it in another
+  // way.
   void disarm() && { commander_.reset(); }
 
  private:

@@ -8,11 +8,12 @@
 #include "ip/network.h"
 #include "ip/socket_address.h"
 
-// What may leave the Mac beside the tunnel. Everybody says so in transactions (transaction.h) to
-// the one engine (engine.h), which turns the sum of them into rules (ruleset.h).
+// Which traffic may leave the Mac beside the tunnel. All components change this configuration
+// through transactions (transaction.h) to the engine (engine.h), which turns it into rules
+// (ruleset.h).
 namespace firewall {
 
-// What becomes of traffic that nothing allows.
+// The policy for traffic that no rule allows.
 enum class CatchAllPolicy : std::uint8_t {
   Deny,
   Ignore,  // it passes, unless it is of a dropped subnet
@@ -33,7 +34,7 @@ struct TunnelInterface {
 };
 
 struct FirewallConfiguration {
-  // These two outlast a connection.
+  // These two members are kept from one connection to the next.
   std::vector<ip::Address> api_ips;
   std::vector<ip::Address> customer_managed_endpoints;
 

@@ -5,14 +5,14 @@
 
 namespace firewall {
 
-// The holes through which one attempt to connect reaches the edge, one for each transport. Dropping
-// the window closes those that it still has, without waiting for that.
+// The exceptions in the firewall through which one attempt to connect reaches the edge, one for
+// each transport. Dropping the window removes its remaining exceptions without waiting for that.
 //
-// The engine knows one list of endpoints for each transport: a later window replaces what an
-// earlier one has left.
+// The engine has one list of endpoints for each transport, so a new window replaces the exceptions
+// of an earlier one.
 class EdgeFirewallWindow {
  public:
-  // Completes when all holes are open. After a failure none is.
+  // Completes when all exceptions are in force. After a failure there are none.
   static async::Task<Result<EdgeFirewallWindow>> open(
       std::vector<registration::VaylSocketAddrPair> endpoints, FirewallCommander firewall,
       std::vector<Protocol> transports);
@@ -20,7 +20,8 @@ class EdgeFirewallWindow {
   EdgeFirewallWindow(EdgeFirewallWindow&& other) noexcept;
   ~EdgeFirewallWindow();
 
-  // Closes all holes but the winner's, which stays open for the tunnel also when the window goes.
+  // Removes all exceptions but the winner's, which stays for the tunnel even when the window is
+  // dropped.
   async::Task<Result<>> settle(std::optional<Protocol> winner);
 
  private:

@@ -8,8 +8,8 @@
 
 namespace firewall {
 
-// The one task that changes the packet filter. It loads nothing before the first `Start`, and
-// answers all transactions that have come while it was busy with one load.
+// The only task that changes the packet filter. It loads nothing before the first `Start`.
+// Transactions that arrive while it loads rules are answered together after the next load.
 //
 //   auto engine = FirewallEngine::create();
 //   auto running = async::spawn("Firewall engine", std::move(engine->task));

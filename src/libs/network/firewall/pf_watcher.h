@@ -1,4 +1,5 @@
-// Any administrator can switch the packet filter off; whoever relies on it looks now and then.
+// Any administrator can switch the packet filter off, so code that relies on it checks
+// periodically.
 
 #pragma once
 

@@ -21,7 +21,7 @@ class CaptiveLock;
 
 enum class FirewallState : std::uint8_t { Enabled, Disabled };  // whether the rules are loaded
 
-// What the engine is to do with the rules. It does that after all changes of the configuration.
+// What the engine does with the rules after it has applied the changes of the configuration.
 enum class EngineChange : std::uint8_t { Start, Stop, EnterCaptiveLogin, LeaveCaptiveLogin };
 
 struct FirewallChanges {
@@ -34,14 +34,14 @@ struct FirewallTransaction {
   async::OneshotSender<Result<FirewallState>> reply;
 };
 
-// The way to the engine, which ends with the last copy. Sending never waits; the engine takes
-// transactions in the order in which they were sent.
+// The queue of the engine, which ends when the last copy is dropped. Sending never waits. The
+// engine handles transactions in the order in which they were sent.
 class FirewallCommander {
  public:
   explicit FirewallCommander(async::UnboundedSender<FirewallTransaction> queue)
       : queue_(std::move(queue)) {}
 
-  // No answer comes from an engine that has ended.
+  // An engine that has ended does not answer.
   async::OneshotReceiver<Result<FirewallState>> send(FirewallChanges changes) const;
   bool is_running() const { return !queue_.is_closed(); }
 

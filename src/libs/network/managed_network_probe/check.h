@@ -11,7 +11,7 @@
 // there.
 namespace managed_network_probe {
 
-// How checks connect where no fingerprint is given, and how long each may take.
+// The TLS configuration for checks without a fingerprint, and the time limit of each check.
 struct TlsConfiguration {
   tls::ClientConfig config;
   async::Duration timeout = std::chrono::seconds(5);
@@ -31,7 +31,7 @@ struct AlternateNetworkCheckResult {
   };
 
   Kind kind = NotSupported;
-  // What stands in the parentheses of its text: the network's name, or why the check failed.
+  // The network's name, or why the check failed; shown in the parentheses of the text.
   std::string detail;
 
   bool detected() const { return kind == FingerprintMatched || kind == TLSConnectionSucceeded; }
@@ -40,7 +40,7 @@ struct AlternateNetworkCheckResult {
   std::string to_text() const;  // FailedToGetFingerprint(FailedToConnect(TlsHandshakeFailed(...)))
 };
 
-// One attempt.
+// Makes one attempt to recognise the network.
 async::Task<AlternateNetworkCheckResult> perform_check(managed_networks::AlternateNetwork network,
                                                        TlsConfiguration configuration);
 

@@ -7,7 +7,8 @@
 
 namespace managed_network_probe {
 
-// Checks all networks side by side, each up to three times. The name of the first that is found.
+// Checks all networks concurrently, each up to three times. Returns the name of the first one
+// found.
 async::Task<std::optional<std::string>> detect_network(
     std::vector<managed_networks::AlternateNetwork> networks, TlsConfiguration configuration);
 

@@ -28,7 +28,7 @@ struct Fingerprint {
 
 struct Tls {
   std::string tls_sockaddr;  // address and port of the server
-  // Without one the server's certificate has to be valid for the system.
+  // Without a fingerprint, the system must trust the server's certificate.
   std::optional<Fingerprint> sha256;
   RECORD(Tls);
 };
@@ -37,7 +37,7 @@ struct Unknown {};  // a check that this client does not know or cannot read
 struct AlternateNetworkCheck : std::variant<Tls, Unknown> {
   using variant::variant;
 
-  // None when the check has no server, or when that is given by its name.
+  // Empty when the check has no server, or when the server is given by name.
   std::optional<ip::SocketAddress> get_ip_socket() const;
   // Why the check can never succeed, if it was entered wrongly.
   std::optional<std::string_view> fault() const;

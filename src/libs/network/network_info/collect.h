@@ -6,7 +6,7 @@
 
 namespace network_info {
 
-// A fresh snapshot. Any user may take one. Blocks.
+// Takes a new snapshot. Works for every user. Blocks.
 error::IoResult<NetworkInfo> collect();
 async::Task<error::IoResult<NetworkInfo>> collect_off_thread();
 

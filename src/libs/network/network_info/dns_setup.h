@@ -9,20 +9,20 @@
 
 namespace network_info {
 
-// What services had configured before an edit.
+// The DNS configuration of services before an edit.
 struct RestoreDNS {
   std::map<ServiceId, std::vector<ip::Address>> name_servers;
   std::map<ServiceId, std::vector<std::string>> search_domains;  // only where they are edited
   RECORD(RestoreDNS);
 
-  // Writes back all that it can. Answers a text for the log.
+  // Restores as much of the configuration as possible. Returns a text for the log.
   error::IoResult<std::string> apply() const;
 };
 
 std::set<ServiceId> services_of(const NetworkInfo& info);
 
-// What undoes a set_dns() for the same services and domains. A step of its own, so that it can be
-// on the disk before anything has changed.
+// Records what is needed to undo a set_dns() with the same services and domains. This is a separate
+// step so that the record can be on disk before anything changes.
 error::IoResult<RestoreDNS> backup_dns(const std::set<ServiceId>& services,
                                        const std::vector<std::string>& search_domains);
 
@@ -31,10 +31,10 @@ error::IoResult<RestoreDNS> backup_dns(const std::set<ServiceId>& services,
 error::IoResult<> set_dns(const std::set<ServiceId>& services, std::span<const ip::Address> servers,
                           const std::vector<std::string>& search_domains);
 
-// Has the services in use resolve with what their networks give.
+// Makes the active services use the resolvers that their networks provide.
 error::IoResult<> force_clear_dns();
 
-// The first, and then those of the second that are new, whatever their case.
+// The domains of the first list, followed by those of the second that are not in it, ignoring case.
 std::vector<std::string> merge_search_domains(const std::vector<std::string>& api_domains,
                                               const std::vector<std::string>& existing_domains);
 

@@ -16,13 +16,13 @@ struct NetworkInfoChanged {
   const NetworkInfo& info() const { return changes.to; }
 };
 
-// Whoever else sends it has the daemon believe it.
+// If another component sends this update, the daemon uses it like a real change.
 struct PowerStatusChanged {
   static constexpr auto kind = bus::ActorUpdateName::PowerStatusChanged;
   machine::PowerStatus status;
 };
 
-// The snapshot that was last published, never a fresh one.
+// Returns the last published snapshot. It never takes a new one.
 struct GetNetworkInfo {
   static constexpr auto kind = bus::ActorRequest::GetNetworkInfo;
   using Answer = NetworkInfo;

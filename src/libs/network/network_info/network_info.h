@@ -36,7 +36,7 @@ struct Interface {
   ip::Address addr;
   machine::IfaceKind kind;
   std::optional<ip::Address> gateway;
-  // Clients do not learn these two.
+  // These two members are not sent to clients.
   ip::Network network;      // without host bits
   std::string mac_address;  // empty when there is none
   RECORD(Interface);
@@ -52,7 +52,7 @@ struct LocalAreaNetwork {
   RECORD(LocalAreaNetwork);
 };
 
-// Why there is no local network.
+// Why no local network was found.
 struct LocalAreaNetworkReason {
   enum Kind { NoIpv4Interface, LanAddressNotPrivate, NoGateway };
   Kind kind = NoIpv4Interface;
@@ -94,7 +94,7 @@ struct NetworkInfo {
   std::string to_line() const;  // the same for a field of a log line
 };
 
-// What the daemon answers a client that asks for the network. Reads as a NetworkInfo too.
+// The daemon's answer to clients that ask for the network. It can also be read as a NetworkInfo.
 struct NetworkInfoReply {
   NetworkInfo info;
   std::optional<ip::Address> tunnel_interface_v4;

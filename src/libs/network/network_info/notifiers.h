@@ -15,7 +15,7 @@
 
 namespace network_info {
 
-// Says that the network's configuration or its reachability may have changed.
+// Notifies that the configuration or the reachability of the network may have changed.
 class ChangeNotifier {
  public:
   static platform::Result<ChangeNotifier> create();
@@ -30,7 +30,7 @@ class ChangeNotifier {
   async::Descriptor readable_;
 };
 
-// Tells what happens to routes, addresses and links.
+// Reports changes of routes, addresses and links.
 class RouteMonitor {
  public:
   static platform::Result<RouteMonitor> create();
@@ -46,7 +46,7 @@ class RouteMonitor {
   async::Descriptor readable_;
 };
 
-// Tells of sleep and wake. The system does not wait for anybody to have heard it.
+// Notifies of sleep and wake. The system does not wait for the listener.
 class PowerNotifier {
  public:
   static platform::Result<PowerNotifier> create();

@@ -1,4 +1,4 @@
-// What the daemon adds to the system's network beside the DNS setup. All of it blocks.
+// Network services and addresses that the daemon adds to the system. All functions block.
 
 #pragma once
 
@@ -16,7 +16,7 @@ inline constexpr const char* own_service_id = "QuorvaneVayl";
 // What was written before a failure stays.
 error::IoResult<> create_service(const std::string& tunnel_name, const ip::Address& v4_addr,
                                  const ip::Address& v6_addr, std::span<const ip::Address> dns);
-// One that does not exist is no failure.
+// Succeeds if the service does not exist.
 error::IoResult<> destroy_service();
 
 // Addresses on the loopback interface, for the DNS proxy to listen on.

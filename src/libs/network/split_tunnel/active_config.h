@@ -25,7 +25,7 @@ struct TunnelRouting {
   std::string_view to_text() const { return is_include() ? "Include-only" : "Exclude-only"; }
 };
 
-// What becomes of the local network. Neither is set when there is none that could be used.
+// How traffic to the local network is routed. Neither member is set if there is no usable one.
 struct LanRangeConfig {
   // The user has been granted access: this stays out of the tunnel.
   std::optional<ip::Network> excluded;
@@ -33,7 +33,8 @@ struct LanRangeConfig {
   std::optional<network_info::LocalAreaNetwork> included_if_configured;
 };
 
-// The split tunnel of the settings with what no connection can do without, for one network.
+// The split tunnel of the settings, extended by the exceptions that every connection needs, for one
+// network.
 struct ActiveSplitConfig {
   settings::SplitConfig config;
   LanRangeConfig lan;

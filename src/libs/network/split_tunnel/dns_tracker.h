@@ -49,7 +49,8 @@ class DnsSplitTracker {
     async::WatchReceiver<bool> done;
     Completion::weak_type completion;
 
-    // In this order: a flag that is set just before its sender goes has not failed.
+    // Checked in this order, because a flag that is set just before its sender is dropped is no
+    // failure.
     bool firewall_failed() const { return completion.expired() && !done.value(); }
   };
   struct Findings;

@@ -9,7 +9,7 @@
 
 namespace split_tunnel {
 
-// How far the packet-tunnel extension has come with the routes.
+// The packet-tunnel extension's progress in applying routes.
 struct RouteUpdateStatus {
   std::uint64_t generation = 0;  // the last one that it has confirmed
   bool failed = false;           // the update after that one
@@ -29,7 +29,7 @@ class LiveSplitRoutes {
 
   // ---- For the updater ----
 
-  // Completes when there is an address that was not there at its last completion.
+  // Completes when an address has been added since its last completion.
   async::Notify::Notified resolved() { return changed_.notified(); }
 
   struct PendingUpdate {
@@ -48,7 +48,7 @@ class LiveSplitRoutes {
   std::optional<async::Instant> last_resolved_at_;
 };
 
-// The routing's mode says which way an address goes.
+// The routing's mode decides whether an address goes into the tunnel or stays out.
 class NeRouteManager final : public RouteManager {
  public:
   explicit NeRouteManager(std::shared_ptr<LiveSplitRoutes> routes) : routes_(std::move(routes)) {}

@@ -24,16 +24,16 @@ class RouteManager {
   virtual error::IoResult<> exclude_from_tunnel(const ip::Address& address) = 0;
 };
 
-// Keeps the routing table in step with the range that goes into the tunnel.
+// Keeps the routing table equal to the range that goes into the tunnel.
 class RouteApplier {
  public:
   virtual ~RouteApplier() = default;
 
-  // A failure may leave a part of the way done; the next call goes on from there.
+  // A failure may leave some of the changes applied; the next call completes them.
   virtual error::IoResult<> apply(const IpRange& range) = 0;
 };
 
-// For the daemon's own tunnel device, with which its routes go.
+// For the daemon's own tunnel device. The routes disappear with the device.
 class DesktopRouteApplier final : public RouteApplier {
  public:
   // Without an interface it does nothing. If the first range has all of `lan`, the gateway stays

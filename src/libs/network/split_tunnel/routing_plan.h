@@ -6,11 +6,11 @@
 
 namespace split_tunnel {
 
-// Addresses whose way the split tunnel's settings do not decide.
+// Addresses whose routing does not depend on the split tunnel's settings.
 struct FixedIps {
   std::vector<ip::Address> anycast_excludes;
   std::vector<ip::Address> anycast_includes;
-  // Of managed networks, the device API and speed tests.
+  // The addresses of managed networks, the device API and speed tests.
   std::vector<ip::Address> fixed_excluded_ips;
 };
 
@@ -19,7 +19,7 @@ struct TunnelRoutingPlan {
   std::vector<ip::Address> excluded_addrs;  // what was kept out whatever the routing says
 };
 
-// What the routing alone sends into the tunnel.
+// The range that the routing alone sends into the tunnel.
 IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing);
 
 // Keeps the gateway out, through which the tunnel itself leaves, when the whole local network goes
@@ -28,8 +28,8 @@ bool exclude_lan_gateway(IpRange& range, const network_info::LocalAreaNetwork& l
 
 using packet_tunnel_types::SplitTunnelRoutes;
 
-// What one attempt to connect adds to any routing. An included address wins over an excluded one,
-// and a local network that the user has been granted over both.
+// Addresses that one attempt to connect adds to the routing. An included address has precedence
+// over an excluded one, and a local network to which the user has access has precedence over both.
 struct ConnectionRouting {
   FixedIps fixed;
   LanRangeConfig lan;
@@ -49,8 +49,8 @@ struct ConnectionRouting {
                                           const TunnelRouting& routing) const;
 };
 
-// What the firewall must hold for a plan. Its excluded addresses are not opened by this: they have
-// narrower rules of their own.
+// The firewall configuration that belongs to a plan. It does not open the plan's excluded
+// addresses, which have narrower rules of their own.
 struct SplitFirewallOperation {
   enum Kind { AllowSubnets, DropSubnets };  // beside the tunnel
   Kind kind = AllowSubnets;
@@ -64,7 +64,7 @@ struct SplitFirewallOperation {
 SplitFirewallOperation split_firewall_operation(const TunnelRouting& routing,
                                                 TunnelRoutingPlan plan);
 
-// The same for the time without a tunnel.
+// The same while there is no tunnel.
 SplitFirewallOperation fallback_firewall_operation(const ActiveSplitConfig& active,
                                                    const FixedIps& fixed,
                                                    const DynamicSplitTunnelCache& cache);

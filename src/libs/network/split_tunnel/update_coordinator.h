@@ -11,9 +11,9 @@ namespace split_tunnel {
 
 using Completion = std::shared_ptr<async::WatchSender<bool>>;
 
-// What is left to do before a DNS answer may go to whoever asked. Each address has a flag that
-// becomes true when its route and its firewall rule are in force; one whose sender goes before that
-// has failed, and the next answer with the address tries again.
+// The work that remains before a DNS answer may be returned to the client. Each address has a flag
+// that becomes true when its route and its firewall rule are active. If the flag's sender is
+// dropped before that, the update has failed, and the next answer with the address tries again.
 struct PendingSplitUpdate {
   RouteUpdateBarrier barrier;
   firewall::FirewallTransactionBuilder firewall;

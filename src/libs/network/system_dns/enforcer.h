@@ -22,7 +22,7 @@ class DnsEnforcer {
   static async::Task<std::expected<DnsEnforcer, DnsRecoveryError>> start(
       NetworkInfoReceiver snapshots, std::vector<std::string> search_domains);
 
-  // Never waits: while another request is queued, this one is left to the next look.
+  // Never waits. If another request is queued, the next periodic check handles this one.
   void reapply(network_info::NetworkChanges changes) const;
 
   // Completes when the user's settings are back, or after four seconds.

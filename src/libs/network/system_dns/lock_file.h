@@ -11,7 +11,7 @@ namespace system_dns {
 
 std::string lock_file_path();
 
-// A symbolic link is no lock file.
+// A symbolic link is not accepted as a lock file.
 bool dns_lock_file_exists();
 
 // Fails for a file that anybody but root could have written.
@@ -20,8 +20,8 @@ error::Result<network_info::RestoreDNS> read_backup();
 void write_backup(const network_info::RestoreDNS& backup);
 void remove_backup();
 
-// For the daemon's start: puts back what a run that did not end well has left changed, and logs how
-// that went. The file stays unless all of it is back.
+// Called at the daemon's start. Restores the settings that a crashed run has left changed, and logs
+// the result. The file is kept until everything has been restored.
 void restore_dns_after_crash();
 
 }  // namespace system_dns

@@ -14,7 +14,7 @@ namespace system_dns {
 // The network's own resolvers, to which the DNS proxy sends the names of fallback domains.
 using FallbackServers = std::set<ip::SocketAddress>;
 
-// Publishes all of both lists but the proxy's own addresses, unless that is nothing or nothing new.
+// Publishes both lists without the proxy's own addresses, unless the result is empty or unchanged.
 void update_fallback_servers(async::WatchSender<FallbackServers>& fallbacks,
                              std::span<const ip::SocketAddress> additional_servers,
                              std::span<const ip::SocketAddress> servers);
@@ -22,7 +22,7 @@ void update_fallback_servers(async::WatchSender<FallbackServers>& fallbacks,
 // The configured servers of a snapshot, with their port.
 std::vector<ip::SocketAddress> setup_dns_servers(const network_info::NetworkInfo& info);
 
-// Has the packet-tunnel extension tell the system of the resolvers, in the daemon's place.
+// Lets the packet-tunnel extension install the resolvers in the system instead of the daemon.
 class SystemDnsWriter {
  public:
   virtual ~SystemDnsWriter() = default;
@@ -30,12 +30,12 @@ class SystemDnsWriter {
   // Completes when the extension has confirmed them.
   virtual async::Task<error::Result<>> install(std::vector<ip::Address> servers,
                                                std::vector<std::string> search_domains) = 0;
-  // Also after an install() that failed.
+  // Also called after an install() that failed.
   virtual async::Task<> withdraw() = 0;
 };
 
-// One connection's hold on the system's resolvers. For the connection's task. Dropped without a
-// teardown, it has the daemon's own changes reverted in the background.
+// Manages the system's resolvers for one connection. For the connection's task. If it is dropped
+// without a teardown, the daemon's changes are reverted in the background.
 class DnsSettingsManager {
  public:
   // `fallback_servers` are the configured ones, from before the daemon's took their place.
@@ -48,10 +48,10 @@ class DnsSettingsManager {
   async::Task<error::Result<>> start(NetworkInfoReceiver snapshots,
                                      std::unique_ptr<SystemDnsWriter> writer = nullptr);
 
-  // After each change of the network. Never waits.
+  // Called after each change of the network. Never waits.
   void reapply(const network_info::NetworkChanges& changes);
 
-  // Also after a start that failed or never was.
+  // Can also be called after a failed start or without one.
   async::Task<> teardown();
 
  private:

@@ -1,4 +1,4 @@
-// What the DNS proxy tells of each query that it has answered.
+// The log entry for a query that the DNS proxy has answered.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What the proxy sends to its clients.
+// Builds the proxy's responses to its clients.
 
 #pragma once
 
@@ -27,7 +27,7 @@ inline constexpr std::string_view refusal_text = "Refused";
 // ---- The answer to `request`, which each repeats as it came ----
 
 dns::Message response_from_success(const dns::Message& request, dns_resolver::Lookup lookup);
-// Passes the upstream's own response on.
+// Forwards the upstream's response.
 dns::Message response_from_dns_response(const dns::Message& request, dns::Message upstream);
 // With an Extended DNS Error for clients that speak EDNS. Logs the errors that are worth it.
 dns::Message response_from_failure(const dns::Message& request,
@@ -36,7 +36,7 @@ dns::Message response_from_failure(const dns::Message& request,
 // ---- Between responses and lookups ----
 
 dns::Message response_from_no_records(const dns_resolver::NoRecords& negative);
-// The records that were asked for, and aliases; perhaps none.
+// The requested records and aliases; may be empty.
 dns_resolver::Lookup lookup_from_raw_response(const dns::Question& question,
                                               const dns::Message& response);
 

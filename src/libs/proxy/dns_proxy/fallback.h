@@ -1,4 +1,4 @@
-// The names that do not go to the primary upstream.
+// The rules for names that are not resolved by the primary upstream.
 
 #pragma once
 
@@ -32,7 +32,7 @@ struct FallbackRule {
     dns_resolver::Resolver client;
   };
   struct ExplicitNxdomain {};
-  // Of the domain itself. Other types, and names below it, get NXDOMAIN.
+  // The addresses of the domain itself. Other types and names below it get NXDOMAIN.
   struct Fixed {
     std::vector<dns::Record> records;
   };
@@ -53,7 +53,7 @@ class FallbackBehavior {
                    std::shared_ptr<DefaultClientSlot> default_client)
       : rules_(std::move(rules)), default_client_(std::move(default_client)) {}
 
-  // Nothing when no rule covers the name. The request has one question and outlives the task.
+  // Empty when no rule covers the name. The request has one question and must outlive the task.
   std::optional<async::Task<FallbackOutcome>> maybe_resolve_with_fallback(
       const dns::Message& request) const;
 

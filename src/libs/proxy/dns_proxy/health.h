@@ -1,4 +1,4 @@
-// Whether the upstream can be reached, and for how long it could not.
+// Measures whether the upstream can be reached, and how long outages last.
 
 #pragma once
 
@@ -16,7 +16,7 @@
 
 namespace dns_proxy {
 
-// Where an error of the upstream arose.
+// The layer in which an error of the upstream occurred.
 enum class ErrorSource : std::uint8_t { Establishment, Query };
 std::string_view to_text(ErrorSource source);
 
@@ -54,7 +54,7 @@ class DohHealthTracker {
   SharedFlag tls_error_flag_;
 };
 
-// Finds out whether the system's queries reach the proxy and are answered.
+// Checks whether the system's queries reach the proxy and are answered.
 using HealthProbe = std::function<async::Task<error::Result<>>()>;
 
 // Reads and resets the tracker now and after each interval, for ever. It only measures: a period

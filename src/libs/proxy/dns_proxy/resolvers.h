@@ -35,7 +35,7 @@ dns_resolver::Resolver new_primary_tls(const std::vector<ip::Address>& addresses
 dns_resolver::Result<dns_resolver::Resolver> new_primary_tunneled(
     std::vector<ip::Address> addresses, const ip::SocketAddress& tun_address, HostsSnapshot hosts);
 
-// To find out whether the upstream can be reached before a proxy is started.
+// For checking that the upstream can be reached before a proxy is started.
 dns_resolver::Resolver new_doh_resolver(const DohUpstream& upstream);
 
 // ---- Fallbacks ----

@@ -27,7 +27,7 @@ struct DnsConfiguration {
   std::optional<async::BroadcastSender<dns_log::DnsLogEntry>> log_sender = {};
 };
 
-// All else that the connection has for the proxy. Whatever it lacks may stay empty.
+// Optional parts that the connection provides to the proxy.
 struct SharedDnsProxyConfig {
   // Its search list and options are those of the default fallback.
   dns_resolver::SystemConfig system = {};
@@ -35,7 +35,7 @@ struct SharedDnsProxyConfig {
   std::optional<ip::SocketAddress> tun_address = {};
   std::vector<ip::Address> tunnel_addresses = {};
   std::vector<FallbackDomain> fallback_domains = {};
-  // None: fallback domains without servers of their own are refused.
+  // If empty, queries for fallback domains without their own servers are refused.
   std::optional<async::WatchReceiver<FallbackServers>> fallback_updates = {};
   std::shared_ptr<DohJwtCache> jwt_cache = nullptr;
   SharedFlag tls_error_flag = nullptr;

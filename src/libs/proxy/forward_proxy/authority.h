@@ -9,7 +9,8 @@
 
 namespace forward_proxy {
 
-// Where a client wants to go. Only the functions below make one, so it is fit for a CONNECT.
+// The destination that a client requests. It is always valid for a CONNECT request, because only
+// the functions below create it.
 struct Authority {
   std::string host;  // a name in visible ASCII, or an address; one of IPv6 in brackets
   std::uint16_t port = 0;
@@ -20,9 +21,9 @@ struct Authority {
 };
 
 Authority socket_authority(const ip::SocketAddress& address);
-// Of SOCKS, where an address may come as a name, and without brackets.
+// From a SOCKS request, in which an address may be sent as a name and has no brackets.
 std::optional<Authority> parse_target(std::string_view host, std::uint16_t port);
-// Of HTTP: a host and a port, and nothing else.
+// From an HTTP request: a host and a port, and nothing else.
 std::optional<Authority> parse_authority(std::string_view text,
                                          std::optional<std::uint16_t> default_port);
 

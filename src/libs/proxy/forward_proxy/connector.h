@@ -1,4 +1,4 @@
-// How the proxy reaches what its clients ask for.
+// The interface through which the proxy connects to its clients' destinations.
 
 #pragma once
 
@@ -16,7 +16,7 @@ struct ConnectTcpError {
   ConnectTcpError(error::IoError cause, bool is_fatal = false)
       : cause(std::move(cause)), is_fatal(is_fatal) {}
   ConnectTcpError(std::error_code code) : cause(code) {}
-  // No other client could be connected either.
+  // The failure affects all clients, not only this one.
   static ConnectTcpError fatal(error::Error why);
 
   error::IoError cause;

@@ -1,4 +1,5 @@
-// Resolving a client's target on this computer, where the edge is not to do it.
+// Resolves a client's target on this computer, for connections whose name the edge does not
+// resolve.
 
 #pragma once
 
@@ -23,7 +24,7 @@ class Dns64 {
   explicit Dns64(std::span<const ip::SocketAddress> probe_answers);
 
   const std::optional<ip::Address>& prefix() const { return prefix_; }
-  // Without the made-up ones, IPv6 first.
+  // Returns the addresses without the synthesised ones, IPv6 first.
   std::vector<ip::Address> usable(std::vector<ip::Address> addresses) const;
 
  private:

@@ -1,4 +1,4 @@
-// What a client says before it is connected, and what it is answered. No I/O.
+// The part of each proxy protocol before the connection is established. No I/O.
 //
 //   first byte   protocol                        the proxy
 //   4            SOCKS4 and 4a                   answers once it is connected

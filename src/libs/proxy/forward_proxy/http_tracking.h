@@ -54,7 +54,7 @@ class RequestTracker {
   std::optional<http1::BodyDecoder> body_;
 };
 
-// All that a server says to one request.
+// All responses of a server to one request.
 class ResponseTracker {
  public:
   enum class State : std::uint8_t {

@@ -48,7 +48,7 @@ struct TimeoutPair {
   RECORD(TimeoutPair);
 };
 
-// What policy says of one kind. The built-in value stands for what it leaves out.
+// A policy's override of one timeout. A missing value keeps the built-in one.
 struct PartialOverride {
   std::optional<std::chrono::nanoseconds> normal;
   std::optional<std::chrono::nanoseconds> high;
@@ -60,7 +60,7 @@ struct TimeoutState {
   RECORD(TimeoutState);
 };
 
-// The value in force.
+// The current value of a timeout.
 std::chrono::nanoseconds get(TimeoutKind kind);
 
 TimeoutState current();

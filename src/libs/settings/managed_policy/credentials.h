@@ -6,7 +6,7 @@
 
 #include "plist/value.h"
 
-// The parts of redaction.h.
+// Helpers of redaction.h.
 namespace managed_policy {
 
 inline constexpr std::string_view mask = "REDACTED";
@@ -15,7 +15,7 @@ inline constexpr std::string_view mask = "REDACTED";
 // anything.
 bool redact_credentials(plist::Value& value);
 
-// Adds the texts that stand under such keys.
+// Collects the texts under such keys.
 void collect_credential_values(const plist::Value& value, std::vector<std::string>& texts);
 
 // Masks credentials in a text that is no property list, or not a whole one: what follows the name

@@ -31,7 +31,7 @@ struct OptionalGlobalConfiguration;
 
 namespace managed_policy {
 
-// What a file with several configurations sets for all of them.
+// Settings that a file with several configurations makes for all of them.
 struct UniversalLocalPolicySettings {
   bool multi_user_registration = false;
   std::optional<bool> service_recovery_task_enabled;

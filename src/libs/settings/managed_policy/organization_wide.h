@@ -9,8 +9,8 @@
 
 namespace managed_policy {
 
-// What a file with several configurations sets for all of an organisation's. It goes before what
-// they say themselves.
+// Settings that a file makes for all configurations of one organisation. They override those of the
+// single configurations.
 struct OrganizationWideLocalPolicySettings {
   std::optional<settings::ComplianceEnvironment> compliance_environment;
   std::optional<bool> hardware_backed_registration;

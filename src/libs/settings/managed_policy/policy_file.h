@@ -17,12 +17,12 @@
 
 namespace managed_policy {
 
-// The file that counts: the one in the data directory where it exists, else the one that device
-// management installs, which need not exist.
+// The path of the file in the data directory if that exists, else of the one that device management
+// installs, which may be missing.
 std::string get_mdm_path();
 std::optional<std::string> mdm_override_file_exists();  // its path
 
-// More configurations than these do not count.
+// Further configurations are ignored.
 inline constexpr std::size_t most_configurations = 100;
 
 // The configurations of a file in their order, each with a `config_name` of its own; perhaps none.
@@ -34,7 +34,7 @@ error::Result<std::vector<LocalPolicySettings>> get_unique_mdm_configs(
 error::Result<LocalPolicySettings> load_local_policy(
     std::vector<LocalPolicySettings> configurations, const std::optional<settings::Config>& name);
 
-// Those that users can choose from: they name an organisation.
+// The configurations that users can choose from, which are those with an organisation.
 std::vector<std::pair<settings::Config, settings::Organization>> enumerate_mdm_configs(
     const std::vector<LocalPolicySettings>& configurations);
 

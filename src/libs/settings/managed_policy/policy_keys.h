@@ -6,7 +6,7 @@
 
 namespace managed_policy {
 
-// What one configuration sets. Never fails: a key that cannot be used is logged and sets nothing.
+// Reads the settings of one configuration. Never fails: an invalid key is logged and ignored.
 LocalPolicySettings settings_of(
     const MdmMap& configuration, const std::optional<UniversalLocalPolicySettings>& universal = {},
     const OrganizationWideLocalPolicySettings::ByOrganization& organization_wide = {});

@@ -4,7 +4,7 @@
 
 namespace settings {
 
-// The weakest layer: what holds until somebody sets something else.
+// The lowest layer: the values of all settings that no other layer sets.
 OptionalGlobalConfiguration built_in_defaults();
 
 }  // namespace settings

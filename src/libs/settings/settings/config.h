@@ -25,7 +25,7 @@ struct NamedConfig {
   std::string name;
 };
 
-// Which of the managed configurations something belongs to.
+// Identifies one of the managed configurations.
 struct Config : std::variant<SingleConfig, PreLoginConfig, NamedConfig> {
   using variant::variant;
   UNION(Config);

@@ -10,18 +10,18 @@
 
 namespace settings {
 
-// What a device needs to enrol as a connector.
+// The credentials with which a device enrols as a connector.
 struct VaylConnectorToken {
   std::string account_tag;
   std::string tunnel_id;
   secret::Text tunnel_secret;
   RECORD(VaylConnectorToken);
 
-  // Of the text that administrators hand out: Base64 around the JSON form.
+  // Reads the text that administrators hand out, which is the JSON form in Base64.
   static std::expected<VaylConnectorToken, std::string> try_from(const secret::Text& text);
 };
 
-// The text as it was given, with what it says.
+// The original text together with its content.
 struct ConnectorTokenV1 {
   secret::Text text;
   VaylConnectorToken token;

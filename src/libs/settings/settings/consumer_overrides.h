@@ -10,8 +10,8 @@ namespace settings {
 
 struct OptionalGlobalConfiguration;
 
-// What the user of a device without an organisation sets, apart from the other preferences. Kept in
-// the file consumer-settings.json.
+// Preferences that only users of devices without an organisation can set. They are stored in the
+// file consumer-settings.json.
 struct ConsumerOverrides {
   std::optional<OperationMode> operation_mode;
   std::optional<VaylTunnelProtocol> tunnel_protocol;

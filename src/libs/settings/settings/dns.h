@@ -33,7 +33,8 @@ struct DnsSearchSuffix {
   std::optional<std::string> description;
   RECORD(DnsSearchSuffix);
 
-  // Suffixes are read as they are; whoever applies them leaves out those that fail here.
+  // Reading a suffix does not validate it. Callers that apply suffixes skip those that this
+  // refuses.
   static std::expected<void, std::string> validate_suffix(std::string_view suffix);
 };
 
@@ -50,17 +51,17 @@ struct DnsPolicy {
   static std::vector<ip::Address> built_in_doh_ips();
 };
 
-// The same for devices without an organisation, whose policy does not count.
+// The same for devices without an organisation, which ignore the policy's resolvers.
 std::vector<ip::Address> consumer_quorvane_dns_ips();
 
-// What QZ_VAYL_DNS_IP sets in place of all other resolvers.
+// The resolvers from QZ_VAYL_DNS_IP, which replace all others.
 std::optional<std::vector<ip::Address>> get_dns_override_environment_variable();
 
 // How the local DNS proxy reaches its resolvers. The text is the one of statistics.
 enum class DnsMode : std::uint8_t { DnsOverHttps, DnsOverTls, DnsOverVayl };
 ENUMERATION(DnsMode);
 
-// What is filtered out of answers.
+// The categories of names that the resolvers block.
 enum class Families : std::uint8_t { Off, Malware, Full };
 ENUMERATION(Families);
 

@@ -47,7 +47,7 @@ class EmergencyDisconnectSources {
   std::uint8_t bits_ = 0;
 };
 
-// What one source reports.
+// The report of one source.
 struct EmergencyDisconnectUpdate {
   bool disconnect = false;
   timing::DateTime timestamp;
@@ -57,7 +57,7 @@ struct EmergencyDisconnectUpdate {
   RECORD(EmergencyDisconnectUpdate);
 };
 
-// What the sources together come to.
+// The combined state of all sources.
 struct EmergencyDisconnect {
   bool disconnect = false;  // the device must stay disconnected
   timing::DateTime timestamp;
@@ -67,7 +67,7 @@ struct EmergencyDisconnect {
   RECORD(EmergencyDisconnect);
 
   static EmergencyDisconnect from(const EmergencyDisconnectUpdate& update);
-  // An update without an interval leaves the one that was.
+  // An update without an interval keeps the previous interval.
   void apply_update(const EmergencyDisconnectUpdate& update);
 };
 

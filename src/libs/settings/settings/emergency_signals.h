@@ -12,7 +12,7 @@ namespace json {
 class Value;
 }
 
-// Where emergency disconnects are signalled besides the device API.
+// The sources of emergency disconnects other than the device API.
 namespace settings {
 
 struct ExternalEmergencyDisconnectConfiguration {
@@ -29,7 +29,7 @@ struct LocalEmergencyDisconnectConfiguration {
   RECORD(LocalEmergencyDisconnectConfiguration);
 };
 
-// From the keys of a managed policy, an object. What is there and wrong is logged.
+// Reads the object of a managed policy. Invalid keys are logged.
 std::optional<ExternalEmergencyDisconnectConfiguration> extract_external_emergency_signal_settings(
     const json::Value& policy);
 

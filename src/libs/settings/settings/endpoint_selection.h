@@ -11,7 +11,6 @@ namespace settings {
 struct EndpointSelection {
   std::vector<ip::Address> addresses;  // none: the default ones stay
 
-  bool is_default_anycast() const { return addresses.empty(); }
   std::string to_debug() const;  // DefaultAnycast, Override(192.0.2.1)
   bool operator==(const EndpointSelection&) const = default;
 };

@@ -6,7 +6,7 @@
 
 namespace settings {
 
-// From either of them on, the network counts as degraded.
+// The network counts as degraded when it reaches either threshold.
 struct NetworkHealthThresholds {
   double loss_rate = 0.05;  // a fraction
   std::uint32_t latency_ms = 250;

@@ -28,8 +28,8 @@ namespace settings {
 
 struct OptionalGlobalConfiguration;
 
-// What an organisation's administrators set for a device. The device API delivers it with the
-// registration, which is stored with it; two layers of the settings hold one.
+// The settings that an organisation's administrators make for a device. The device API delivers
+// them as a part of the registration. Two layers of the settings hold such a record.
 struct NetworkPolicySettings {
   std::optional<bool> onboarding;
   std::optional<OperationMode> operation_mode;

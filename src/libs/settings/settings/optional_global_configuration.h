@@ -19,7 +19,7 @@ struct InLayerOf<std::optional<T>> : std::type_identity<std::optional<T>> {};
 template <class T>
 using InLayer = InLayerOf<T>::type;
 
-// What one layer, or several merged ones, say of the settings: each is unset or has a value, which
+// The settings of one layer, or of several merged ones. Each is unset or has a value, which
 // may be an empty one. The members are those of GlobalConfiguration, all as a std::optional, and
 // `proxy_port`.
 struct OptionalGlobalConfiguration {
@@ -36,19 +36,19 @@ struct OptionalGlobalConfiguration {
 
   RECORD(OptionalGlobalConfiguration);  // only read, from TOML
 
-  // Lays a stronger layer over this one: what it sets replaces the value here whole. A time that
-  // has passed counts as not set.
+  // Merges a stronger layer into this one: every value that it sets replaces the one here. A time
+  // that has passed counts as not set.
   void merge(const OptionalGlobalConfiguration& stronger);
 
   // The settings that merge() would take from this layer.
   std::vector<FieldName> fields() const;
 
-  // As a layer it contributes itself.
+  // Lets this record itself serve as a layer.
   OptionalGlobalConfiguration widen(const OptionalGlobalConfiguration&) const { return *this; }
 };
 
-// A record that a layer may be kept as: widen() gives what it sets. `weaker` is what the layers
-// below it come to, for the one record that looks at them.
+// A record that can serve as a layer: widen() returns the settings that it makes. `weaker` has the
+// merged layers below it, which only one kind of record needs.
 template <class T>
 concept WidensToGc = requires(const T& record, const OptionalGlobalConfiguration& weaker) {
   { record.widen(weaker) } -> std::same_as<OptionalGlobalConfiguration>;

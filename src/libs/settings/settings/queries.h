@@ -9,7 +9,7 @@
 #include "ip/socket_address.h"
 #include "record/record.h"
 
-// Questions that several settings answer together. All may be asked from any thread.
+// Questions whose answers depend on several settings. Thread-safe.
 namespace settings {
 
 struct GlobalConfiguration;
@@ -29,11 +29,11 @@ bool uses_network_extension(const GlobalConfiguration& configuration);
 
 // Whether a change takes effect only in a new connection.
 bool requires_restart(const GlobalConfiguration& before, const GlobalConfiguration& after);
-// Whether addresses that were resolved for the split tunnel may be others now.
+// Whether a change makes the addresses that were resolved for the split tunnel outdated.
 bool invalidates_dynamic_split_tunnel_cache(const GlobalConfiguration& before,
                                             const GlobalConfiguration& after);
 
-// What replaces the usual addresses of the device API and of the edge, if anything does.
+// The addresses that replace the usual ones of the device API and of the edge, if any.
 std::optional<std::vector<ip::Address>> select_api_endpoints(
     const GlobalConfiguration& configuration);
 std::optional<std::vector<ip::SocketAddress>> select_vayl_endpoints(
@@ -46,7 +46,7 @@ struct DohResolvers {
 };
 DohResolvers doh_resolvers(const GlobalConfiguration& configuration);
 
-// What differs, as one line for logs: without secrets, certificates and the decision's reason.
+// The differences as one line for logs, without secrets, certificates and the decision's reason.
 std::string diff_string(const GlobalConfiguration& before, const GlobalConfiguration& after);
 // A copy that holds the digest of the certificate authorities in place of their certificates.
 GlobalConfiguration with_redacted_pkix_for_logging(const GlobalConfiguration& configuration);

@@ -1,4 +1,4 @@
-// How everybody but the settings' own task knows the settings: by following them.
+// The channels through which all other tasks follow the settings.
 
 #pragma once
 

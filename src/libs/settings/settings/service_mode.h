@@ -14,7 +14,7 @@ struct VaylPolicyCompat {
   RECORD(VaylPolicyCompat);
 };
 
-// None when the policy names no mode. An older form for record's or_from().
+// Empty when the policy names no mode. record's or_from() uses this to read the older form.
 std::optional<OperationMode> to_operation_mode(VaylPolicyCompat policy);
 
 }  // namespace settings

@@ -7,7 +7,7 @@
 
 namespace settings {
 
-// Any text but "masque" is read as WireGuard.
+// Every text except "masque" is read as WireGuard.
 enum class VaylTunnelProtocol : std::uint8_t { Masque, Wireguard };
 ENUMERATION(VaylTunnelProtocol);
 

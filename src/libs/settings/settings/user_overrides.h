@@ -35,8 +35,8 @@ struct UserOverridesVersion {
   bool operator==(const UserOverridesVersion&) const = default;
 };
 
-// What the user sets, in the GUI or on the command line. Kept in the file settings.json, which is
-// always written in the current version.
+// The user's preferences, from the GUI or the command line. They are stored in the file
+// settings.json, always in the current version.
 struct UserOverrides {
   std::optional<UserOverridesVersion> version;  // unset in files from before there were versions
   std::optional<bool> always_on;

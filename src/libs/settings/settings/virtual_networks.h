@@ -16,7 +16,7 @@ struct PolicyVirtualNetwork {
   RECORD(PolicyVirtualNetwork);
 };
 
-// The virtual networks that a device may use. The lists need not agree with each other.
+// The virtual networks that a device may use. The lists may contradict each other.
 struct PolicyVirtualNetworks {
   std::vector<identifiers::VirtualNetworkId> allowed;
   identifiers::VirtualNetworkId default_network;  // when no allowed one is chosen

@@ -4,7 +4,7 @@
 
 namespace settings {
 
-// A layer with those settings that `record` has under the same name.
+// Makes a layer from the settings that `record` has under the same names.
 template <class Record>
 OptionalGlobalConfiguration widened(const Record& record) {
   OptionalGlobalConfiguration layer;

@@ -14,7 +14,7 @@
 
 namespace settings_manager {
 
-// The layers of the settings, the weakest first, and what they come to. One task owns them.
+// The layers of the settings, the weakest first, and the merged configuration. One task owns them.
 struct ConfigHolder {
   settings::OptionalGlobalConfiguration defaults;
   settings::NetworkDefaults api_defaults;
@@ -25,7 +25,7 @@ struct ConfigHolder {
   managed_policy::LocalPolicySettings local_policy;
   FinalOverrides final_overrides;
 
-  // As of the last refresh().
+  // The configuration as the last refresh() has merged it.
   settings::OptionalGlobalConfiguration merged;
   settings::Sources source_map;
 
@@ -39,8 +39,8 @@ struct ConfigHolder {
   // is then only a default, which the user may change.
   void set_network_layer(std::optional<settings::NetworkPolicySettings> policy);
 
-  // What an update came to, and whose files have to be written, which is due even if nothing has
-  // changed: the last write may have failed.
+  // The result of an update, and the files to write. A file is written even if nothing has changed,
+  // because the last write may have failed.
   struct Change {
     MutateResult result = MutateResult::Applied;
     bool user_overrides = false;

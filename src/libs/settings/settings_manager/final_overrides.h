@@ -17,11 +17,11 @@ struct OptionalGlobalConfiguration;
 
 namespace settings_manager {
 
-// What goes before every other setting: the strongest layer. Only the emergency disconnect is kept
-// in a file and outlives the process.
+// The strongest layer, which overrides every other setting. Only the emergency disconnect is stored
+// in a file and survives the process.
 //
-// Timed overrides end by the monotonic clock, whatever happens to the calendar's time. Who owns
-// this record sleeps until next_end() and then applies the update that expired() answers.
+// Timed overrides use the monotonic clock, so that changing the date does not affect them. The
+// owner of this record sleeps until next_end() and then applies the update that expired() returns.
 struct FinalOverrides {
   settings::EndTime admin_override_until;  // the user may switch although the switch is locked
   settings::EndTime unpause_time;
@@ -34,13 +34,13 @@ struct FinalOverrides {
 
   async::Instant next_end() const;  // async::never when nothing is timed
   LayerUpdate expired() const;      // called when next_end() has come
-  // Ends what should have ended before now.
+  // Removes all overrides whose time has passed.
   void check_timers();
 
   void pause(settings::EndTime end);
   void modify_lan_access(settings::LanAllowType access);
   void set_admin_override_until(settings::EndTime end);
-  // An order to disconnect that is new, or differs from the last, ends the administrator override.
+  // A new or changed order to disconnect ends the administrator's override.
   void update_emergency_disconnect(const settings::EmergencyDisconnectUpdate& update);
   // A pause lasts as long as `auto_connect` says, from its start; without a duration, until the
   // user ends it.

@@ -1,4 +1,4 @@
-// The layers that are kept in files.
+// The layers that are stored in files.
 
 #pragma once
 

@@ -19,9 +19,8 @@ namespace settings_manager {
 // A file that cannot be written is tried again every few seconds, so that a full disk loses nothing
 // but the time that it was full.
 //
-// It runs as long as somebody holds a sender, and makes the changes that were sent before the last
-// one went. What is its own, the timers of the overrides and the watchers of the managed policy,
-// does not keep it running.
+// It runs until the last sender is dropped, and still makes the changes that were sent before that.
+// Its own timers for overrides and its watchers of the managed policy do not keep it running.
 class LayerManager {
  public:
   // Reads the layers' files. `selected` is the managed configuration to begin with.
@@ -34,7 +33,7 @@ class LayerManager {
   async::WatchReceiver<std::optional<async::Instant>> subscribe_to_admin_override_until() const {
     return admin_override_until_.subscribe();
   }
-  // Those of the watchers that could be started.
+  // The watchers that could be started.
   std::vector<std::shared_ptr<async::Notify>> refresh_mdm() const;
 
   async::Task<> run();

@@ -1,4 +1,4 @@
-// What the task that owns the settings is sent.
+// The messages to the task that owns the settings.
 
 #pragma once
 
@@ -45,7 +45,7 @@ struct BuildConsumerOverrides {};
 struct NetworkDefaults {
   settings::NetworkDefaults value;
 };
-// The administrator override, for so long from now; without a duration it ends.
+// Starts the administrator's override for a duration, or ends it if there is none.
 struct SuppressPolicy {
   std::optional<std::chrono::nanoseconds> value;
 };
@@ -83,11 +83,11 @@ struct LayerUpdateTransaction {
   std::optional<async::OneshotSender<MutateResult>> reply = {};
 };
 
-// The way to the task, which ends when nobody holds it any more. What belongs to the task itself
-// holds it only while it sends.
+// The queue of the task, which ends when the last sender is dropped. The task's own timers and
+// watchers hold a sender only while they send.
 using LayerSender = std::shared_ptr<const async::Sender<LayerUpdateTransaction>>;
 
-// Completes when everybody can see what the update has changed.
+// Completes when the change has been published.
 async::Task<Answer> send_layer_and_block_on_update(LayerSender layers, LayerUpdate update);
 
 }  // namespace settings_manager

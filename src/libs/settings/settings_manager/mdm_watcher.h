@@ -16,12 +16,12 @@
 
 namespace settings_manager {
 
-// Keeps the layer of the local policy, and the list of the configurations that are offered, as one
-// of the two managed policy files has them. While the one in the data directory exists, the other
-// does not count.
+// Keeps the layer of the local policy, and the list of offered configurations, equal to the managed
+// policy file. There are two such files; the one in the data directory takes precedence while it
+// exists.
 //
-// A file that changes is read when it has been quiet for a while. One that cannot be read loses its
-// effect only after a further while: it may be on its way back.
+// A changed file is read when it has not changed for a while. A file that cannot be read keeps its
+// effect a little longer, because it may be about to be replaced.
 class MdmWatcher {
  public:
   struct Surroundings {
@@ -34,7 +34,7 @@ class MdmWatcher {
   // `file` watches `path`, from before it was read for the first time.
   MdmWatcher(std::string path, fs::FileWatcher file, Surroundings surroundings);
 
-  // Has the file read at once; one that cannot be read then loses its effect at once, too.
+  // Reads the file immediately. If it cannot be read, it loses its effect immediately as well.
   const std::shared_ptr<async::Notify>& refresh() const { return refresh_; }
 
  private:

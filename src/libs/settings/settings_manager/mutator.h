@@ -18,7 +18,7 @@ enum class MutateResult : std::uint8_t {
 };
 ENUMERATION(MutateResult);
 
-// The settings manager has ended, so the change was not made, or nobody knows.
+// The settings manager has ended. It is unknown whether the change was made.
 struct Unanswered {
   std::string to_text() const { return "the settings manager has ended"; }
 };

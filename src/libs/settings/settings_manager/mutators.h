@@ -70,7 +70,7 @@ UserMutator restore_default_fallback_domains();
 UserMutator set_organization(settings::Organization organization);
 // Forgets all preferences.
 UserMutator start_anew(std::optional<settings::Organization> organization = {});
-// Forgets them if they are those of an organisation.
+// Forgets the preferences if they belong to an organisation.
 UserMutator forget_organization();
 // Preferences of files from before there were versions get the current one, and the organisation.
 UserMutator upgrade(std::optional<settings::Organization> organization);

@@ -50,7 +50,7 @@ class VaylSettingsManager {
   // Each is a subscription of its own. It has seen the values of the start: changes since then
   // count as new.
   settings::ConfigurationReceiver configuration() const { return configuration_; }
-  // As new as the configuration that was seen, or newer.
+  // At least as new as the configuration that the caller has seen.
   settings::SourcesReceiver sources() const { return sources_; }
   async::WatchReceiver<MdmConfigs> mdm_configs() const { return mdm_configs_; }
   async::WatchReceiver<std::optional<async::Instant>> admin_override_until() const {
@@ -62,7 +62,7 @@ class VaylSettingsManager {
   async::Task<Answer> update_consumer_prefs_with(ConsumerMutator mutator) const;
   async::Task<Answer> clear_consumer_overrides() const;
   async::Task<Answer> build_consumer_overrides() const;  // from preferences of older versions
-  // For the registration with an organisation, if it is known.
+  // Sets the organisation of the registration, if it is known.
   async::Task<Answer> reset_settings_from_consumer(
       std::optional<settings::Organization> organization) const;
   // Preferences from before they had a version get one, and the organisation of the registration.
@@ -75,10 +75,10 @@ class VaylSettingsManager {
   // The layer of the managed policy file, read anew; failures are logged. Without a name, the
   // file's first configuration counts.
   async::Task<> update_local_policy(std::optional<settings::Config> name) const;
-  // Has the watchers of the managed policy read it. False when there are none.
+  // Makes the watchers read the managed policy now. False when no watcher is running.
   bool refresh_mdm() const;
 
-  // Overrides of everything else. They end by themselves after their time.
+  // Overrides, which take precedence over all layers and end by themselves.
   async::Task<Answer> pause(std::optional<async::Duration> duration) const;  // zero: without end
   async::Task<Answer> allow_lan_access(settings::LanAllowType access) const;
   async::Task<Answer> set_admin_override_until(std::optional<async::Duration> duration) const;

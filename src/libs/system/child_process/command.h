@@ -1,4 +1,4 @@
-// Commands whose outcome is shown to people.
+// Commands whose output is shown to people.
 
 #pragma once
 

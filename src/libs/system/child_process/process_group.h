@@ -4,8 +4,8 @@
 
 namespace child_process {
 
-// Signals all members of a group that a child of this process leads. A group that has gone, or of
-// which only the exited leader is left, has nothing to be told: that is no error.
+// Signals all members of a process group that is led by a child of this process. Succeeds if the
+// group no longer exists or only its exited leader is left.
 platform::Result<> signal_process_group(int group, int signal);
 
 }  // namespace child_process

@@ -1,4 +1,5 @@
-// Children that are looked after until they are gone, whatever happens to whoever started them.
+// Child processes that are supervised until they have exited, even if the task that started them
+// ends.
 //
 //   auto child = CO_TRY(child_process::spawn_supervised({.program = installer, .output = pipe}));
 //   auto ended = co_await async::timeout(60s, child.wait());
@@ -17,7 +18,7 @@
 
 namespace child_process {
 
-// What is left of a child. Streams that were no pipes are empty.
+// The exit status and output of a child. Streams that were not pipes are empty.
 struct ChildOutput {
   async::ExitStatus status;
   std::string output;

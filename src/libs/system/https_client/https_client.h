@@ -13,7 +13,7 @@ class HttpClient {
   // `host` may have a port.
   explicit HttpClient(std::string host,
                       std::shared_ptr<const tls::ClientCertificate> certificate = nullptr);
-  // The host is at these addresses, in this order, and is never looked up.
+  // Uses these addresses of the host, in this order, instead of looking it up.
   static HttpClient new_with_addresses(
       std::string host, std::vector<ip::SocketAddress> addresses,
       std::shared_ptr<const tls::ClientCertificate> certificate = nullptr);

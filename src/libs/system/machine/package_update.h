@@ -6,7 +6,8 @@
 
 namespace machine {
 
-// Whether an update of this software is being installed. The registration stays as it is meanwhile.
+// Whether an update of this software is being installed. The registration is frozen during that
+// time.
 enum class PackageUpdateState : std::uint8_t { Idle, InProgress };
 ENUMERATION(PackageUpdateState);
 

@@ -1,4 +1,4 @@
-// What the system knows the packet-tunnel extension and its VPN configuration by.
+// The identifiers of the packet-tunnel extension and its VPN configuration.
 
 #pragma once
 

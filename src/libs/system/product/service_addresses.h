@@ -5,10 +5,9 @@
 
 #include "ip/address.h"
 
-// Where the service is reached before any policy says so. These are those of a deployment for
-// documentation: the ranges 192.0.2.0/24, 198.51.100.0/24 and 2001:db8::/32 belong to nobody. The
-// test bed answers for all of them (testbed/plan), and one of its tests reads this file to see that
-// it does.
+// The addresses of the service that apply without a policy. They are placeholders from the ranges
+// for documentation: 192.0.2.0/24, 198.51.100.0/24 and 2001:db8::/32. The test bed answers at all
+// of them (testbed/plan), and one of its tests reads this file to check that.
 namespace product {
 
 // ---- The device API. Its names are absolute; the addresses are the last resort. ----

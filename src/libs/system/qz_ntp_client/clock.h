@@ -39,7 +39,7 @@ class NtpClock {
 
   timing::WallTime utc_now() const { return async::wall_now() + offset_.load(); }
 
-  // Measures now.
+  // Starts a measurement now and waits for it.
   async::Task<std::expected<void, NtpError>> force_sync();
   // The same, but waits no longer than half a second.
   async::Task<std::expected<void, NtpError>> try_force_sync();

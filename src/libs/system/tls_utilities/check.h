@@ -4,7 +4,7 @@
 
 namespace tls_utilities {
 
-// How the checks of TLS connections connect.
+// The TLS configuration of connectivity checks.
 struct TlsConnectionCheck {
   tls::ClientConfig config = actually_reasonable_config();
 };

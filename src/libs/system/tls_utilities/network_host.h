@@ -13,7 +13,7 @@ enum class NetworkHostError : std::uint8_t { InvalidHostname, InvalidServerName 
 std::string_view to_text(NetworkHostError error);
 std::string_view to_debug(NetworkHostError error);
 
-// Where a TLS connection goes to, and who shall be there.
+// The address of a TLS connection, and the server name to verify.
 struct NetworkHost {
   std::string address;  // host:port, to be resolved
   tls::ServerName server_name;

@@ -5,8 +5,8 @@
 #include "error/error.h"
 #include "tls/client_config.h"
 
-// What the daemon offers as a client of TLS, and whom it trusts. All configurations speak TLS 1.3
-// and 1.2.
+// The TLS configurations of the daemon as a client: ciphers, curves and trusted roots. All support
+// TLS 1.3 and 1.2.
 namespace tls_utilities {
 
 // AES-256-GCM and the curves P-256 and P-384 only. Trusts the built-in roots.

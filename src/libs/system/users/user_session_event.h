@@ -6,7 +6,7 @@
 
 #include "record/record.h"
 
-// What the users at the console do: they log on and off, and lock their screens.
+// Events of the users at the console: logging on and off, and locking the screen.
 namespace users {
 
 struct Logon {

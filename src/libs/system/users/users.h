@@ -39,7 +39,7 @@ std::vector<User> get_all_users();
 
 std::string sanitized_name(std::string_view name);
 
-// Why nobody knows who sits at the screen.
+// Why the user at the console is unknown.
 enum class ActiveUserQueryError : std::uint8_t { ActiveUserQuery, NotImplemented };
 std::string_view to_text(ActiveUserQueryError error);
 

@@ -15,7 +15,7 @@ struct TcpSocketBuilder {
   ip::SocketAddress bind_address;
   bool no_delay = false;
   bool reuse_address = false;
-  // Keepalive is on when any of the three is given.
+  // Keepalive is enabled when any of the three values is set.
   std::optional<std::chrono::seconds> keepalive_time;
   std::optional<std::chrono::seconds> keepalive_interval;
   std::optional<std::uint32_t> keepalive_retries;

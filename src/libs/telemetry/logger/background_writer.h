@@ -1,4 +1,4 @@
-// Lines on their way to an output that may be slow. Whoever logs never waits for it.
+// Writes lines to an output that may be slow, without making the logging threads wait.
 
 #pragma once
 

@@ -34,7 +34,7 @@ class TextLine {
   std::size_t level_end_;
 };
 
-// What became of a span, as an event inside it: "new", "enter", "exit", or "close" with its times.
+// An event of a span's life: "new", "enter", "exit", or "close" with its times.
 class SpanEvent {
  public:
   SpanEvent(std::string_view what, const events::OpenSpan& span);

@@ -1,4 +1,4 @@
-// Where a log's lines end up.
+// The outputs to which logs are written.
 
 #pragma once
 

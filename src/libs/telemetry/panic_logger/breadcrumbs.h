@@ -1,4 +1,4 @@
-// The latest log events, which crash events carry along.
+// The latest log events, which are attached to crash events.
 
 #pragma once
 

@@ -17,7 +17,7 @@
 
 namespace qz_tracing {
 
-// What travels from span to span, as Jaeger has it.
+// The context that is passed from span to span, in the format of Jaeger.
 struct SpanContextState {
   std::array<std::uint64_t, 2> trace_id = {};  // the upper half first
   std::uint64_t span_id = 0;

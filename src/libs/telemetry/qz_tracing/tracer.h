@@ -1,4 +1,4 @@
-// Starts trace spans and hands on those that end.
+// Starts trace spans and passes finished ones to a consumer.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What the samples of a histogram say.
+// Statistics of a histogram's samples.
 
 #pragma once
 

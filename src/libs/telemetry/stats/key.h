@@ -1,4 +1,4 @@
-// What tells one statistic from another: its name and its labels, in their order.
+// The key of a statistic: its name and its labels, in their order.
 
 #pragma once
 

@@ -14,13 +14,13 @@ namespace connect_attempt {
 enum class AttemptedComponent : std::uint8_t { Tunnel, DnsProxy };
 
 struct AttemptFacts {
-  // What the controller has learnt from earlier connections.
+  // Facts that the controller has learnt from earlier connections.
   edge::ProtocolRacePreference protocol_race_preference =
       edge::ProtocolRacePreference::AsConfigured;
   edge::AddressFamilyPreference address_family_preference =
       edge::AddressFamilyPreference::RejectLowIpv6PathMtu;
 
-  // What the attempts leave for it.
+  // Facts that the attempts record for the controller.
   std::optional<std::string> captive_portal_ssid;
   std::optional<ConnectAttemptStage> last_stage;
   std::optional<AttemptedComponent> last_attempted_component;

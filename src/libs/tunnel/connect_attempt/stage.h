@@ -5,7 +5,7 @@
 
 namespace connect_attempt {
 
-// Where a series of attempts stands with captive portals. Each detection moves it:
+// The state of a series of attempts with respect to captive portals. Each detection changes it:
 //
 //                                     a portal is there          none is
 //   FirstRun                          Detected (1)               NoCaptivePortalDetected

@@ -10,7 +10,8 @@
 
 namespace edge {
 
-// What the edge's trace page tells: which server answered, and whom it saw asking.
+// The content of the edge's trace page: the server that answered, and the client's address as seen
+// there.
 struct TraceResult {
   std::string metal_id;
   std::string colo;
@@ -27,7 +28,7 @@ struct MetalInfo {
   std::string metal;
   RECORD(MetalInfo);
 
-  // None when the texts cannot be those of a location and a server.
+  // Empty when the texts are not valid names of a location and a server.
   static std::optional<MetalInfo> create(std::string colo, std::string metal);
   static std::optional<MetalInfo> from_trace(TraceResult trace);
 

@@ -1,4 +1,4 @@
-// What leads a new connection to the server of the edge that had the last one.
+// Identifiers that route a new connection to the same edge server as the last one.
 
 #pragma once
 

@@ -19,13 +19,13 @@ class ConnectionIdCache {
 
   ConnectionIdCache();
 
-  // An id that is there already does not get its use back.
+  // Writing the same id again does not allow a second use of it.
   void record(const Key& key, CachedConnectionId connection) const;
   void update_or_insert_connection(const Key& key, TunConnectionIdentifier con_id,
                                    EdgeConnectionTuple last_edge_con) const {
     record(key, {std::move(con_id), last_edge_con});
   }
-  // Of an entry that is there.
+  // Extends the life of an existing entry.
   void update_id(const Key& key, TunConnectionIdentifier con_id) const;
   void refresh(const Key& key) const;
 

@@ -19,7 +19,7 @@ struct GlobalConfiguration;
 
 namespace edge_dialer {
 
-// What a connection carries: the device's packets, or the streams of the local proxy.
+// The purpose of a connection: the device's packets, or the streams of the local proxy.
 enum class TunnelUsage : std::uint8_t { L3Tunnel, L4Proxy };
 ENUMERATION(TunnelUsage);
 
@@ -50,8 +50,8 @@ struct InnerReconnectConditions {
 // The size of the connection log that is always kept, for a setting in MiB. None for 0.
 std::optional<std::size_t> always_on_qlog_bytes(std::uint32_t mebibytes);
 
-// What one connection to the edge is made with, whichever protocol it speaks. Copies share the
-// cache and the configurator.
+// The settings of one connection to the edge, for every protocol. Copies share the cache and the
+// configurator.
 struct TunnelConnectionSettings {
   tunnel_protocol::ConnectionLogState qlog = tunnel_protocol::ConnectionLogState::Disabled;
   std::optional<std::size_t> always_on_qlog_max_bytes;

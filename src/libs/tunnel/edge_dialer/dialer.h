@@ -1,5 +1,6 @@
-// What a protocol does while it connects. Searching the edge's addresses, racing protocols and
-// reconnecting are written once for all of them (vayl_edge), and call it in this order:
+// The interface that each tunnel protocol implements for connecting. The search for an edge
+// address, the race of protocols and reconnecting are common code (vayl_edge), which calls it in
+// this order:
 //
 //   validate_registration, restrict_endpoints, port_racing    once for a search
 //   maybe_keepalive_override, perform_happy_eyeballs_race     for each address, several at a time
@@ -51,8 +52,8 @@ struct FinishedConnection {
   async::TaskHandle<tunnel_protocol::Result<>> driver;
 };
 
-// An edge that has answered the first handshake. It keeps what it needs of its Attempt. Dropping it
-// closes the connection, unless finish() has handed that on.
+// A connection to an edge that has answered the first handshake. Dropping it closes the connection
+// unless finish() has passed it on.
 class ReachedEdge {
  public:
   virtual ~ReachedEdge() = default;

@@ -14,7 +14,7 @@ struct Registration;
 
 namespace edge_dialer {
 
-// As much of the device's registration as a tunnel needs. The protocols check the keys.
+// The parts of the device's registration that a tunnel needs. The protocols check the keys.
 struct EdgeTunnelRegistration {
   identifiers::RegistrationId id;
   std::string server_public_key;  // Base64 for WireGuard, PEM for MASQUE

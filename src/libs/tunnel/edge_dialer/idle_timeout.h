@@ -1,5 +1,6 @@
-// How long a MASQUE connection may hear nothing before it counts as dead. That is learnt: it grows
-// while connections keep dying young, and falls back after one that has lasted.
+// The time without packets after which a MASQUE connection counts as dead. It adapts: it grows
+// while connections keep failing early, and returns to the minimum after a connection that has
+// lasted.
 //
 //   UnarmedTimeout taken = get_timeout_unarmed(IdleProtocol::Masque, ip, settings.idle_timeout);
 //   config.max_idle_timeout = taken.timeout.effective();
@@ -38,7 +39,8 @@ struct IdleTimeout {
   async::Duration effective() const;  // the duration, or the upper bound if that is less
 };
 
-// What a connection attempt has taken from a store. Dropping it teaches nothing.
+// A timeout that a connection attempt has taken from its store. Dropping it does not change the
+// store.
 struct UnarmedTimeout {
   IdleProtocol store = IdleProtocol::Masque;
   IdleTimeout timeout;

@@ -20,13 +20,13 @@ struct TcpKeepaliveConfig {
   std::chrono::nanoseconds tcp_timeout() const { return time + interval * retries; }
 };
 
-// How the owner of a tunnel has a say in its sockets.
+// Lets the owner of a tunnel configure its sockets.
 class SocketConfigurator {
  public:
   virtual ~SocketConfigurator() = default;
 
   virtual std::string to_debug() const = 0;
-  // After it is bound and before it connects.
+  // Called after the socket is bound and before it connects.
   virtual error::IoResult<> configure_socket(int socket) const = 0;
   virtual std::optional<TcpKeepaliveConfig> tcp_keepalive() const { return std::nullopt; }
 };

@@ -8,7 +8,7 @@
 
 namespace exolane_vayl_client {
 
-// What the status of a request that the edge has refused means.
+// The meaning of the status with which the edge refuses a request.
 struct RequestError {
   enum Kind : std::uint8_t { NotFound, RequestTooLarge, BadSchemaVersion, OtherStatus } kind;
   http::StatusCode status;

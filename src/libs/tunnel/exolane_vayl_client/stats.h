@@ -1,5 +1,5 @@
-// What the device and the edge tell each other of their QUIC connection, in version 0 of the
-// schema.
+// The statistics that the device and the edge exchange about their QUIC connection, in version 0 of
+// the schema.
 
 #pragma once
 

@@ -6,7 +6,7 @@
 
 namespace h2_tun {
 
-// What the edge's acceptance of the CONNECT gives.
+// The values in the edge's response to the CONNECT request.
 struct H2CapsuleEdgeConnection {
   std::unique_ptr<async::ByteStream> stream;
   std::optional<edge::MetalInfo> metal_info;

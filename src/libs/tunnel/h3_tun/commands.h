@@ -21,7 +21,8 @@ using CommandResult = std::expected<T, CommandFailure>;
 template <class T>
 async::Task<CommandResult<T>> wait_for_answer(bool was_sent, async::OneshotReceiver<T> answer) {
   if (!was_sent) co_return std::unexpected(CommandFailure::not_sent);
-  // The connection's task goes first, so that a pause of this whole thread is not held against it.
+  // The connection's task runs before the deadline is checked, so that a pause of the whole thread
+  // does not count as a missing answer.
   co_await async::yield();
   auto received = co_await async::timeout(command_timeout, answer.receive());
   if (!received) co_return std::unexpected(CommandFailure::timed_out);

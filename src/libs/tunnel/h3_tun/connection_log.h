@@ -20,12 +20,12 @@ class ConnectionLog {
   explicit ConnectionLog(const edge_dialer::TunnelConnectionSettings& settings);
 
   State state() const { return state_; }
-  // While the trace goes there.
+  // Set while the trace is written there.
   std::optional<qlog_sink::QlogCollectorHandle> always_on() const {
     return state_ == State::Disabled ? collector_ : std::nullopt;
   }
 
-  // These two answer the state afterwards.
+  // Both return the resulting state.
   async::Task<State> enable(corvel_async::H3Controller controller, std::string directory);
   async::Task<State> disable(corvel_async::H3Controller controller);
   // Writes a snapshot of the always-on buffer. True also when there is none.

@@ -21,7 +21,7 @@ class ConnectionShutdownGuard {
   std::unique_ptr<http3::Connection> connection_;
 };
 
-// What the handshake gives.
+// The results of the handshake.
 struct QuicEdgeConnection {
   ConnectionShutdownGuard guard;
   std::optional<vayl_stats::TlsInfo> tls_info;
@@ -30,7 +30,7 @@ struct QuicEdgeConnection {
   std::string scid() const { return guard->quic().scid.to_text(); }
 };
 
-// What the edge's acceptance of the CONNECT adds.
+// The values in the edge's response to the CONNECT request.
 struct MasqueEdgeConnection {
   std::unique_ptr<http3::DatagramSocket> socket;
   std::optional<edge::MetalInfo> metal_info;

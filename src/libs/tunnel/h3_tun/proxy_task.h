@@ -7,8 +7,8 @@
 
 namespace h3_tun {
 
-// Keeps the connection alive with a PING each second, and tells how it has ended. No packet passes
-// through here.
+// Keeps the connection alive with a PING each second, and returns how it has ended. It handles no
+// packets.
 async::Task<tunnel_protocol::Result<>> run_proxy_connection(
     corvel_async::H3Controller controller,
     async::WatchReceiver<corvel_async::ConnectionReport> report, std::string scid,

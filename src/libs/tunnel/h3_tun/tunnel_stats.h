@@ -30,7 +30,7 @@ struct StatsReporting {
 // seconds closes the connection; no other failure does.
 async::Task<> run_tunnel_stats_reporting(StatsReporting inputs);
 
-// All but the age of the connection and what its handshake has settled.
+// Fills everything except the connection's age and the values from its handshake.
 vayl_stats::TunnelConnectionStats connection_stats_of(const corvel_async::SocketStats& socket);
 
 }  // namespace h3_tun

@@ -14,8 +14,8 @@ namespace masque {
 // The groups that are offered, by BoringSSL's names.
 std::string key_exchange_curves(bool use_post_quantum);
 
-// For one attempt to connect. The device shows a certificate that it has signed itself with the key
-// of its registration. Copies are the same; one thread at a time uses them and their contexts.
+// Belongs to one attempt to connect. The device presents a certificate that is self-signed with the
+// key of its registration. Copies are the same; one thread at a time uses them and their contexts.
 class ClientCertificateHook {
  public:
   static tunnel_protocol::EstablishmentResult<ClientCertificateHook> create(

@@ -1,4 +1,4 @@
-// Asking the edge for a tunnel: who may, the request, and what the answer says.
+// The request to the edge for a tunnel: its authentication, its headers, and reading the response.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// How the edge proves who it is. These checks take the place of BoringSSL's own.
+// Verifies the edge's certificate. These checks replace BoringSSL's own.
 
 #pragma once
 

@@ -6,7 +6,7 @@
 
 namespace tunnel_loop {
 
-// Both answer the state that holds afterwards.
+// Both return the resulting state.
 async::Task<tunnel_protocol::ConnectionLogState> enable_connection_log(LoopConnection* connection);
 async::Task<tunnel_protocol::ConnectionLogState> disable_connection_log(LoopConnection* connection);
 

@@ -7,7 +7,7 @@
 
 namespace tunnel_loop {
 
-// What is settled about a tunnel before its loop starts.
+// The parameters of a tunnel that are fixed before its loop starts.
 struct TunnelLoopContext {
   std::vector<ip::Address> check_addrs;    // where the inside-tunnel check connects to
   std::vector<ip::Address> doh_resolvers;  // whose TCP handshakes are clamped

@@ -12,7 +12,7 @@
 
 namespace tunnel_loop {
 
-// What became of asking for the edge's trace page through the tunnel.
+// The result of requesting the edge's trace page through the tunnel.
 struct TraceFailure {
   bool was_answered = false;  // with something that is no trace; the tunnel works all the same
   std::string text;

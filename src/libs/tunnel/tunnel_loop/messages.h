@@ -1,4 +1,4 @@
-// What the owner of a tunnel can ask of its running loop. Each is answered once.
+// The requests of a tunnel's owner to its running loop. Each is answered once.
 
 #pragma once
 

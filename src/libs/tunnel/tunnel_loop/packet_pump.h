@@ -12,7 +12,7 @@ class Packet;
 
 namespace tunnel_loop {
 
-// What was dropped or changed.
+// Counts of dropped and changed packets.
 struct TunnelLoopStats {
   std::uint64_t tun_packet_too_large = 0;
   std::uint64_t edge_packet_too_large = 0;
@@ -35,8 +35,8 @@ struct DnsChannelResponse {
   ip::SocketAddress source, destination;
 };
 
-// The way of the packets, in both directions: which may pass, and what is changed in them. It owns
-// the device. Nothing here allocates or copies for a packet.
+// Moves packets in both directions, drops those that must not pass, and changes some on the way. It
+// owns the device. Nothing here allocates or copies for a packet.
 class PacketPump final : public tunnel_protocol::PacketSink {
  public:
   using Failure = tunnel_protocol::TunnelConnectionError;

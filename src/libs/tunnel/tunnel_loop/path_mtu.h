@@ -15,7 +15,7 @@ class MtuFollower {
   MtuFollower(std::uint16_t device_mtu, const ip::SocketAddress& edge)
       : device_mtu_(device_mtu), edge_(edge) {}
 
-  // Answers the tunnel's state when that has changed. Fails for an IPv6 path that is too small.
+  // Returns the tunnel's MTU state when it has changed. Fails for an IPv6 path that is too small.
   tunnel_protocol::Result<std::optional<machine::TunMtuState>> on_path_mtu(
       std::size_t path_mtu, LoopConnection& connection, vayl_tun::PacketIo& device);
 

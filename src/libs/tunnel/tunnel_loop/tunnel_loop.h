@@ -21,7 +21,7 @@
 
 namespace tunnel_loop {
 
-// Whom the loop tells, on its own thread. They do not wait, and may be empty.
+// Callbacks of the loop, called on its thread. They must not wait, and may be empty.
 struct TunnelObservers {
   std::function<void(machine::TunMtuState)> on_mtu_state;                  // when it changes
   std::function<void(vayl_stats::TunnelConnectionStats)> network_monitor;  // every 15 seconds

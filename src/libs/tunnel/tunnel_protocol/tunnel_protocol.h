@@ -19,7 +19,7 @@
 
 namespace tunnel_protocol {
 
-// What the loop lets pass in either direction, in bytes.
+// The packet sizes that the loop accepts in each direction, in bytes.
 inline constexpr std::size_t smallest_packet = 16;
 inline constexpr std::size_t largest_packet = 2016;
 

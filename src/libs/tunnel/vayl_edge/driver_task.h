@@ -18,7 +18,7 @@ class ConnectionDriverTask {
   ~ConnectionDriverTask();
 
   async::Task<> finished();  // may be dropped at any time
-  // Takes why it has ended, if it has. Also an end without a failure is one of the connection.
+  // Returns why the task has ended, if it has. An end without a failure also ends the connection.
   std::optional<tunnel_protocol::TunnelConnectionError> tunnel_connection_error();
 
  private:
