@@ -17,6 +17,10 @@
 extern "C" const char* __asan_default_options() { return SYMBOLIZER; }
 extern "C" const char* __ubsan_default_options() { return SYMBOLIZER ":print_stacktrace=1"; }
 extern "C" const char* __tsan_default_options() { return SYMBOLIZER ":second_deadlock_stack=1"; }
+// Qt paints large areas on threads of its own, whose locks the sanitizer does not see.
+extern "C" const char* __tsan_default_suppressions() {
+  return "called_from_lib:libQt6Core.so\ncalled_from_lib:libQt6Gui.so\n";
+}
 
 namespace {
 
