@@ -15,7 +15,6 @@ using registration::RegistrationInfo;
 using registration::VaylAccount;
 using repositories::ProductType;
 using std::chrono::milliseconds;
-using std::chrono::seconds;
 using testing::ElementsAre;
 using vayl_ipc::IpcError;
 using vayl_ipc::IpcStatus;
@@ -49,6 +48,10 @@ struct World {
   async::Task<> start() {
     co_await manager.initialize();
     co_await soon();
+  }
+  async::Sleep tell_of_registration() {
+    daemon.tell(vayl_ipc::update::ConfigurationUpdated());
+    return soon();
   }
   async::Sleep soon() { return async::sleep(milliseconds(1)); }
   template <class Stage>
@@ -171,7 +174,26 @@ ASYNC_TEST(Orchestrator, ReturnsToOnboardingUnlessTheDaemonIsOnlySwitching) {
   };
   co_await lose(registration::SwitchingRegistration());
   EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+  world.orchestrator.log_in();  // the user need not wait
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
+
+  world.registration = RegistrationInfo{};
+  co_await world.tell_of_registration();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
   co_await lose(registration::Invalidated{registration::RegistrationInvalidatedReason::Revoked});
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
+}
+
+ASYNC_TEST(Orchestrator, DoesNotWaitForEverForADaemonThatStarts) {
+  World world;
+  world.daemon.calls.wait_for_daemon_status = [] {
+    return answer<daemon_status::DaemonStatus>(
+        daemon_status::Unable{daemon_status::RegistrationMissing{registration::DaemonStartup()}});
+  };
+  co_await world.manager.initialize();
+  co_await async::sleep(milliseconds(900));
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::starting);
+  co_await async::sleep(milliseconds(200));
   EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
 }
 

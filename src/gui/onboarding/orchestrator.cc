@@ -6,7 +6,16 @@ namespace onboarding {
 
 using sign_in::RegistrationState;
 
-Orchestrator::Orchestrator(const sign_in::RegistrationLogic& registration,
+namespace {
+
+// A running daemon would have it by now.
+constexpr auto patience_at_start = std::chrono::seconds(1);
+// The daemon may be starting anew, or asking the service.
+constexpr auto patience_in_use = std::chrono::seconds(10);
+
+}  // namespace
+
+Orchestrator::Orchestrator(sign_in::RegistrationLogic& registration,
                            const home::TunnelConnectionLogic& tunnel, OnboardingKeeper& onboarding)
     : registration_(registration),
       tunnel_(tunnel),
@@ -14,6 +23,12 @@ Orchestrator::Orchestrator(const sign_in::RegistrationLogic& registration,
       registrations_(registration.state().follow_changes([this](const auto&) { update(); })),
       statuses_(tunnel.state().follow_changes([this](const auto&) { update(); })),
       stages_(onboarding.state().follow_changes([this](const auto&) { update(); })) {
+  update();
+}
+
+void Orchestrator::log_in() {
+  wants_log_in_ = true;
+  registration_.force_unregister();
   update();
 }
 
@@ -25,6 +40,15 @@ void Orchestrator::accept(sign_in::EnrolmentProposal proposal) {
 
 void Orchestrator::update() {
   if (replaced_ && !is_enrolling_anew()) replaced_.reset();
+  if (registration_.state()->kind == RegistrationState::registered) wants_log_in_ = false;
+  if (!is_registration_on_its_way()) {
+    has_waited_ = false;
+    waiting_ = {};
+  } else if (!waiting_) {
+    waiting_ = async::spawn_local(
+        "waiting for a registration",
+        wait_for_registration(*phase_ == Phase::starting ? patience_at_start : patience_in_use));
+  }
   const Phase phase = wanted_phase();
   if (phase == *phase_) return;
   if (phase == Phase::onboarding) LOG_INFO("Registration missing.  Switching to onboarding.");
@@ -43,10 +67,18 @@ Phase Orchestrator::wanted_phase() const {
     case RegistrationState::unregistered:
       break;
   }
-  return is_registration_on_its_way() ? *phase_ : Phase::onboarding;
+  const bool may_wait = is_registration_on_its_way() && !has_waited_ && !wants_log_in_;
+  return may_wait ? *phase_ : Phase::onboarding;
+}
+
+async::Task<> Orchestrator::wait_for_registration(async::Duration patience) {
+  co_await async::sleep(patience);
+  has_waited_ = true;
+  update();
 }
 
 bool Orchestrator::is_registration_on_its_way() const {
+  if (registration_.state()->kind != RegistrationState::unregistered) return false;
   const auto* unable = std::get_if<daemon_status::Unable>(&*tunnel_.state());
   if (!unable) return false;
   const auto* missing = std::get_if<daemon_status::RegistrationMissing>(&unable->reason);

@@ -7,7 +7,7 @@
 //   app          it is
 //
 // The daemon has no registration for a moment when it starts, or switches to another one: that
-// changes nothing.
+// changes nothing unless it lasts. On a device that never had one, it says for ever that it starts.
 
 #pragma once
 
@@ -22,11 +22,14 @@ enum class Phase : std::uint8_t { starting, onboarding, app };
 class Orchestrator {
  public:
   // All outlive it.
-  Orchestrator(const sign_in::RegistrationLogic& registration,
-               const home::TunnelConnectionLogic& tunnel, OnboardingKeeper& onboarding);
+  Orchestrator(sign_in::RegistrationLogic& registration, const home::TunnelConnectionLogic& tunnel,
+               OnboardingKeeper& onboarding);
 
   const state::State<Phase>& phase() const { return phase_; }
 
+  // The user wants to log in, as the registration is of no use. Leads to the onboarding in any
+  // case.
+  void log_in();
   // The user agrees to what QzAuthenticator::proposals() has told.
   void accept(sign_in::EnrolmentProposal proposal);
 
@@ -34,15 +37,19 @@ class Orchestrator {
   void update();
   Phase wanted_phase() const;
   bool is_registration_on_its_way() const;
+  async::Task<> wait_for_registration(async::Duration patience);
   bool is_enrolling_anew() const;
 
-  const sign_in::RegistrationLogic& registration_;
+  sign_in::RegistrationLogic& registration_;
   const home::TunnelConnectionLogic& tunnel_;
   OnboardingKeeper& onboarding_;
   state::State<Phase> phase_;
+  bool wants_log_in_ = false;  // until the device is registered
   // What the device was registered for when the user accepted another enrolment.
   std::optional<sign_in::RegistrationState> replaced_;
+  bool has_waited_ = false;  // long enough for one that is on its way
   state::Following registrations_, statuses_, stages_;
+  async::TaskHandle<> waiting_;
 };
 
 }  // namespace onboarding
