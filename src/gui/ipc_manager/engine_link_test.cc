@@ -55,8 +55,7 @@ ASYNC_TEST_ON_THREADS(EngineLink, ReachesTheDaemonThroughTheLibrary) {
   ::setenv("PLATFORM_ROOT", platform::root().c_str(), 1);  // for the library
   const auto engine = engine::EngineLib::init_from(LIBRARY).value();
   std::vector<std::string> asked;
-  auto daemon =
-      async::spawn_local("daemon", serve((co_await vayl_net::ipc_listener()).value(), &asked));
+  auto daemon = async::spawn_local("daemon", serve((vayl_net::ipc_listener()).value(), &asked));
 
   EngineLink link({});
   IpcManager manager(link);
