@@ -14,7 +14,9 @@ TEST_F(NetworkHealth, IsToldWithTheStatusAndGivesMoreTime) {
   enrol_unattended("<key>masque_http_version</key><string>h3_with_h2_fallback</string>");
   ask(request::SetAlwaysOn{true});
   mac.wait_for_status("Connected");
-  ask(request::EnableFrequentConnectionStats{});
+  // The tunnel has little time to answer.
+  bed::wait_until("frequent measurements",
+                  [] { return status_of(request::EnableFrequentConnectionStats{}) == "Success"; });
 
   auto is_degraded = [] {
     const auto status = ask(request::GetDaemonStatus{});

@@ -1,4 +1,4 @@
-// What the service pushes to a device, and how that answers.
+// What the service pushes to a device, and how that answers; and what its user may reach.
 
 #include <fmt/format.h>
 
@@ -138,7 +138,9 @@ TEST_F(Pushes, HaveTheAppSignInAgainSilently) {
               Not(AnyOf(HasSubstr("an-identity-token"), HasSubstr("an-access-token"))));
 }
 
-TEST_F(Pushes, DoNotMatterForAListOfTargetsThatIsLong) {
+using Targets = Product;
+
+TEST_F(Targets, AreListedPageByPage) {
   const std::string network = "00000000-0000-0000-0000-00000000000a";
   std::string targets;
   for (int i = 0; i < 60; ++i) {
