@@ -11,14 +11,6 @@ DESCRIBE_ENUMERATION(Protocol) {
   enumeration.value<Icmp>("ICMP");
 }
 
-DESCRIBE_ENUMERATION(TracerouteStatus) {
-  using enum TracerouteStatus;
-  enumeration.value<InProgress>("InProgress");
-  enumeration.value<DestinationReached>("DestinationReached");
-  enumeration.value<MaxHopsExhausted>("MaxHopsExhausted");
-  enumeration.value<LastHopFailed>("LastHopFailed");
-}
-
 DESCRIBE_RECORD(TraceHop) {
   record.field("path_id", path_id);
   record.field("ttl", ttl);

@@ -9,20 +9,13 @@
 
 #include "ip/address.h"
 #include "record/record.h"
+#include "speedtracer/trace_probe.h"
 #include "timing/date_time.h"
 
 namespace api_dex {
 
 enum class Protocol : std::uint8_t { Tcp, Udp, Icmp };
 ENUMERATION(Protocol);
-
-enum class TracerouteStatus : std::uint8_t {
-  InProgress,
-  DestinationReached,
-  MaxHopsExhausted,
-  LastHopFailed,
-};
-ENUMERATION(TracerouteStatus);
 
 struct TraceHop {
   std::int64_t path_id = 0;
@@ -65,7 +58,7 @@ struct Traceroute {
   std::string version;  // of this daemon
   timing::DateTime time_start;
   timing::DateTime time_end;
-  TracerouteStatus status = TracerouteStatus::InProgress;
+  speedtracer::TracerouteStatus status = speedtracer::TracerouteStatus::InProgress;
   RECORD(Traceroute);
 };
 

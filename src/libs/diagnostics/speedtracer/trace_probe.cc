@@ -1,11 +1,12 @@
 #include "speedtracer/trace_probe.h"
 
-#include <unistd.h>
-
 #include <algorithm>
+#include <array>
+#include <atomic>
 
 #include "error/io_error.h"
 #include "error/try.h"
+#include "platform/random.h"
 #include "record/describe.h"
 #include "speedtracer/nix_ping.h"
 
@@ -17,6 +18,20 @@ DESCRIBE_ENUMERATION(TracerouteStatus) {
   enumeration.value<TracerouteStatus::MaxHopsExhausted>("MaxHopsExhausted");
   enumeration.value<TracerouteStatus::LastHopFailed>("LastHopFailed");
 }
+
+namespace {
+
+// Begins at random, as other programs count too.
+std::uint16_t next_identifier() {
+  static std::atomic<std::uint16_t> next = [] {
+    std::array<std::uint8_t, 2> random;
+    platform::fill_random(random);
+    return static_cast<std::uint16_t>(random[0] << 8 | random[1]);
+  }();
+  return next++;
+}
+
+}  // namespace
 
 std::expected<TraceProbe, std::error_code> TraceProbe::open(const ip::Address& destination,
                                                             std::uint16_t max_hops,
@@ -34,6 +49,7 @@ TraceProbe::TraceProbe(std::unique_ptr<SystemPing> pinger, std::uint16_t max_hop
       max_hops_(max_hops),
       probes_per_hop_(probes_per_hop),
       packet_size_(packet_size),
+      identifier_(next_identifier()),
       hops_(1) {}
 
 bool TraceProbe::hop_failed() const {
@@ -47,8 +63,7 @@ const TraceResult* TraceProbe::probe_next() {
     if (last_hop() || hop_failed()) return nullptr;
     hops_.emplace_back();
   }
-  auto identifier = static_cast<std::uint16_t>(::getpid());
-  auto result = pinger_->ping(static_cast<std::uint16_t>(hops_.size()), packet_size_, identifier);
+  auto result = pinger_->ping(static_cast<std::uint16_t>(hops_.size()), packet_size_, identifier_);
   if (!result) result = Failed{error::IoError(result.error()).to_text()};
   if (const Reply* reply = std::get_if<Reply>(&*result)) reached_ |= reply->destination_reached;
   return &hops_.back().emplace_back(*std::move(result));

@@ -89,6 +89,7 @@ class TraceProbe {
   std::uint16_t max_hops_;
   std::uint16_t probes_per_hop_;
   std::uint16_t packet_size_;
+  std::uint16_t identifier_;  // tells its answers from those to other traces of this process
   bool reached_ = false;
   std::vector<std::vector<TraceResult>> hops_;  // their number is the time to live
 };

@@ -18,11 +18,13 @@ Outcome not_sent() { return std::unexpected(make_error_code(std::errc::network_u
 
 // Answers as the network of a test does.
 using Network = std::function<Outcome(int ttl)>;
+std::uint16_t last_identifier = 0;
 class ScriptedPing : public SystemPing {
  public:
   explicit ScriptedPing(Network network) : network_(std::move(network)) {}
-  Outcome ping(std::uint16_t ttl, std::uint16_t size, std::uint16_t) override {
+  Outcome ping(std::uint16_t ttl, std::uint16_t size, std::uint16_t identifier) override {
     EXPECT_EQ(size, 72);
+    last_identifier = identifier;
     return network_(ttl);
   }
 
@@ -77,6 +79,16 @@ TEST(TraceProbe, EndsWhereNothingGetsFurther) {
 TEST(TraceProbe, TellsWhyAProbeWasNotSent) {
   auto probe = trace([](int) { return not_sent(); });
   EXPECT_EQ(std::get<Failed>(*probe.probe_next()).message, "Network is unreachable (os error 101)");
+}
+
+TEST(TraceProbe, TracesToOneTargetAtOnceCanTellTheirAnswersApart) {
+  auto first = trace([](int) { return hop(); }), second = trace([](int) { return hop(); });
+  first.probe_next();
+  auto identifier = last_identifier;
+  second.probe_next();
+  EXPECT_NE(last_identifier, identifier);
+  first.probe_next();
+  EXPECT_EQ(last_identifier, identifier);
 }
 
 TEST(TraceProbe, LeavesSilentHopsEarly) {
