@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "fs/file.h"
+
+namespace zip {
+
+struct Entry {
+  std::string name;  // its bytes, which may be any
+  std::uint64_t size = 0;
+  bool is_link = false;
+
+  bool is_directory() const { return name.ends_with('/') || name.ends_with('\\'); }
+};
+
+// Reads an archive in the order of its directory. Blocks.
+//
+//   auto archive = TRY(zip::Reader::open(file));
+//   while (auto entry = TRY(archive.next())) save(entry->name, TRY(archive.read(most)));
+class Reader {
+ public:
+  static fs::Result<Reader> open(const fs::File& file);
+  Reader(Reader&&) noexcept;
+  ~Reader();
+
+  fs::Result<std::optional<Entry>> next();
+  // The content of the entry that next() gave last. Fails with std::errc::file_too_large when it
+  // has more than `most` bytes, whatever size the archive names.
+  fs::Result<std::vector<std::uint8_t>> read(std::size_t most);
+
+ private:
+  struct Archive;
+  explicit Reader(std::unique_ptr<Archive> archive);
+
+  std::unique_ptr<Archive> archive_;
+};
+
+}  // namespace zip

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "fs/temporary_file.h"
+
+namespace zip {
+
+// Writes an archive, one entry after the other, to a new file that only its owner may open. It
+// takes no more memory for large entries than for small ones.
+//
+//   auto archive = TRY(zip::Writer::create("/tmp", largest_upload));
+//   TRY(archive.add("results.json", now, results));
+//   TRY(archive.add_file("en0.pcap", now, capture));
+//   fs::TemporaryFile file = TRY(std::move(archive).finish());
+//
+// The archive fails with std::errc::file_too_large when it would exceed `most` bytes. It blocks.
+class Writer {
+ public:
+  // In the time zone that the archive's readers shall see. Archives know the years 1980 to 2107.
+  using Time = std::chrono::local_seconds;
+
+  static fs::Result<Writer> create(const std::string& directory, std::uint64_t most);
+  Writer(Writer&&) noexcept;
+  ~Writer();
+
+  fs::Result<> add_directory(const std::string& name, Time modified);
+  fs::Result<> add(const std::string& name, Time modified, std::span<const std::uint8_t> content);
+  fs::Result<> add(const std::string& name, Time modified, std::string_view content);
+  // From where the file stands to its end, which must come before 4 GiB. When it cannot be read,
+  // its entry is cut short and the archive can go on.
+  fs::Result<> add_file(const std::string& name, Time modified, fs::File& content);
+
+  fs::Result<fs::TemporaryFile> finish() &&;
+
+ private:
+  struct Archive;
+  explicit Writer(std::unique_ptr<Archive> archive);
+
+  std::unique_ptr<Archive> archive_;
+};
+
+}  // namespace zip
