@@ -9,7 +9,13 @@ namespace {
 std::string uri_text(const http::Uri& uri) { return uri.to_text(); }
 
 std::expected<http::Uri, http::SyntaxError> uri_with_trim(const std::string& text) {
-  return http::Uri::from_text(text::trim(text));
+  auto uri = http::Uri::from_text(text::trim(text));
+  // Administrators also write "site.example/page". A test that cannot be read would cost the device
+  // its whole registration.
+  if (uri == std::unexpected(http::SyntaxError::uri_format) && !text.contains("://")) {
+    return http::Uri::from_text("https://" + std::string(text::trim(text)));
+  }
+  return uri;
 }
 
 class Hash {

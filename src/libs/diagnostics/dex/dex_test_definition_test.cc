@@ -52,6 +52,15 @@ TEST(DexTestDefinition, FillsInDefaults) {
             R"("updated":"2024-05-01T13:45:09Z","created":"2024-05-01T13:45:09Z"})");
 }
 
+TEST(DexTestDefinition, TakesTargetsWithoutAScheme) {
+  for (auto [host, target] : {std::pair("a.example", "a.example"),
+                              std::pair("a.example:81/x?y", "https://a.example:81/x?y")}) {
+    auto test =
+        read(definition(R"({"kind":"http","method":"GET","host":")" + std::string(host) + R"("})"));
+    EXPECT_EQ(std::get<HttpTest>(test.data).host.to_text(), target);
+  }
+}
+
 TEST(DexTestDefinition, SaysWhatIsWrong) {
   struct Case {
     std::string_view data, error;
@@ -105,7 +114,7 @@ TEST(DexTestDefinition, HidesItsSecretsFromClientsAndLogs) {
   LOG_INFO("Scheduled").with("test", original);
   EXPECT_EQ(
       log.lines().at(0),
-      "INFO dex::test_definition_test: Scheduled test=DexTestDefinition { test_id: "
+      "INFO dex::dex_test_definition_test: Scheduled test=DexTestDefinition { test_id: "
       "8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77, name: REDACTED, interval: 300, enabled: true, data: "
       "Http { method: POST, host: https://a.example/x, include_response_body: false, "
       "include_response_headers: true, follow_redirects: false, allow_untrusted_certs: false, "
