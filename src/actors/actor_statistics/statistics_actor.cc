@@ -24,15 +24,18 @@ void log_failure(const api_client::ApiClientResponse<ReportAggregateStats>& resp
 
 }  // namespace
 
-StatisticsActor::StatisticsActor(
-    const async::WatchReceiver<registration::RegistrationState>& registration,
-    std::shared_ptr<stats::StatisticsRecorder> recorder)
+StatisticsActor::StatisticsActor(async::WatchReceiver<registration::RegistrationState> registration,
+                                 std::shared_ptr<stats::StatisticsRecorder> recorder)
     : Actor(bus::ActorName::Statistics),
       recorder_(std::move(recorder)),
-      session_(MaybeSessionContext::from(registration.value())) {
-  inbox.handle(this, &StatisticsActor::on_registration_changed);
+      registration_(std::move(registration)),
+      session_(MaybeSessionContext::from(registration_.value())) {
+  inbox.handle([this](const registration::RegistrationChanged&) { follow_registration(); });
   inbox.handle(this, &StatisticsActor::on_record_into_histogram);
-  inbox.handle([this](vayl_stats::UploadStatistics) { report("command"); });
+  inbox.handle([this](vayl_stats::UploadStatistics) {
+    follow_registration();
+    report("command");
+  });
 }
 
 async::Task<> StatisticsActor::run() {
@@ -44,8 +47,8 @@ async::Task<> StatisticsActor::run() {
   }
 }
 
-void StatisticsActor::on_registration_changed(const registration::RegistrationChanged& update) {
-  auto now = MaybeSessionContext::from(update.state);
+void StatisticsActor::follow_registration() {
+  auto now = MaybeSessionContext::from(registration_.value());
   if (now.reg_id() != session_.reg_id()) {
     report("registration_changed");
     recorder_->reset();

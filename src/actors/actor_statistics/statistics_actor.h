@@ -16,16 +16,18 @@ namespace actor_statistics {
 // with the old credentials, and everything begins at zero. Consumers' statistics stay on the Mac.
 class StatisticsActor : public bus::Actor {
  public:
-  StatisticsActor(const async::WatchReceiver<registration::RegistrationState>& registration,
+  StatisticsActor(async::WatchReceiver<registration::RegistrationState> registration,
                   std::shared_ptr<stats::StatisticsRecorder> recorder);
 
  private:
   async::Task<> run() override;
-  void on_registration_changed(const registration::RegistrationChanged& update);
+  void follow_registration();
   void on_record_into_histogram(const vayl_stats::RecordIntoHistogramInfo& order);
   void report(std::string_view trigger);
 
   std::shared_ptr<stats::StatisticsRecorder> recorder_;
+  // Is ahead of the updates on the bus. Who enrols and then orders a report expects one.
+  async::WatchReceiver<registration::RegistrationState> registration_;
   api_session::MaybeSessionContext session_;
   api_client::ApiClient api_;
 };

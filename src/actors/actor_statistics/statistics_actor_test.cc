@@ -23,13 +23,14 @@ RegistrationState registered(std::uint8_t number) {
 }
 
 struct World {
-  explicit World(const RegistrationState& state) {
-    bus.add<StatisticsActor>(async::watch(state).receiver, recorder);
+  explicit World(const RegistrationState& state) : registration(state) {
+    bus.add<StatisticsActor>(registration.subscribe(), recorder);
     bus.start();
   }
 
   std::shared_ptr<stats::StatisticsRecorder> recorder =
       std::make_shared<stats::StatisticsRecorder>();
+  async::WatchSender<RegistrationState> registration;
   bus::TestBus bus;
   FakeApi api{bus};
 };
@@ -57,18 +58,18 @@ ASYNC_TEST(Statistics, GoToTheRegistrationUnderWhichTheyWereRecorded) {
   World world(registered(1));
   world.recorder->register_counter({"first", {}}).increment();
   co_await bus::send_update(RegistrationChanged{registered(1)});
-  co_await bus::send_update(RegistrationChanged{registered(2)});
+  co_await async::sleep(1s);
+  world.registration.send(registered(2));
+  co_await bus::send(vayl_stats::UploadStatistics{});  // overtakes the update
   auto last = co_await world.api.next();
   auto report = last.request.as<ReportAggregateStats>();
   EXPECT_EQ(report->gf_session_ctx.reg_id.value.bytes[0], 1);
   EXPECT_EQ(report->stats.counters.size(), 1u);
   last.answer("null");
-  EXPECT_TRUE(world.recorder->export_statistics().statistics.empty());
-
-  world.recorder->register_counter({"second", {}}).increment();
-  co_await bus::send(vayl_stats::UploadStatistics{});
   auto next = co_await world.api.next();
-  EXPECT_EQ(next.request.as<ReportAggregateStats>()->gf_session_ctx.reg_id.value.bytes[0], 2);
+  report = next.request.as<ReportAggregateStats>();
+  EXPECT_EQ(report->gf_session_ctx.reg_id.value.bytes[0], 2);
+  EXPECT_TRUE(report->stats.counters.empty());
   next.answer("null");
 }
 
