@@ -8,6 +8,7 @@
 #include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "load_meter/messages.h"
 #include "registration/registration.h"
 #include "stats/formatter.h"
 #include "stats/histogram_report.h"
@@ -41,6 +42,10 @@ Task<Outcome<std::string>> in_flight_requests(request::InFlightRequests, Call) {
   co_return CO_TRY(co_await ask_actor(api_client::GetInFlightRequests{})).to_text();
 }
 
+Task<Outcome<std::string>> get_system_load(request::GetSystemLoad, Call) {
+  co_return record::to_json(CO_TRY(co_await ask_actor(load_meter::GetSystemLoad{})));
+}
+
 // Orders the upload, which may take long, and answers at once.
 Task<Outcome<>> upload_stats(request::UploadStats, Call call) {
   if (!call.registration) co_return std::unexpected(IpcStatus::MissingRegistration);
@@ -63,6 +68,7 @@ void add_diagnostics_requests(Dispatcher& dispatcher) {
   dispatcher.on<GetEnhancedStats>(get_enhanced_stats);
   dispatcher.on<DumpTaskState>(dump_task_state);
   dispatcher.on<InFlightRequests>(in_flight_requests);
+  dispatcher.on<GetSystemLoad>(get_system_load);
   dispatcher.on<UploadStats>(upload_stats);
   dispatcher.on<ForcePanic>(force_panic);
 }

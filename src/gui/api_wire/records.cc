@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "events/log.h"
+#include "machine/system_load.h"
 #include "record/describe.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
@@ -125,80 +126,25 @@ To at_most_largest(From value) {
   return static_cast<To>(std::min<From>(value, std::numeric_limits<To>::max()));
 }
 
-// As the daemon writes it.
-struct CpuLoad {
-  std::string name;
-  float cpu_pct = 0;
-  RECORD(CpuLoad);
-};
-struct RamLoad {
-  std::string name;
-  float ram_used_pct = 0;
-  RECORD(RamLoad);
-};
-struct WifiSignal {
-  std::int32_t strength_dbm = 0;
-  std::uint64_t age_secs = 0;
-  RECORD(WifiSignal);
-};
-struct SystemLoad {
-  float cpu_pct = 0;
-  std::vector<CpuLoad> cpu_pct_by_app;
-  float ram_used_pct = 0;
-  std::vector<RamLoad> ram_used_pct_by_app;
-  std::uint64_t ram_total_kb = 0;
-  std::uint64_t num_cpus = 0;
-  float disk_used_pct = 0;
-  std::optional<BatteryFfi> battery;
-  std::optional<WifiSignal> wifi_signal;
-  RECORD(SystemLoad);
-};
-
-DESCRIBE_RECORD(CpuLoad) {
-  record.field("name", name);
-  record.field("cpu_pct", cpu_pct);
-}
-DESCRIBE_RECORD(RamLoad) {
-  record.field("name", name);
-  record.field("ram_used_pct", ram_used_pct);
-}
-DESCRIBE_RECORD(WifiSignal) {
-  record.field("strength_dbm", strength_dbm);
-  record.field("age_secs", age_secs);
-}
-DESCRIBE_RECORD(SystemLoad) {
-  record.field("cpu_pct", cpu_pct);
-  record.field("cpu_pct_by_app", cpu_pct_by_app);
-  record.field("ram_used_pct", ram_used_pct);
-  record.field("ram_used_pct_by_app", ram_used_pct_by_app);
-  record.field("ram_total_kb", ram_total_kb);
-  record.field("num_cpus", num_cpus);
-  record.field("disk_used_pct", disk_used_pct);
-  record.field("battery", battery);
-  record.field("wifi_signal", wifi_signal);
-}
-
 }  // namespace
 
-DESCRIBE_RECORD(BatteryFfi) {
-  record.field("battery_pct", battery_pct);
-  record.field("battery_cycles", battery_cycles);
-  record.field("battery_charging", battery_charging);
-}
-
 std::expected<SystemLoadFfi, record::ReadError> SystemLoadFfi::from_json(std::string_view json) {
-  auto load = record::from_json<SystemLoad>(json);
+  auto load = record::from_json<machine::SystemLoad>(json);
   if (!load) return std::unexpected(std::move(load.error()));
   SystemLoadFfi result{.cpu_pct = load->cpu_pct,
                        .ram_used_pct = load->ram_used_pct,
                        .ram_total_kb = at_most_largest<std::int64_t>(load->ram_total_kb),
                        .num_cpus = at_most_largest<std::uint32_t>(load->num_cpus),
-                       .disk_used_pct = load->disk_used_pct,
-                       .battery = load->battery};
+                       .disk_used_pct = load->disk_used_pct};
   for (auto& app : load->cpu_pct_by_app)
     result.cpu_pct_by_app.push_back({std::move(app.name), app.cpu_pct});
   for (auto& app : load->ram_used_pct_by_app)
     result.ram_used_pct_by_app.push_back({std::move(app.name), app.ram_used_pct});
+  if (load->battery) {
+    result.battery = {.battery_pct = load->battery->battery_pct,
+                      .battery_cycles = load->battery->battery_cycles,
+                      .battery_charging = load->battery->battery_charging};
+  }
   if (load->wifi_signal) {
     result.wifi_signal = {.strength_dbm = load->wifi_signal->strength_dbm,
                           .age_secs = at_most_largest<std::uint32_t>(load->wifi_signal->age_secs)};

@@ -87,7 +87,6 @@ struct BatteryFfi {
   float battery_pct = 0;
   std::optional<std::uint32_t> battery_cycles;
   bool battery_charging = false;
-  RECORD(BatteryFfi);
 };
 struct WifiSignalFfi {
   std::int32_t strength_dbm = 0;

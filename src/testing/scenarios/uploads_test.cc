@@ -58,6 +58,18 @@ TEST_F(Uploads, OfACrashComeOnceAfterAnOutageAndARestart) {
   EXPECT_TRUE(std::filesystem::exists(paths::system_reg_config_path()));
 }
 
+TEST_F(Uploads, OfTheDevicesStateFollowAnEnrolment) {
+  start();
+  EXPECT_THAT(ask(request::GetSystemLoad{}), HasSubstr(R"("num_cpus":)"));
+  EXPECT_THAT(bed.requests("device_state"), IsEmpty());
+  bed.set_policy(R"({"collect_device_active_state": true})");
+  ask(request::GuildRegistration{sign_in_token()});
+  auto report = bed.wait_for_request("device_state");
+  EXPECT_EQ(report.status, 200);
+  EXPECT_THAT(report.body, AllOf(HasSubstr(R"("interfaces":[{"name":"en0")"),
+                                 HasSubstr(R"("system":)"), HasSubstr(R"("wake_state":"awake")")));
+}
+
 TEST_F(Uploads, OfStatisticsAreForOrganisations) {
   start();
   EXPECT_EQ(status_of(request::UploadStats{}), "MissingRegistration");

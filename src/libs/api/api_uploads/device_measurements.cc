@@ -24,12 +24,6 @@ std::expected<std::optional<std::uint8_t>, std::string> prefix_from_text(
 
 }  // namespace
 
-DESCRIBE_RECORD(BatteryInfo) {
-  record.field("battery_pct", battery_pct);
-  record.field("battery_cycles", battery_cycles).omit_unset();
-  record.field("battery_charging", battery_charging);
-}
-
 DESCRIBE_RECORD(IpInfo) {
   record.field("address", address);
   record.field("netmask", netmask).as(prefix_to_text, prefix_from_text).omit_unset();
@@ -65,16 +59,6 @@ DESCRIBE_RECORD(FirewallInfo) {
   record.omit_unset();
   record.field("system", system);
   record.field("application", application);
-}
-
-DESCRIBE_RECORD(CpuPctByApp) {
-  record.field("name", name);
-  record.field("cpu_pct", cpu_pct);
-}
-
-DESCRIBE_RECORD(RamUsagePctByApp) {
-  record.field("name", name);
-  record.field("ram_used_pct", ram_used_pct);
 }
 
 DESCRIBE_ENUMERATION(LockState) {

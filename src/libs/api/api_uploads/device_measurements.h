@@ -10,17 +10,11 @@
 
 #include "ip/address.h"
 #include "machine/power.h"
+#include "machine/system_load.h"
 #include "record/record.h"
 #include "vayl_stats/masque_tunnel_stats.h"
 
 namespace api_uploads {
-
-struct BatteryInfo {
-  float battery_pct = 0;
-  std::optional<std::uint32_t> battery_cycles;
-  bool battery_charging = false;
-  RECORD(BatteryInfo);
-};
 
 struct IpInfo {
   ip::Address address;
@@ -43,7 +37,7 @@ struct InterfaceType : std::variant<Ethernet, WiFi, Cellular> {
 struct InterfaceInfo {
   std::string name;
   std::optional<InterfaceType> type;
-  std::uint64_t network_sent_bps = 0;
+  std::uint64_t network_sent_bps = 0;  // bits in a second
   std::uint64_t network_rcvd_bps = 0;
   std::optional<IpInfo> device_ipv4;
   std::optional<IpInfo> device_ipv6;
@@ -61,18 +55,6 @@ struct FirewallInfo {
   RECORD(FirewallInfo);
 };
 
-struct CpuPctByApp {
-  std::string name;
-  float cpu_pct = 0;
-  RECORD(CpuPctByApp);
-};
-
-struct RamUsagePctByApp {
-  std::string name;
-  float ram_used_pct = 0;
-  RECORD(RamUsagePctByApp);
-};
-
 enum class LockState : std::uint8_t { Locked, Unlocked };
 ENUMERATION(LockState);
 
@@ -85,12 +67,12 @@ struct ExperimentalExtra {
 
 struct SystemInfo {
   float cpu_pct = 0;
-  std::vector<CpuPctByApp> cpu_pct_by_app;
+  std::vector<machine::CpuPctByApp> cpu_pct_by_app;
   float ram_used_pct = 0;
-  std::vector<RamUsagePctByApp> ram_used_pct_by_app;
+  std::vector<machine::RamUsagePctByApp> ram_used_pct_by_app;
   std::uint64_t ram_available_kb = 0;
   float disk_usage_pct = 0;
-  std::uint64_t disk_read_bps = 0;
+  std::uint64_t disk_read_bps = 0;  // bytes in a second
   std::uint64_t disk_write_bps = 0;
   std::optional<ExperimentalExtra> experimental_extra;
   std::optional<std::string> profile_id;

@@ -42,7 +42,7 @@ struct CombinedDeviceState {
   std::optional<std::int32_t> handshake_latency_ms;
   std::optional<float> estimated_loss;
   vayl_stats::TunnelConnectionProtocol tunnel_type{};
-  std::optional<BatteryInfo> battery_info;
+  std::optional<machine::BatteryInfo> battery_info;
   std::optional<std::vector<InterfaceInfo>> interfaces;
   FirewallInfo firewalls;
   SystemInfo system_info;

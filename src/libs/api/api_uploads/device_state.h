@@ -26,7 +26,7 @@ struct DeviceStateBuilder {
 
   SystemInfo system_info;
   std::vector<InterfaceInfo> interfaces;
-  std::optional<BatteryInfo> battery;
+  std::optional<machine::BatteryInfo> battery;
   FirewallInfo firewalls;
 
   api_endpoints::RequestTraits traits() const;

@@ -28,7 +28,7 @@ TEST(DeviceState, LeavesOutWhatIsNotKnown) {
           R"("handshake_latency_ms":null,"estimated_loss":null,"tunnel_type":"none","firewalls":{},"cpu_pct":0.0,)"));
   EXPECT_THAT(body_of(state), EndsWith(R"("disk_write_bps":0})"));
 
-  state.battery = BatteryInfo{.battery_pct = 0.1f};
+  state.battery = machine::BatteryInfo{.battery_pct = 0.1f};
   state.interfaces = {{.name = "en0",
                        .type = WiFi{.network_ssid = "cafe"},
                        .device_ipv4 = IpInfo{ip::Address(10, 0, 0, 2), 24}},

@@ -71,11 +71,20 @@ async::Task<std::optional<std::map<std::string, bool>>> get_disk_encryption_stat
   co_return volumes;
 }
 
-async::Task<bool> get_firewall_status() {
-  if (co_await async::blocking(packet_filter::is_enabled)) co_return true;
+async::Task<bool> is_packet_filter_enabled() {
+  co_return co_await async::blocking(packet_filter::is_enabled);
+}
+
+async::Task<std::optional<bool>> is_application_firewall_enabled() {
   auto state =
       co_await run_tool("/usr/libexec/ApplicationFirewall/socketfilterfw", {"--getglobalstate"});
+  if (state.outcome != CommandResult::Outcome::completed) co_return std::nullopt;
   co_return text::to_lower(state.output).contains("enabled");
+}
+
+async::Task<bool> get_firewall_status() {
+  if (co_await is_packet_filter_enabled()) co_return true;
+  co_return (co_await is_application_firewall_enabled()).value_or(false);
 }
 
 }  // namespace device_info

@@ -17,4 +17,8 @@ async::Task<std::optional<std::map<std::string, bool>>> get_disk_encryption_stat
 // Whether the packet filter or the application firewall is on. An unknown state counts as off.
 async::Task<bool> get_firewall_status();
 
+async::Task<bool> is_packet_filter_enabled();
+// Nothing when its tool does not answer.
+async::Task<std::optional<bool>> is_application_firewall_enabled();
+
 }  // namespace device_info
