@@ -48,8 +48,9 @@ enum class Terms {
 
 // From watch() on, a careless program sends TCP, UDP, ICMP and DNS in both families, and the router
 // is watched. A story fails when any of that has left the Mac by its end.
-class Protected : public Product, public testing::WithParamInterface<Carrier> {
+class ProtectedMac : public Product {
  protected:
+  explicit ProtectedMac(Carrier carrier) : carrier_(std::move(carrier)) {}
   void TearDown() override;
 
   // Both start the daemon; the second has it enrol.
@@ -68,6 +69,8 @@ class Protected : public Product, public testing::WithParamInterface<Carrier> {
   void abandon_watch();
   // What has left the Mac since the last call, a line each.
   std::vector<std::string> take_leaks();
+  // Whether anything has left it since then that these terms forbid. Takes nothing.
+  bool has_leaked(Terms terms);
   // Expects that nothing has leaked so far, and holds what follows to other terms.
   void from_now_on(Terms terms);
 
@@ -90,10 +93,17 @@ class Protected : public Product, public testing::WithParamInterface<Carrier> {
  private:
   std::size_t count_searches() const;
 
+  Carrier carrier_;
   std::optional<bed::Capture> router_;
   std::optional<bed::Process> chatter_;
   Terms terms_ = Terms::tunnel_is_up;
   std::size_t searches_ = 0;  // before these terms
+};
+
+// Such stories, each told with several carriers.
+class Protected : public ProtectedMac, public testing::WithParamInterface<Carrier> {
+ protected:
+  Protected() : ProtectedMac(GetParam()) {}
 };
 
 }  // namespace scenarios

@@ -50,53 +50,53 @@ std::vector<Carrier> for_consumers_too(std::vector<Carrier> carriers) {
   return carriers;
 }
 
-void Protected::TearDown() {
+void ProtectedMac::TearDown() {
   if (router_) stop_watching();
   Scenario::TearDown();
 }
 
-void Protected::start_for_carrier() {
-  if (GetParam().provider == "network_extension") mac.answer_for_extension("approve");
-  mac.write_managed_policy(keys_of(GetParam()));
+void ProtectedMac::start_for_carrier() {
+  if (carrier_.provider == "network_extension") mac.answer_for_extension("approve");
+  mac.write_managed_policy(keys_of(carrier_));
   start();
 }
 
-void Protected::enrol_for_carrier(const std::string& further_keys) {
-  if (GetParam().organization == "consumer") {
+void ProtectedMac::enrol_for_carrier(const std::string& further_keys) {
+  if (carrier_.organization == "consumer") {
     start_for_carrier();
-    if (GetParam().protocol == "wireguard") mac.cli({"tunnel", "protocol", "set", "WireGuard"});
+    if (carrier_.protocol == "wireguard") mac.cli({"tunnel", "protocol", "set", "WireGuard"});
     mac.cli({"registration", "new"});
     return;
   }
-  if (GetParam().provider == "network_extension") mac.answer_for_extension("approve");
-  if (GetParam().protocol == "wireguard") bed.set_policy(R"({"tunnel_protocol": "wireguard"})");
-  enrol_unattended(keys_of(GetParam()) + further_keys);
+  if (carrier_.provider == "network_extension") mac.answer_for_extension("approve");
+  if (carrier_.protocol == "wireguard") bed.set_policy(R"({"tunnel_protocol": "wireguard"})");
+  enrol_unattended(keys_of(carrier_) + further_keys);
 }
 
-void Protected::switch_on() {
+void ProtectedMac::switch_on() {
   mac.cli({"connect"});
   wait_for_status("Connected");
 }
 
-void Protected::switch_off() {
+void ProtectedMac::switch_off() {
   mac.cli({"disconnect"});
   wait_for_status("Manual Disconnection");
   wait_until_retired();
 }
 
-void Protected::connect() {
+void ProtectedMac::connect() {
   ask(request::SetAlwaysOn{true});
   wait_for_protection();
 }
 
-void Protected::enrol_connect_and_watch() {
+void ProtectedMac::enrol_connect_and_watch() {
   enrol_for_carrier();
   connect();
   watch();
 }
 
 // Until the program is known to run, its silence would prove nothing.
-void Protected::watch() {
+void ProtectedMac::watch() {
   router_.emplace(bed);
   auto asked = [&] {
     return std::ranges::count(bed.queries(), "chatter.example.", &bed::Query::name);
@@ -106,33 +106,33 @@ void Protected::watch() {
   bed::wait_until("the careless program", [&] { return asked() > before; });
 }
 
-void Protected::stop_watching() {
+void ProtectedMac::stop_watching() {
   EXPECT_TRUE(chatter_->running());
   EXPECT_THAT(take_leaks(), testing::IsEmpty());
   abandon_watch();
 }
 
-void Protected::abandon_watch() {
+void ProtectedMac::abandon_watch() {
   chatter_.reset();
   router_.reset();
 }
 
-void Protected::from_now_on(Terms terms) {
+void ProtectedMac::from_now_on(Terms terms) {
   EXPECT_THAT(take_leaks(), testing::IsEmpty());
   // Consumers are always allowed to log in to a portal.
-  const bool is_consumer = GetParam().organization == "consumer";
+  const bool is_consumer = carrier_.organization == "consumer";
   terms_ = is_consumer && terms == Terms::between_tunnels ? Terms::searching : terms;
   searches_ = count_searches();
 }
 
-std::size_t Protected::count_searches() const {
+std::size_t ProtectedMac::count_searches() const {
   const std::string log = mac.daemon_log(), search = "Acquiring captive portal firewall lock";
   std::size_t count = 0;
   for (auto at = log.find(search); at != log.npos; at = log.find(search, at + 1)) ++count;
   return count;
 }
 
-std::vector<std::string> Protected::take_leaks() {
+std::vector<std::string> ProtectedMac::take_leaks() {
   std::vector<std::string> lines;
   const auto leaks = router_->leaks();
   const bool searches = terms_ == Terms::between_tunnels && count_searches() > searches_;
@@ -146,17 +146,22 @@ std::vector<std::string> Protected::take_leaks() {
   return lines;
 }
 
-std::string Protected::way_to(const std::string& host, const bed::Words& options) {
+bool ProtectedMac::has_leaked(Terms terms) {
+  return std::ranges::any_of(router_->leaks(),
+                             [&](const bed::Flow& flow) { return !is_allowed(flow, terms); });
+}
+
+std::string ProtectedMac::way_to(const std::string& host, const bed::Words& options) {
   return way_told_by(mac.fetch("http://" + host, options).value_or(""));
 }
 
-std::string Protected::way(const bed::Words& options) {
+std::string ProtectedMac::way(const bed::Words& options) {
   bed::Words all = {"--max-time", "3"};
   all.insert(all.end(), options.begin(), options.end());
   return way_told_by(mac.fetch("https://site.example", all).value_or(""));
 }
 
-void Protected::wait_for_status(const std::string& text) {
+void ProtectedMac::wait_for_status(const std::string& text) {
   std::string status;
   try {
     bed::wait_until("the status " + text, [&] {
@@ -168,13 +173,13 @@ void Protected::wait_for_status(const std::string& text) {
   }
 }
 
-void Protected::wait_for_protection() {
+void ProtectedMac::wait_for_protection() {
   wait_for_status("Connected");
   bed::wait_until("a page through the tunnel", [&] { return way() == "tunnel"; });
   wait_for_status("Connected");
 }
 
-void Protected::wait_until_retired() {
+void ProtectedMac::wait_until_retired() {
   using namespace network_extension;
   bed::wait_until("the extension to be retired", [] {
     return std::ranges::all_of(load_all_configurations().value(), [](const VpnConfiguration& vpn) {
@@ -183,7 +188,7 @@ void Protected::wait_until_retired() {
   });
 }
 
-bed::Tunnel Protected::wait_for_tunnel_other_than(const std::vector<bed::Tunnel>& known) {
+bed::Tunnel ProtectedMac::wait_for_tunnel_other_than(const std::vector<bed::Tunnel>& known) {
   std::vector<bed::Tunnel> open;
   bed::wait_until("another tunnel", [&] {
     open = bed.tunnels();
@@ -195,7 +200,7 @@ bed::Tunnel Protected::wait_for_tunnel_other_than(const std::vector<bed::Tunnel>
   return open.back();
 }
 
-bool Protected::can_bypass(const std::string& address) {
+bool ProtectedMac::can_bypass(const std::string& address) {
   return way_to(address, {"--interface", "en0", "--max-time", "3"}) == "direct";
 }
 
