@@ -41,8 +41,17 @@ done
 
 [ $# = 0 ] || exec "$@"
 
-[ -t 0 ] || exec "$(dirname "$0")/tour.sh"
-"$(dirname "$0")/tour.sh" || true
+if [ -n "${APP_USER:-}" ] && [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
+  # As the user who has called ./run, not as root.
+  app=(setpriv --reuid "${APP_USER%:*}" --regid "${APP_USER#*:}" --clear-groups
+    env HOME="$APP_HOME" "$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents/MacOS/Quorvane Vayl")
+  [ -t 0 ] || exec "${app[@]}"
+  setsid --fork "${app[@]}" </dev/null &>"$PLATFORM_ROOT/var/log/app.out"
+  echo "The app opens on your desktop. Enrol there and connect."
+else
+  [ -t 0 ] || exec "$(dirname "$0")/tour.sh"
+  "$(dirname "$0")/tour.sh" || true
+fi
 
 cat <<TEXT
 

@@ -10,6 +10,7 @@
 #include "async/runtime.h"
 #include "vayl_app/launch_mode.h"
 #include "vayl_app/lifecycle.h"
+#include "vayl_app/windows.h"
 
 namespace {
 
@@ -28,12 +29,12 @@ async::CancellationToken cancelled_at_end_of_input() {
 }
 
 struct Host {
+  int argc;
+  char** argv;
+
   int operator()(vayl_app::InvalidArguments) { return 2; }
 
-  int operator()(vayl_app::GuiApplication) {
-    std::fputs("Quorvane Vayl has no windows yet; use vayl-cli.\n", stderr);
-    return 1;
-  }
+  int operator()(vayl_app::GuiApplication) { return vayl_app::run_windows(argc, argv); }
 
   int operator()(packet_tunnel_types::LifecycleOperation operation) {
     auto outcome = runtime.block_on(vayl_app::execute_lifecycle_operation(
@@ -50,12 +51,13 @@ struct Host {
   }
 
   async::Runtime runtime{{.threads = 1}};
-  vpn_lifecycle::SystemExtensionRequests extensions;
-  vpn_lifecycle::VpnManagerOperations preferences;
+  vpn_lifecycle::SystemExtensionRequests extensions{};
+  vpn_lifecycle::VpnManagerOperations preferences{};
 };
 
 }  // namespace
 
 int main(int argc, char** argv) {
-  return std::visit(Host(), vayl_app::launch_mode(std::vector<std::string>(argv, argv + argc)));
+  return std::visit(Host{argc, argv},
+                    vayl_app::launch_mode(std::vector<std::string>(argv, argv + argc)));
 }

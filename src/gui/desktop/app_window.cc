@@ -1,0 +1,85 @@
+#include "desktop/app_window.h"
+
+#include <QApplication>
+#include <QCloseEvent>
+#include <QPainter>
+#include <QScreen>
+#include <QVBoxLayout>
+
+#include "artwork/pictures.h"
+#include "theme/current.h"
+
+namespace desktop {
+
+namespace {
+
+constexpr QSize usual_size(900, 680);
+constexpr QSize least_size(380, 520);
+
+}  // namespace
+
+class AppWindow::Frame : public QWidget {
+ public:
+  Frame() {
+    setWindowTitle("Quorvane Ovira Client");
+    setWindowIcon(artwork::app_icon());
+    setMinimumSize(least_size);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+  }
+
+  // In the middle of the screen on which the user is.
+  void take_place() {
+    const QScreen* screen = QGuiApplication::screenAt(QCursor::pos());
+    if (!screen) screen = QGuiApplication::primaryScreen();
+    if (!screen) return resize(usual_size);
+    const QRect room = screen->availableGeometry();
+    QRect place({}, usual_size.boundedTo(room.size()).expandedTo(least_size));
+    place.moveCenter(room.center());
+    setGeometry(place);
+  }
+
+  std::function<void()> activated;
+
+ protected:
+  void closeEvent(QCloseEvent* event) override {
+    event->ignore();
+    hide();
+  }
+  void changeEvent(QEvent* event) override {
+    if (event->type() == QEvent::ActivationChange && isActiveWindow() && activated) activated();
+  }
+  void paintEvent(QPaintEvent*) override {
+    QPainter(this).fillRect(rect(), theme::colors().bg.base);
+  }
+};
+
+AppWindow::AppWindow() : frame_(std::make_unique<Frame>()) {}
+AppWindow::~AppWindow() = default;
+
+void AppWindow::set_content(QWidget* content) { frame_->layout()->addWidget(content); }
+void AppWindow::on_activated(std::function<void()> callback) {
+  frame_->activated = std::move(callback);
+}
+
+void AppWindow::show(bool to_front) {
+  if (!std::exchange(has_place_, true)) frame_->take_place();
+  frame_->setAttribute(Qt::WA_ShowWithoutActivating, !to_front);
+  if (frame_->isMinimized()) frame_->showNormal();
+  frame_->show();
+  if (!to_front) return;
+  frame_->raise();
+  frame_->activateWindow();
+}
+
+void AppWindow::hide() { frame_->hide(); }
+bool AppWindow::is_visible() const { return frame_->isVisible() && !frame_->isMinimized(); }
+
+// QApplication::quit() would ask the window first, which stays.
+void AppWindow::quit() { QCoreApplication::exit(0); }
+void AppWindow::relaunch() {
+  wants_relaunch_ = true;
+  quit();
+}
+
+}  // namespace desktop

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+
+#include "host/host.h"
+
+class QWidget;
+
+namespace desktop {
+
+// The app's one window. Closing hides it: the app goes on in the menu bar. It ends when Qt's loop
+// does.
+class AppWindow final : public host::Window {
+ public:
+  AppWindow();
+  ~AppWindow() override;
+
+  void set_content(QWidget* content);
+  // Called whenever the user comes back to the window from another program.
+  void on_activated(std::function<void()> callback);
+
+  void show(bool to_front) override;
+  void hide() override;
+  bool is_visible() const override;
+  void quit() override;
+  void relaunch() override;
+  bool wants_relaunch() const { return wants_relaunch_; }
+
+ private:
+  class Frame;
+  std::unique_ptr<Frame> frame_;
+  bool has_place_ = false;
+  bool wants_relaunch_ = false;
+};
+
+}  // namespace desktop

@@ -1,0 +1,92 @@
+#include "desktop/extension_channel.h"
+
+#include "async/spawn.h"
+
+namespace desktop {
+
+using async::Task;
+using host::VpnProvisionError;
+
+namespace {
+
+host::SysexInstallState translated(const vpn_lifecycle::SysexInstallState& state) {
+  using From = vpn_lifecycle::SysexInstallState;
+  using To = host::SysexInstallState;
+  const auto kind = [&] {
+    switch (state.kind) {
+      case From::installed:
+        return To::installed;
+      case From::failed:
+        return To::failed;
+      case From::notInstalled:
+        return To::not_installed;
+      case From::installing:
+        return To::installing;
+      case From::needsReplacement:
+        return To::needs_replacement;
+      case From::awaitingUserApproval:
+        return To::awaiting_user_approval;
+      case From::willCompleteAfterReboot:
+        return To::will_complete_after_reboot;
+      case From::disabled:
+        return To::disabled;
+      case From::blockedBySystemPolicy:
+        return To::blocked_by_system_policy;
+    }
+    return To::failed;
+  }();
+  return {kind, state.text};
+}
+
+host::SystemExtension::Result translated(const vpn_lifecycle::Result<>& result) {
+  using vpn_lifecycle::VpnError;
+  if (result) return {};
+  switch (result.error().kind) {
+    case VpnError::denied:
+      return std::unexpected(VpnProvisionError{VpnProvisionError::denied, {}});
+    case VpnError::configurationDisabled:
+      return std::unexpected(VpnProvisionError{VpnProvisionError::disabled, {}});
+    case VpnError::configurationInvalid:
+      return std::unexpected(VpnProvisionError{VpnProvisionError::invalid, {}});
+    case VpnError::configurationStaleAfterRetry:
+      return std::unexpected(VpnProvisionError{VpnProvisionError::stale, {}});
+    default:
+      return std::unexpected(VpnProvisionError{VpnProvisionError::other, result.error().to_text()});
+  }
+}
+
+}  // namespace
+
+ExtensionChannel::ExtensionChannel(host::Opener& opener) : opener_(opener) {
+  installer_.on_state_change = [this](const auto& state) { states_.tell(translated(state)); };
+}
+
+Task<host::SysexInstallState> ExtensionChannel::get_status() {
+  co_return translated(
+      co_await installer_.refresh_status(vpn_lifecycle::SysexInstaller::Purpose::gui));
+}
+
+Task<host::SystemExtension::Result> ExtensionChannel::install() {
+  co_return translated(co_await coordinator_.install_system_extension());
+}
+
+Task<host::SystemExtension::Result> ExtensionChannel::approve_vpn_config() {
+  co_return translated(co_await coordinator_.approve_vpn_configuration());
+}
+
+void ExtensionChannel::open_settings(std::string address) {
+  opening_ = async::spawn_local("the system's settings", opener_.open(std::move(address)));
+}
+
+void ExtensionChannel::open_system_settings_for_approval() {
+  open_settings(
+      "x-apple.systempreferences:com.apple.ExtensionsPreferences?extensionPointIdentifier="
+      "com.apple.system_extension.network_extension.extension-point");
+}
+
+bool ExtensionChannel::open_system_settings_for_vpn() {
+  open_settings("x-apple.systempreferences:com.apple.preference.network?VPN");
+  return true;
+}
+
+}  // namespace desktop

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "app_state/app_state.h"
+#include "screens/navigation.h"
+
+class QStackedWidget;
+
+namespace screens {
+
+// The app of a registered device: its pages, and the way between them.
+class AppPage : public QWidget {
+ public:
+  // The app's state outlives it.
+  explicit AppPage(app_state::AppState& app);
+
+  void go_to(int destination);
+
+ protected:
+  void resizeEvent(QResizeEvent* event) override;
+
+ private:
+  QWidget* make_bar();
+  void open_menu();
+  void update_attention();
+
+  app_state::AppState& app_;
+  std::vector<Destination> destinations_;
+  NavigationDrawer* drawer_;
+  QWidget* bar_;  // takes the drawer's place in narrow windows
+  QWidget* menu_button_ = nullptr;
+  QStackedWidget* pages_;
+  state::Following tunnel_, reauth_;
+};
+
+}  // namespace screens

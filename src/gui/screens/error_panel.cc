@@ -1,0 +1,83 @@
+#include "screens/error_panel.h"
+
+#include <QScrollArea>
+
+#include "components/button.h"
+#include "components/copy_text.h"
+#include "components/layout.h"
+#include "components/surface.h"
+#include "components/text.h"
+#include "texts/localizations.h"
+
+namespace screens {
+
+using namespace components;
+
+namespace {
+
+constexpr int widest = 520;
+constexpr int highest_message = 150;
+
+// A long message scrolls, so that the buttons stay where they are.
+QWidget* make_message(const QString& message) {
+  auto* text = (new Text(message, theme::body16))->align(Qt::AlignCenter);
+  const int height = text->heightForWidth(widest);
+  if (height <= highest_message) return text;
+  auto* area = new QScrollArea;
+  area->setFrameShape(QFrame::NoFrame);
+  area->setWidgetResizable(true);
+  area->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
+  area->setWidget(text);
+  area->setFixedHeight(highest_message);
+  return area;
+}
+
+QLayout* make_actions(const home::ErrorMapping& error, const ErrorActions& actions) {
+  const auto& t = texts::current();
+  auto* line = row({Stretch{}});
+  line->setSpacing(theme::spacing.space8);
+  if (actions.solve) {
+    auto* solve = new Button(
+        error.is_login_action ? t.homePage_logIn_button() : t.homePage_retryConnection_button(),
+        ButtonVariant::Primary, ButtonSize::Lg);
+    on_click(solve, actions.solve);
+    line->addWidget(solve);
+  }
+  if (actions.disconnect) {
+    auto* disconnect =
+        new Button(t.disconnect(), ButtonVariant::SecondaryDestructive, ButtonSize::Lg);
+    on_click(disconnect, actions.disconnect);
+    line->addWidget(disconnect);
+  }
+  line->addStretch();
+  return line;
+}
+
+}  // namespace
+
+QWidget* make_error_panel(const home::ErrorMapping& error, const ErrorActions& actions) {
+  using artwork::Icon;
+  const auto danger = [](const theme::ColorTokens& colors) { return colors.text.danger; };
+  auto* learn_more = new Button(texts::current().learnMore(), ButtonVariant::Ghost);
+  learn_more->set_icon(Icon::ArrowExternalLink2Outline, Button::Side::End);
+  on_click(learn_more, actions.learn_more);
+
+  auto* content = new QWidget;
+  content->setMaximumWidth(widest);
+  content->setLayout(
+      column({Stretch{},
+              row({Stretch{},
+                   icon_view(error.code == "QZ_NO_NETWORK" ? Icon::WifiOff : Icon::AttentionOutline,
+                             32, danger),
+                   Stretch{}}),
+              Gap{12}, (new Text(error.title, theme::heading24.in(danger)))->align(Qt::AlignCenter),
+              Gap{8}, make_message(error.message), Gap{16},
+              row({Stretch{}, new ClipboardText(QString::fromStdString(error.code)), Gap{8},
+                   learn_more, Stretch{}}),
+              Gap{24}, make_actions(error, actions)}));
+  auto* panel = new QWidget;
+  panel->setLayout(row({Stretch{}, Piece(content, 100), Stretch{}}));
+  return panel;
+}
+
+}  // namespace screens

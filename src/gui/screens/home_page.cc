@@ -1,0 +1,178 @@
+#include "screens/home_page.h"
+
+#include <QScrollArea>
+
+#include "components/appear.h"
+#include "components/layout.h"
+#include "components/pill.h"
+#include "components/surface.h"
+#include "components/toast.h"
+#include "screens/banner_stack.h"
+#include "screens/error_panel.h"
+#include "screens/footer.h"
+#include "screens/links.h"
+
+namespace screens {
+
+using namespace components;
+using home::ConnectionButton;
+
+namespace {
+
+constexpr int place_height = 370;
+constexpr int label_top = 245;
+constexpr int side_margin = 24;
+
+ButtonVariant variant_of(ConnectionButton::Look look) {
+  switch (look) {
+    case ConnectionButton::secondary:
+      return ButtonVariant::Secondary;
+    case ConnectionButton::destructive:
+      return ButtonVariant::SecondaryDestructive;
+    case ConnectionButton::primary:
+      break;
+  }
+  return ButtonVariant::Primary;
+}
+
+}  // namespace
+
+HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings)
+    : app_(app),
+      picture_(new ConnectionPicture),
+      label_((new Text({}, theme::heading30))->align(Qt::AlignCenter)),
+      subtitle_((new Text({}, theme::body16))->align(Qt::AlignCenter)->limit_lines(1)),
+      button_(new Button(texts::current().connect(), ButtonVariant::Primary, ButtonSize::Lg)),
+      note_((new Text({}, theme::body12.in(theme::secondary_text)))->align(Qt::AlignCenter)),
+      post_quantum_(new Pill(texts::current().homePage_badge_postQuantum(), PillVariant::Outline)),
+      connection_(make_connection()),
+      place_(new QWidget) {
+  using shell::Banner;
+  place_->setFixedHeight(place_height);
+  place_->setLayout(column({connection_}));
+  auto* content = new QWidget;
+  auto* page = column({new BannerStack(app.banners, {Banner::captive_portal}, open_settings),
+                       Stretch{}, place_, Gap{12}, row({Stretch{}, post_quantum_, Stretch{}}),
+                       Gap{8}, note_, Stretch{}, Gap{16}, make_footer()});
+  page->setContentsMargins(side_margin, 16, side_margin, 16);
+  content->setLayout(page);
+  auto* scroll = new QScrollArea;
+  scroll->setFrameShape(QFrame::NoFrame);
+  scroll->setWidgetResizable(true);
+  scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  scroll->setFocusPolicy(Qt::NoFocus);
+  scroll->setWidget(content);
+
+  auto* fixed = new BannerStack(app.banners,
+                                {Banner::reauth, Banner::certificate, Banner::large_hosts_file,
+                                 Banner::system_extension, Banner::tunnel_mtu},
+                                std::move(open_settings));
+  fixed->setContentsMargins(side_margin, 16, side_margin, 0);
+  setLayout(column({fixed, Piece(scroll, 1)}));
+
+  followings_.push_back(app.tunnel.state().follow([this](auto&) { show_state(); }));
+  followings_.push_back(app.status.state().follow_changes([this](auto&) { show_state(); }));
+  followings_.push_back(app.connectivity.state().follow_changes([this](auto&) { show_state(); }));
+  followings_.push_back(
+      app.progress.displayed().follow([this](double percent) { picture_->set_progress(percent); }));
+  followings_.push_back(retries_.results().follow([this](bool is_restored) {
+    const auto& t = texts::current();
+    Toast::show(this,
+                is_restored
+                    ? ToastContent{t.homePage_connectionRestored_toast(), ToastVariant::Success}
+                    : ToastContent{t.homePage_connectionRetryFailed_toast(), ToastVariant::Error});
+  }));
+}
+
+QWidget* HomePage::make_connection() {
+  on_click(button_, [this] {
+    const auto button =
+        home::connection_button(*app_.tunnel.state(), *app_.status.state(), texts::current());
+    if (!button) return;
+    button->connects ? app_.tunnel.connect() : app_.tunnel.disconnect();
+  });
+  auto* words = new QWidget;
+  words->setLayout(column({label_, Gap{4}, subtitle_}));
+  auto* view = new QWidget;
+  view->setLayout(column({row({Stretch{}, picture_, Stretch{}}), Gap{label_top - 242}, words,
+                          Stretch{}, row({Stretch{}, button_, Stretch{}})}));
+  return view;
+}
+
+void HomePage::show_state() {
+  const auto& t = texts::current();
+  const auto& tunnel = *app_.tunnel.state();
+  const auto& status = *app_.status.state();
+  picture_->show_state(tunnel);
+  label_->setText(home::status_label(tunnel, t));
+  subtitle_->setText(home::status_subtitle(tunnel, status, t));
+  show_button();
+  const auto note = home::temporary_control_note(status, t);
+  note_->setText(note ? QString(*note) : QString());
+  note_->setVisible(note.has_value());
+  post_quantum_->setVisible(uses_post_quantum_encryption());
+  show_error(current_error());
+}
+
+// One button for all states, so that it keeps the keyboard.
+void HomePage::show_button() {
+  const auto button =
+      home::connection_button(*app_.tunnel.state(), *app_.status.state(), texts::current());
+  button_->setVisible(button.has_value());
+  if (!button) return;
+  button_->setText(button->label);
+  button_->set_colors([variant = variant_of(button->look)] { return colors_of(variant); });
+}
+
+bool HomePage::uses_post_quantum_encryption() const {
+  const auto& settings = app_.status.state()->setting_data;
+  return app_.connectivity.state()->post_quantum_enabled && settings && !settings->is_gatefold() &&
+         repositories::uses_tunnel(settings->app_settings.operation_mode) &&
+         !app_.tunnel.state()->is<daemon_status::Unable>();
+}
+
+std::optional<home::ErrorMapping> HomePage::current_error() const {
+  const auto& t = texts::current();
+  const auto& status = *app_.status.state();
+  if (status.daemon_connection_problem)
+    return home::ErrorMapping::from_connection_problem(*status.daemon_connection_problem, t);
+  const auto* unable = std::get_if<daemon_status::Unable>(&*app_.tunnel.state());
+  if (!unable) return std::nullopt;
+  const auto product =
+      status.setting_data ? status.setting_data->product : repositories::ProductType::gatefold;
+  return home::ErrorMapping::from_unable_reason(unable->reason, product, t);
+}
+
+void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
+  const auto& status = *app_.status.state();
+  const bool can_disconnect = status.is_connection_toggle_available();
+  const std::string shown =
+      error ? error->code + error->title + error->message + (can_disconnect ? "+" : "") : "";
+  if (shown == shown_error_) return;
+  const bool was_error = !shown_error_.empty();
+  shown_error_ = shown;
+  if (error_panel_)
+    error_panel_->hide(), error_panel_->deleteLater();  // one of its buttons may have led here
+  error_panel_ = nullptr;
+  connection_->setVisible(!error);
+  if (error) {
+    ErrorActions actions{
+        .learn_more = [this, url = error->help_url()] { open_link(app_.host, url); },
+        .solve = {},
+        .disconnect = {}};
+    if (!status.daemon_connection_problem) {
+      if (error->is_login_action) {
+        actions.solve = [this] { app_.registration.force_unregister(); };
+      } else {
+        actions.solve = [this] { app_.tunnel.connect(), app_.sysex.retry_vpn_config(); };
+      }
+      if (can_disconnect) actions.disconnect = [this] { app_.tunnel.disconnect(); };
+    }
+    error_panel_ = make_error_panel(*error, actions);
+    place_->layout()->addWidget(error_panel_);
+  }
+  if (was_error != error.has_value() && isVisible())
+    (new Appear(error ? error_panel_ : connection_))->enter();
+}
+
+}  // namespace screens

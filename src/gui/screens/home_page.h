@@ -1,0 +1,44 @@
+#pragma once
+
+#include <optional>
+
+#include "app_state/app_state.h"
+#include "components/button.h"
+#include "components/text.h"
+#include "home/connection_button.h"
+#include "home/error_mapping.h"
+#include "screens/connection_picture.h"
+
+namespace screens {
+
+// The app's first page: the state of the tunnel, and the button that connects and disconnects.
+class HomePage : public QWidget {
+ public:
+  // The app's state outlives it.
+  HomePage(app_state::AppState& app, std::function<void()> open_settings);
+
+ private:
+  QWidget* make_connection();
+  void show_state();
+  void show_button();
+  void show_error(const std::optional<home::ErrorMapping>& error);
+  std::optional<home::ErrorMapping> current_error() const;
+  bool uses_post_quantum_encryption() const;
+
+  app_state::AppState& app_;
+  ConnectionPicture* picture_;
+  components::Text* label_;
+  components::Text* subtitle_;
+  components::Button* button_;
+  components::Text* note_;
+  QWidget* post_quantum_;
+  QWidget* connection_;
+  QWidget* place_;  // of the connection or the error
+  QWidget* error_panel_ = nullptr;
+  std::string shown_error_;
+
+  home::RetryWatch retries_{app_.tunnel};
+  std::vector<state::Following> followings_;
+};
+
+}  // namespace screens

@@ -1,0 +1,100 @@
+#include "screens/main_view.h"
+
+#include "components/layout.h"
+#include "components/modal.h"
+#include "components/toast.h"
+#include "screens/app_page.h"
+#include "screens/onboarding_page.h"
+#include "screens/start_page.h"
+
+namespace screens {
+
+using namespace components;
+using sign_in::RegistrationState;
+
+MainView::MainView(app_state::AppState& app) : app_(app) {
+  setLayout(column({}));
+  const auto toast = [this](const texts::Text& text, ToastVariant variant) {
+    return [this, message = QString(text), variant] { Toast::show(this, {message, variant}); };
+  };
+  const auto& t = texts::current();
+  followings_.push_back(
+      app.orchestrator.phase().follow([this](onboarding::Phase phase) { show_phase(phase); }));
+  followings_.push_back(app.registration.state().follow(
+      [this](const RegistrationState& state) { show_registration(state); }));
+  followings_.push_back(
+      app.reauth.completed().follow(toast(t.reAuthenticatedSuccessfully(), ToastVariant::Success)));
+  followings_.push_back(
+      app.reauth.failed().follow(toast(t.reAuthenticationFailed(), ToastVariant::Error)));
+  followings_.push_back(app.window.quit_questions().follow([this] { ask_to_quit(); }));
+  followings_.push_back(app.window.quit_refusals().follow(
+      toast(t.quickAccess_quitLocked_message(), ToastVariant::Alert)));
+  followings_.push_back(app.authenticator.proposals().follow(
+      [this](const sign_in::EnrolmentProposal& proposal) { ask_to_enrol(proposal); }));
+}
+
+void MainView::show_phase(onboarding::Phase phase) {
+  if (face_) face_->hide(), face_->deleteLater();  // one of its buttons may have led here
+  switch (phase) {
+    case onboarding::Phase::starting:
+      face_ = new StartPage(app_);
+      break;
+    case onboarding::Phase::onboarding:
+      face_ = new OnboardingPage(app_.onboarding, app_.host);
+      break;
+    case onboarding::Phase::app:
+      face_ = new AppPage(app_);
+      break;
+  }
+  layout()->addWidget(face_);
+}
+
+void MainView::show_registration(const RegistrationState& state) {
+  const RegistrationState told = std::exchange(registration_, state);
+  if (state.error_message && state.error_message != told.error_message)
+    Toast::show(this, {QString::fromStdString(*state.error_message), ToastVariant::Error});
+  // Consumers neither log in nor out.
+  const auto& t = texts::current();
+  if (told.kind == RegistrationState::registered && told.team_name &&
+      state.kind == RegistrationState::unregistered)
+    Toast::show(this, {t.appPage_logOutSuccessful_toast(), ToastVariant::Success});
+  if (told.kind == RegistrationState::unregistered && state.kind == RegistrationState::registered &&
+      state.team_name)
+    Toast::show(this, {t.homePage_loginSuccessful_toast(), ToastVariant::Success});
+}
+
+void MainView::ask_to_quit() {
+  const auto& t = texts::current();
+  auto modal = std::make_shared<QPointer<Modal>>();
+  const auto close = [modal] {
+    if (*modal) (*modal)->close();
+  };
+  *modal = Modal::show_message(
+      this, t.quitQuorvaneVayl(), t.quittingCloseAppAllVaylConnections(),
+      {{t.cancel(), ButtonVariant::Secondary, close}, {t.quit(), ButtonVariant::Primary, [=, this] {
+                                                         close();
+                                                         app_.window.confirm_quit();
+                                                       }}});
+}
+
+void MainView::ask_to_enrol(sign_in::EnrolmentProposal proposal) {
+  app_.window.show();
+  const auto& t = texts::current();
+  auto modal = std::make_shared<QPointer<Modal>>();
+  const auto close = [modal] {
+    if (*modal) (*modal)->close();
+  };
+  // The name tells the user of a link that somebody else has sent.
+  const std::string message =
+      t.accountPage_teamLoginConfirm_message() + "\n\n" + proposal.team.name;
+  *modal = Modal::show_message(
+      this, t.accountPage_teamLoginConfirm_title(), QString::fromStdString(message),
+      {{t.accountPage_teamLoginConfirm_cancel(), ButtonVariant::Secondary, close},
+       {t.accountPage_teamLoginConfirm_confirm(), ButtonVariant::Primary,
+        [=, this, proposal = std::move(proposal)] {
+          close();
+          app_.orchestrator.accept(proposal);
+        }}});
+}
+
+}  // namespace screens

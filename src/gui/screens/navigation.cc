@@ -1,0 +1,119 @@
+#include "screens/navigation.h"
+
+#include <QPainter>
+
+#include "artwork/pictures.h"
+#include "components/focus_ring.h"
+#include "components/layout.h"
+#include "components/paint.h"
+#include "components/press.h"
+#include "theme/current.h"
+#include "theme/text_style.h"
+
+namespace screens {
+
+using namespace components;
+
+namespace {
+
+constexpr int drawer_width = 160;
+constexpr int entry_height = 36;
+constexpr double dot_side = 9;
+
+}  // namespace
+
+class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
+ public:
+  explicit Entry(const Destination& destination) : icon_(destination.icon) {
+    setText(destination.label);
+    setCheckable(true);
+    setAutoExclusive(true);
+    setFocusPolicy(Qt::StrongFocus);
+    setFixedHeight(entry_height);
+    setAttribute(Qt::WA_Hover);
+  }
+
+  void show_attention(bool wants) {
+    if (wants_attention_ == wants) return;
+    wants_attention_ = wants;
+    update();
+  }
+
+  double corner_radius() const override { return theme::radius().base; }
+  QSize sizeHint() const override { return {drawer_width - 16, entry_height}; }
+
+ protected:
+  bool event(QEvent* event) override {
+    return press_by_return(*this, event) || QAbstractButton::event(event);
+  }
+
+  void paintEvent(QPaintEvent*) override {
+    const auto& colors = theme::colors();
+    const bool is_consumer = theme::current().theme == theme::Theme::Vayl;
+    const theme::Color background =
+        isChecked() || underMouse() ? colors.bg.hover : colors.bg.sunken;
+    const theme::Color foreground = !isChecked()  ? colors.text.strong
+                                    : is_consumer ? colors.bg.brand
+                                                  : colors.text.primary;
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    paint_box(painter, rect(), {.fill = background, .radius = corner_radius()});
+
+    const bool is_reversed = layoutDirection() == Qt::RightToLeft;
+    const auto mirrored = [&](QRectF box) {
+      if (is_reversed) box.moveLeft(width() - box.right());
+      return box;
+    };
+    const QRectF icon =
+        mirrored({12, (entry_height - artwork::icon_sm) / 2.0, artwork::icon_sm, artwork::icon_sm});
+    artwork::paint(painter, icon_, icon, foreground, layoutDirection());
+    if (wants_attention_) {
+      painter.setPen(QPen(QColor(background), 1));
+      painter.setBrush(QColor(colors.bg.danger));
+      painter.drawEllipse(QRectF(icon.right() + 2 - dot_side, icon.top() - 2, dot_side, dot_side));
+    }
+    painter.setPen(QColor(foreground));
+    painter.setFont((isChecked() ? theme::bold14 : theme::body14).font());
+    const QRectF place = mirrored({38, 0, width() - 44.0, double(height())});
+    painter.drawText(place, Qt::AlignVCenter | (is_reversed ? Qt::AlignRight : Qt::AlignLeft),
+                     painter.fontMetrics().elidedText(text(), Qt::ElideRight, int(place.width())));
+  }
+
+ private:
+  artwork::Icon icon_;
+  bool wants_attention_ = false;
+};
+
+NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
+                                   std::function<void(int)> go_to) {
+  setFixedWidth(drawer_width);
+  auto* list = column({row({Gap{10}, artwork::logo_view(), Stretch{}}), Gap{20}});
+  list->setContentsMargins(8, 16, 8, 12);
+  for (const Destination& destination : destinations) {
+    auto* entry = new Entry(destination);
+    on_click(entry, [go_to, index = static_cast<int>(entries_.size())] { go_to(index); });
+    list->addWidget(entry);
+    list->addSpacing(4);
+    entries_.push_back(entry);
+  }
+  list->addStretch();
+  setLayout(list);
+}
+
+void NavigationDrawer::select(int destination) {
+  entries_[static_cast<std::size_t>(destination)]->setChecked(true);
+}
+
+void NavigationDrawer::show_attention(int destination, bool wants) {
+  entries_[static_cast<std::size_t>(destination)]->show_attention(wants);
+}
+
+void NavigationDrawer::paintEvent(QPaintEvent*) {
+  const auto& colors = theme::colors();
+  QPainter painter(this);
+  painter.fillRect(rect(), colors.bg.sunken);
+  const bool is_reversed = layoutDirection() == Qt::RightToLeft;
+  painter.fillRect(is_reversed ? 0 : width() - 1, 0, 1, height(), colors.border.subtle);
+}
+
+}  // namespace screens

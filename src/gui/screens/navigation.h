@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QWidget>
+#include <functional>
+#include <vector>
+
+#include "artwork/icon.h"
+
+namespace screens {
+
+// A page of the app that the user can go to.
+struct Destination {
+  QString label;
+  artwork::Icon icon;
+  QWidget* page;
+};
+
+// The list of the pages, at the side of a wide window.
+class NavigationDrawer : public QWidget {
+ public:
+  NavigationDrawer(const std::vector<Destination>& destinations, std::function<void(int)> go_to);
+
+  void select(int destination);
+  // Puts a dot on it: something there wants the user.
+  void show_attention(int destination, bool wants);
+
+ protected:
+  void paintEvent(QPaintEvent* event) override;
+
+ private:
+  class Entry;
+  std::vector<Entry*> entries_;
+};
+
+}  // namespace screens

@@ -1,0 +1,56 @@
+#include "screens/onboarding_page.h"
+
+#include "artwork/pictures.h"
+#include "components/layout.h"
+#include "components/toast.h"
+#include "screens/footer.h"
+
+namespace screens {
+
+using namespace components;
+
+namespace {
+
+struct MakeStage {
+  const StageContext& context;
+
+  QWidget* operator()(const onboarding::Initializing&) const { return make_initializing_stage(); }
+  QWidget* operator()(const onboarding::ProductStage&) const { return make_product_stage(context); }
+  QWidget* operator()(const onboarding::TeamStage& stage) const {
+    return make_team_stage(context, stage);
+  }
+  QWidget* operator()(const onboarding::ConfigurationStage& stage) const {
+    return make_configuration_stage(context, stage);
+  }
+  QWidget* operator()(const onboarding::SignInStage& stage) const {
+    return make_sign_in_stage(context, stage);
+  }
+};
+
+bool has_failed_to_activate(const onboarding::OnboardingState& state) {
+  const auto* stage = std::get_if<onboarding::ConfigurationStage>(&state.stage);
+  return stage && stage->has_failed && !stage->is_busy;
+}
+
+}  // namespace
+
+OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper, host::Host& host)
+    : keeper_(keeper), host_(host) {
+  auto* layout =
+      column({row({artwork::logo_with_title(), Stretch{}}), Gap{12}, Gap{12}, make_footer()});
+  layout->setContentsMargins(24, 20, 24, 16);
+  setLayout(layout);
+  states_ = keeper.state().follow([this](const auto& state) { show_stage(state); });
+}
+
+void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {
+  if (stage_) stage_->hide(), stage_->deleteLater();  // one of its buttons may have led here
+  const StageContext context{keeper_, host_, state.can_go_back};
+  stage_ = std::visit(MakeStage{context}, state.stage);
+  static_cast<QBoxLayout*>(layout())->insertWidget(2, stage_, 1);
+  if (auto* first = stage_->findChild<QWidget*>("first")) first->setFocus(Qt::OtherFocusReason);
+  if (has_failed_to_activate(state))
+    Toast::show(this, {texts::current().unableSelectConfigurationTryAgain(), ToastVariant::Error});
+}
+
+}  // namespace screens

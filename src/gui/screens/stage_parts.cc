@@ -1,0 +1,87 @@
+#include "screens/stage_parts.h"
+
+#include <QBasicTimer>
+#include <QPainter>
+
+#include "components/paint.h"
+#include "theme/current.h"
+
+namespace screens {
+
+using namespace components;
+
+namespace {
+
+constexpr int least_button_width = 85;
+
+class Spinner : public QWidget {
+ public:
+  Spinner() { setFixedSize(20, 20); }
+
+ protected:
+  void showEvent(QShowEvent*) override { timer_.start(33, this); }
+  void hideEvent(QHideEvent*) override { timer_.stop(); }
+  void timerEvent(QTimerEvent*) override {
+    turn_ += 0.033;
+    if (turn_ >= 1) turn_ -= 1;
+    update();
+  }
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    paint_spinner(painter, rect(), 2, turn_, theme::colors().text.primary);
+  }
+
+ private:
+  QBasicTimer timer_;
+  double turn_ = 0;
+};
+
+}  // namespace
+
+QWidget* make_centred_page(QWidget* content, int widest) {
+  content->setMaximumWidth(widest);
+  auto* page = new QWidget;
+  auto* layout = row({Stretch{}, Piece(content, 100), Stretch{}});
+  layout->setContentsMargins(32, 16, 32, 16);
+  page->setLayout(column({Stretch{}, layout, Stretch{}}));
+  auto* scroll = new QScrollArea;
+  scroll->setFrameShape(QFrame::NoFrame);
+  scroll->setWidgetResizable(true);
+  scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  scroll->setFocusPolicy(Qt::NoFocus);
+  scroll->setWidget(page);
+  return scroll;
+}
+
+QWidget* make_stage_header(artwork::Picture picture, const QString& title,
+                           const QString& subtitle) {
+  const auto strong = [](const theme::ColorTokens& colors) { return colors.text.strong; };
+  auto* header = new QWidget;
+  header->setLayout(
+      column({row({Stretch{}, artwork::picture_view(picture, {232, 140}), Stretch{}}), Gap{32},
+              (new Text(title, theme::heading24))->align(Qt::AlignCenter), Gap{8},
+              (new Text(subtitle, theme::body16.in(strong)))->align(Qt::AlignCenter)}));
+  return header;
+}
+
+Button* make_stage_button(const QString& label, ButtonVariant variant,
+                          std::function<void()> press) {
+  auto* button = new Button(label, variant);
+  button->setMinimumWidth(least_button_width);
+  on_click(button, std::move(press));
+  return button;
+}
+
+QWidget* make_spinner() { return new Spinner; }
+
+QWidget* make_learn_more(host::Host& host, const QString& text) {
+  const QString more = texts::current().learnMore();
+  auto* paragraph =
+      new Paragraph(text + ' ' + more, {{more, [&host] { open_link(host, help_link("/enroll")); }}},
+                    theme::body12.in(theme::secondary_text));
+  paragraph->setAlignment(Qt::AlignCenter);
+  return paragraph;
+}
+
+}  // namespace screens

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <QWidget>
+
+#include "app_state/app_state.h"
+
+namespace screens {
+
+// Stands in the window until the daemon has told whether the device is registered. Says why, when
+// the daemon cannot be reached.
+class StartPage : public QWidget {
+ public:
+  // The app's state outlives it.
+  explicit StartPage(app_state::AppState& app);
+
+ private:
+  void show_problem(std::optional<ipc_manager::DaemonConnectionProblem> problem);
+
+  app_state::AppState& app_;
+  QWidget* content_ = nullptr;
+  state::Following problem_;
+};
+
+}  // namespace screens
