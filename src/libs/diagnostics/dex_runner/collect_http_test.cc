@@ -153,8 +153,9 @@ ASYNC_TEST_ON_THREADS(HttpTest, CutsLongBodiesAndSaysWhatFailed) {
               StartsWith("failed to resolve redirect url, location: http://[x/: "));
   EXPECT_THAT(failure_of(co_await run_http_get_test(get("http://127.0.0.1:1/"))),
               StartsWith("TCP connection failed: "));
-  EXPECT_THAT(failure_of(co_await run_http_get_test(get("http://nowhere.invalid/"))),
-              StartsWith("DNS lookup failed: "));
+  EXPECT_THAT(
+      failure_of(co_await run_http_get_test(get("http://" + std::string(64, 'a') + ".example/"))),
+      StartsWith("DNS lookup failed: "));
 }
 
 ASYNC_TEST_ON_THREADS(HttpTest, TrustsStrangersOnlyWhenAsked) {
