@@ -27,6 +27,7 @@
 #include "bus/testing.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "events/capture.h"
+#include "panic_logger/sentry_event.h"
 #include "platform/paths.h"
 #include "settings/global_configuration.h"
 #include "tpm/csr.h"
@@ -202,8 +203,9 @@ TEST_F(Service, TakesEveryKindOfAnOrganizationAndNoSecretIsLogged) {
   EXPECT_EQ(outcome(DeleteDeviceHostnameRequest{guild, name.id}), "Ok");
 
   const auto settings = std::make_shared<settings::GlobalConfiguration>();
-  EXPECT_EQ(outcome(api_uploads::CrashReport{.event = json::Object(), .session_ctx = guild}), "Ok");
-  EXPECT_EQ(outcome(api_uploads::CrashReport{.event = json::Object()}), "Ok");
+  const json::Object crash = panic_logger::panic_event("a test", {});
+  EXPECT_EQ(outcome(api_uploads::CrashReport{.event = crash, .session_ctx = guild}), "Ok");
+  EXPECT_EQ(outcome(api_uploads::CrashReport{.event = crash}), "Ok");
   EXPECT_EQ(outcome(api_uploads::StructuredLogsRequest{guild, {}}), "Ok");
   EXPECT_EQ(outcome(api_uploads::ReportAggregateStats{{}, guild, id}), "Ok");
   EXPECT_EQ(outcome(api_uploads::DeviceStateBuilder{.gf_session_ctx = guild, .settings = settings}),

@@ -49,12 +49,13 @@ async::Task<bool> shake_hands(std::shared_ptr<const registration::Registration> 
   co_return made.has_value();
 }
 
-struct Wireguard : TunnelScenario {};
+struct WireguardRace : TunnelScenario {};
 
 // The edge keeps the newest of the sessions that it is asked for, which need not be the winner's.
-TEST_F(Wireguard, OutlastsTheInitiationOfTheLoser) {
+TEST_F(WireguardRace, OutlastsTheInitiationOfTheLoser) {
   events::Capture log("glissade");
   use("wireguard");
+  bed({"block", "192.0.2.40", "reject"});  // the firewall stays open for the winner's family alone
   ASSERT_EQ(connect(), "");
   EXPECT_TRUE(mac.block_on(shake_hands(registration_)));
   EXPECT_TRUE(pings("203.0.113.30"));
