@@ -30,7 +30,8 @@ TEST_P(Connect, ProtectsAllTrafficAndLeavesTheMacAsItWas) {
   EXPECT_EQ(way({"--ipv6"}), "tunnel");
   EXPECT_TRUE(mac.downloads(3'000'000));
   EXPECT_FALSE(can_bypass());
-  EXPECT_EQ(mac.run_cli({"registration", "devices"}).status, 0);
+  if (GetParam().organization == "consumer")  // who alone may list the account's devices
+    EXPECT_EQ(mac.run_cli({"registration", "devices"}).status, 0);
 
   EXPECT_THAT(mac.run({"getent", "ahostsv4", "v4.example"}).output, HasSubstr("203.0.113.30"));
   const std::string way_of_names =

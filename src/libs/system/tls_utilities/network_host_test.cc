@@ -16,5 +16,6 @@ TEST(NetworkHost, KnowsWhereToConnectAndWhomToExpect) {
   EXPECT_EQ(numeric->server_name.address(), ip::Address(192, 0, 2, 1));
 
   EXPECT_EQ(NetworkHost::create("a b", 443).error(), NetworkHostError::InvalidServerName);
-  EXPECT_EQ(NetworkHost::from_host("[::1]:443").error(), NetworkHostError::InvalidServerName);
+  EXPECT_EQ(NetworkHost::from_host("[::1]:443")->server_name.address(),
+            ip::Address(0, 0, 0, 0, 0, 0, 0, 1));
 }
