@@ -89,6 +89,12 @@ void Paragraph::set_content(const QString& text, std::vector<InlineLink> links) 
   write();
 }
 
+Paragraph* Paragraph::center() {
+  setAlignment(Qt::AlignHCenter);
+  write();
+  return this;
+}
+
 void Paragraph::write() {
   const auto& colors = theme::colors();
   const QColor link = colors.text.brand;
@@ -109,13 +115,14 @@ void Paragraph::write() {
   markup.replace('\n', "<br>");
   setFont(style_.font());
   const bool rightward = direction_of(content_, layoutDirection()) == Qt::LeftToRight;
-  setText(
-      QStringLiteral(
-          "<p dir=\"%1\" align=\"%2\" style=\"color:%3;line-height:%4px;margin:0\">%5</p>")
-          .arg(rightward ? "ltr" : "rtl", layoutDirection() == Qt::LeftToRight ? "left" : "right")
-          .arg(QColor(style_.color(colors)).name())
-          .arg(style_.line_height)
-          .arg(markup));
+  const bool is_centred = (alignment() & Qt::AlignHCenter) != 0;
+  const char* usual_side = layoutDirection() == Qt::LeftToRight ? "left" : "right";
+  setText(QStringLiteral(
+              "<p dir=\"%1\" align=\"%2\" style=\"color:%3;line-height:%4px;margin:0\">%5</p>")
+              .arg(rightward ? "ltr" : "rtl", is_centred ? "center" : usual_side)
+              .arg(QColor(style_.color(colors)).name())
+              .arg(style_.line_height)
+              .arg(markup));
   setAccessibleName(content_);
 }
 

@@ -46,6 +46,8 @@ class Paragraph : public QLabel {
                      const theme::TextStyle& style = theme::body14, QWidget* parent = nullptr);
 
   void set_content(const QString& text, std::vector<InlineLink> links = {});
+  // Returns itself, for use in layouts.
+  Paragraph* center();
 
  protected:
   void changeEvent(QEvent* event) override;

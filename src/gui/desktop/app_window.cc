@@ -64,7 +64,6 @@ void AppWindow::on_activated(std::function<void()> callback) {
 
 void AppWindow::show(bool to_front) {
   if (!std::exchange(has_place_, true)) frame_->take_place();
-  frame_->setAttribute(Qt::WA_ShowWithoutActivating, !to_front);
   if (frame_->isMinimized()) frame_->showNormal();
   frame_->show();
   if (!to_front) return;

@@ -31,9 +31,11 @@ QWidget* make_footer() {
   const auto version = QString::fromUtf8(product::version.data(), product::version.size());
   auto* notice = new Text(texts::current().legalNotice(QDate::currentDate().year()),
                           theme::body12.in(theme::secondary_text));
+  auto* line = row({Stretch{}, new CopyableText(version), Gap{8}, new Divider, Gap{8},
+                    notice->limit_lines(1), Stretch{}});
+  for (int i = 0; i < line->count(); ++i) line->itemAt(i)->setAlignment(Qt::AlignVCenter);
   auto* footer = new QWidget;
-  footer->setLayout(row({Stretch{}, new CopyableText(version), Gap{8}, new Divider, Gap{8},
-                         notice->limit_lines(1), Stretch{}}));
+  footer->setLayout(line);
   return footer;
 }
 

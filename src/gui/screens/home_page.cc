@@ -162,7 +162,7 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
         .disconnect = {}};
     if (!status.daemon_connection_problem) {
       if (error->is_login_action) {
-        actions.solve = [this] { app_.registration.force_unregister(); };
+        actions.solve = [this] { app_.orchestrator.log_in(); };
       } else {
         actions.solve = [this] { app_.tunnel.connect(), app_.sysex.retry_vpn_config(); };
       }

@@ -27,7 +27,7 @@ constexpr theme::ColorOf strong = [](const theme::ColorTokens& colors) {
 QWidget* make_card(host::Host& host, const Choice& choice) {
   const QString more = texts::current().learnMore();
   auto* body = column(
-      {row({Stretch{}, choice.leading, Stretch{}}), Gap{20},
+      {row({Stretch{}, choice.leading, Stretch{}}), Gap{12},
        (new Text(choice.title, theme::heading24))->align(Qt::AlignCenter), Gap{4},
        (new Text(choice.subtitle, theme::bold14.in(theme::secondary_text)))->align(Qt::AlignCenter),
        Gap{20},
@@ -42,13 +42,16 @@ QWidget* make_card(host::Host& host, const Choice& choice) {
     body->addLayout(line);
   }
   auto* button = new Button(choice.button, ButtonVariant::Secondary, ButtonSize::Lg);
+  // Qt takes an ampersand in a label for the mark of a shortcut, and leaves it out of the name.
+  button->setAccessibleName(choice.button);
+  button->setShortcut({});
   on_click(button, choice.press);
   body->addStretch();
-  body->addSpacing(24);
+  body->addSpacing(16);
   body->addWidget(button);
   body->addSpacing(8);
   body->addWidget(choice.footnote);
-  body->setContentsMargins(12, 20, 12, 4);
+  body->setContentsMargins(12, 4, 12, 0);
   auto* content = new QWidget;
   content->setLayout(body);
   auto* card = new Surface(nullptr, content);
@@ -67,8 +70,7 @@ QWidget* make_terms(host::Host& host) {
       {{parts.value(1), [&host] { open_link(host, help_link("/application-terms")); }},
        {parts.value(3), [&host] { open_link(host, help_link("/application-privacy-policy")); }}},
       theme::body12.in(theme::secondary_text));
-  paragraph->setAlignment(Qt::AlignCenter);
-  return paragraph;
+  return paragraph->center();
 }
 
 // Two cards beside each other, or one over the other where the window is narrow.
@@ -105,7 +107,7 @@ QWidget* make_product_stage(const StageContext& context) {
   auto& keeper = context.keeper;
   auto& host = context.host;
   auto* private_browsing = make_card(
-      host, {.leading = artwork::picture_view(artwork::Picture::InstallVpn, {96, 96},
+      host, {.leading = artwork::picture_view(artwork::Picture::InstallVpn, {72, 72},
                                               [](auto& colors) { return colors.bg.brand; }),
              .title = t.privateBrowsing(),
              .subtitle = t.noSetUpLoginRequired(),
@@ -118,7 +120,7 @@ QWidget* make_product_stage(const StageContext& context) {
              .press = [&keeper] { keeper.choose_product(ProductType::consumer); },
              .footnote = make_terms(host)});
   auto* organization = make_card(
-      host, {.leading = artwork::picture_view(artwork::Picture::Enroll, {96, 96},
+      host, {.leading = artwork::picture_view(artwork::Picture::Enroll, {72, 72},
                                               [](auto& colors) { return colors.bg.brand; }),
              .title = t.clientProductName(),
              .subtitle = t.requiresQuorvaneOviraLogin(),

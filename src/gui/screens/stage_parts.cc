@@ -80,8 +80,7 @@ QWidget* make_learn_more(host::Host& host, const QString& text) {
   auto* paragraph =
       new Paragraph(text + ' ' + more, {{more, [&host] { open_link(host, help_link("/enroll")); }}},
                     theme::body12.in(theme::secondary_text));
-  paragraph->setAlignment(Qt::AlignCenter);
-  return paragraph;
+  return paragraph->center();
 }
 
 }  // namespace screens
