@@ -49,7 +49,7 @@ QLayout* make_actions(const home::ErrorMapping& error, const ErrorActions& actio
     on_click(disconnect, actions.disconnect);
     line->addWidget(disconnect);
   }
-  line->addStretch();
+  line->addStretch(1);
   return line;
 }
 

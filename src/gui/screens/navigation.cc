@@ -91,7 +91,11 @@ NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
   list->setContentsMargins(8, 16, 8, 12);
   for (const Destination& destination : destinations) {
     auto* entry = new Entry(destination);
-    on_click(entry, [go_to, index = static_cast<int>(entries_.size())] { go_to(index); });
+    // Not by clicks: a screen reader checks the entry, and does not press it.
+    connect(entry, &QAbstractButton::toggled, this,
+            [go_to, index = static_cast<int>(entries_.size())](bool is_chosen) {
+              if (is_chosen) go_to(index);
+            });
     list->addWidget(entry);
     list->addSpacing(4);
     entries_.push_back(entry);

@@ -49,7 +49,8 @@ void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {
   stage_ = std::visit(MakeStage{context}, state.stage);
   static_cast<QBoxLayout*>(layout())->insertWidget(2, stage_, 1);
   stage_->show();  // what is hidden gets no keyboard
-  if (auto* first = stage_->findChild<QWidget*>("first")) first->setFocus(Qt::OtherFocusReason);
+  auto* first = stage_->findChild<QWidget*>("first");
+  (first ? first : stage_)->setFocus(Qt::OtherFocusReason);
   if (has_failed_to_activate(state))
     Toast::show(this, {texts::current().unableSelectConfigurationTryAgain(), ToastVariant::Error});
 }

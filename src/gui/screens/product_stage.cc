@@ -51,7 +51,7 @@ QWidget* make_card(host::Host& host, const Choice& choice) {
   body->addWidget(button);
   body->addSpacing(8);
   body->addWidget(choice.footnote);
-  body->setContentsMargins(12, 4, 12, 0);
+  body->setContentsMargins(4, 4, 4, 0);
   auto* content = new QWidget;
   content->setLayout(body);
   auto* card = new Surface(nullptr, content);

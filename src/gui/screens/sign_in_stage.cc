@@ -29,7 +29,8 @@ QWidget* make_page(QWidget* leading, QWidget* spinner, const texts::Text& title,
   auto* line = row({Stretch{}});
   line->setSpacing(8);
   for (Button* button : buttons) line->addWidget(button);
-  line->addStretch();
+  if (!buttons.empty()) buttons.back()->setObjectName("first");
+  line->addStretch(1);
   layout->addLayout(line);
   auto* page = new QWidget;
   page->setLayout(layout);
