@@ -40,8 +40,8 @@ void Mac::inside(const std::function<void()>& work) const {
   }).get();
 }
 
-Process Mac::start(const Words& words) const {
-  return Process(Words{testbed_program(), "mac"} + words);
+Process Mac::start(const Words& words, int input) const {
+  return Process(Words{testbed_program(), "mac"} + words, input);
 }
 
 Outcome Mac::run_as_nobody(const Words& words) const { return run(Words{"--nobody"} + words); }

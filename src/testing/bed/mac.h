@@ -39,7 +39,7 @@ class Mac {
 
   Outcome run(const Words& words) const { return start(words).wait(); }
   Outcome run_as_nobody(const Words& words) const;
-  Process start(const Words& words) const;
+  Process start(const Words& words, int input = -1) const;
   // The page, by curl with further options; nothing if it fails. https://site.example says how it
   // was reached: "Hello from site.example. Your way here: direct.", or "tunnel", or "proxy".
   std::optional<std::string> fetch(const std::string& url, const Words& options = {}) const;
