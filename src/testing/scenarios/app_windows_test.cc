@@ -62,5 +62,17 @@ TEST_F(AppWindows, AConsumerEnrolsConnectsAndFetchesThroughTheTunnel) {
   person.see("Disconnected");
 }
 
+TEST_F(AppWindows, TellsOfADaemonThatHasGoneUntilItIsBack) {
+  start();
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  person.see("Disconnected");
+  mac.stop_daemon(SIGKILL);
+  person.see("QZ_SERVICE_");
+  start();
+  person.press("Connect");
+  person.see("Connected");
+}
+
 }  // namespace
 }  // namespace scenarios
