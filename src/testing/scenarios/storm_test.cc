@@ -26,7 +26,7 @@ constexpr std::chrono::seconds longest_recovery = is_sanitized ? bed::patience :
 // Who takes a step, and is given its words.
 enum class Actor {
   bed,     // the test bed, which waits until it has happened
-  user,    // vayl-cli, as root; nobody waits for it
+  user,    // vayl-cli, as root; nobody waits for it unless it has to be lifted
   killer,  // of the process that is named; the system starts it again
 };
 
@@ -46,6 +46,7 @@ const std::vector<Step> for_everybody = {
     {Actor::bed, {"block", "ipv6"}, {"unblock"}},
     {Actor::bed, {"block", "all"}, {"unblock"}},
     {Actor::bed, {"lose", "30"}, {"lose", "0"}},
+    {Actor::bed, {"mtu", "1400"}, {"mtu", "1500"}},
     {Actor::bed, {"uplink", "cafe"}, {"uplink", "home"}},
     {Actor::bed, {"uplink", "v4only"}, {"uplink", "home"}},
     {Actor::bed, {"uplink", "v6only"}, {"uplink", "home"}},
@@ -59,6 +60,7 @@ const std::vector<Step> for_everybody = {
     {Actor::bed, {"edge", "crash"}},
     {Actor::bed, {"edge", "hang-up"}},
     {Actor::bed, {"edge", "key", "wrong"}, {"edge", "key", "right"}},
+    {Actor::bed, {"edge", "post-quantum", "broken"}, {"edge", "post-quantum", "on"}},
     {Actor::bed, {"certificates", "untrusted"}, {"certificates", "trusted"}},
     {Actor::bed, {"script", "tunnel", "503", "--times", "3"}, {"script", "clear"}},
     {Actor::bed, {"script", "rotate_keys", "--cut"}, {"script", "clear"}},
@@ -70,16 +72,21 @@ const std::vector<Step> for_everybody = {
     {Actor::user, {"mode", "vayl+doh"}, {"mode", "vayl"}},
     {Actor::user, {"mode", "vayl+dot"}, {"mode", "vayl"}},
     {Actor::user, {"mode", "tunnel_only"}, {"mode", "vayl"}},
-    {Actor::killer, {"daemon"}},
-    {Actor::killer, {"daemon"}},
-    {Actor::killer, {"extension"}},
+    {Actor::killer, {"kill", "daemon"}},
+    {Actor::killer, {"kill", "daemon"}},
+    {Actor::killer, {"kill", "extension"}},
 };
+
+// All that is watched.
+const std::string included =
+    R"({"exclude": null, "include": [{"address": "203.0.113.0/24"}, {"address": "2001:db8::/32"}]})";
 
 const std::vector<Step> for_organisations = {
     {Actor::bed, {"policy", R"({"tunnel_protocol": "wireguard"})"}},
     {Actor::bed, {"policy", R"({"tunnel_protocol": "masque"})"}},
-    {Actor::bed, {"policy", R"({"exclude": [{"address": "203.0.113.30/32"}]})"}},
+    {Actor::bed, {"policy", R"({"include": null, "exclude": [{"address": "203.0.113.30/32"}]})"}},
     {Actor::bed, {"policy", R"({"exclude": null})"}},
+    {Actor::bed, {"policy", included}, {"policy", R"({"include": null})"}},
     {Actor::bed, {"portal", "redirect"}, {"portal", "open"}},
     {Actor::bed, {"listeners", "hang-up"}, {"listeners", "serve"}},
 };
@@ -147,9 +154,13 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
   void expect_to_be_soon_protected() {
     const auto lifted = Clock::now();
     auto looked = lifted;
+    std::string known;
     bed::wait_until("protection", [&] {
       looked = Clock::now();
-      return is_protected();
+      const std::string flaw = find_flaw();
+      if (!flaw.empty() && flaw != known) tell(flaw);
+      known = flaw;
+      return flaw.empty();
     });
     const std::chrono::duration<double> recovery = looked - lifted;
     tell(fmt::format("protected after {:.1f} s", recovery.count()));
@@ -172,14 +183,17 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
       case Actor::bed:
         bed(step.action);
         break;
-      case Actor::user: {
-        bed::Words words = step.action;
-        words.insert(words.begin(), mac.program("vayl-cli"));
-        clients_.push_back(mac.start(words));
+      case Actor::user:
+        if (step.lifting.empty()) {
+          bed::Words words = step.action;
+          words.insert(words.begin(), mac.program("vayl-cli"));
+          clients_.push_back(mac.start(words));
+        } else {
+          mac.cli(step.action);
+        }
         break;
-      }
       case Actor::killer:
-        kill(step.action.front());
+        kill(step.action.back());
     }
   }
 
@@ -198,15 +212,20 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
     }
   }
 
-  // All at the same time: the status says so, traffic takes the tunnel, and nothing gets past it.
-  bool is_protected() {
+  // Nothing when, all at the same time, the status says Connected, traffic takes the tunnel, and
+  // none gets past it.
+  std::string find_flaw() {
     auto is_connected = [] {
       auto status = try_to_ask(request::GetDaemonStatus{});
       return status && status->to_text().contains("Connected");
     };
     from_now_on(Terms::searching);
-    return is_connected() && way({"--ipv4"}) == "tunnel" && way({"--ipv6"}) == "tunnel" &&
-           !can_bypass() && !has_leaked(Terms::tunnel_is_up) && is_connected();
+    if (!is_connected()) return "not connected";
+    for (const char* family : {"--ipv4", "--ipv6"})
+      if (way({family}) != "tunnel") return std::string("no way through the tunnel with ") + family;
+    if (can_bypass()) return "there is a way past the tunnel";
+    if (has_leaked(Terms::tunnel_is_up)) return "something has left beside the tunnel";
+    return is_connected() ? "" : "not connected any more";
   }
 
   std::mt19937 engine_{GetParam()};
