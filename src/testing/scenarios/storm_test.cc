@@ -77,9 +77,9 @@ const std::vector<Step> for_everybody = {
     {Actor::killer, {"kill", "extension"}},
 };
 
-// All that is watched.
+// All sites, without the service's own addresses: an entry that holds one of those is ignored.
 const std::string included =
-    R"({"exclude": null, "include": [{"address": "203.0.113.0/24"}, {"address": "2001:db8::/32"}]})";
+    R"({"exclude": null, "include": [{"address": "203.0.113.0/24"}, {"address": "2001:db8:100::/40"}]})";
 
 const std::vector<Step> for_organisations = {
     {Actor::bed, {"policy", R"({"tunnel_protocol": "wireguard"})"}},
