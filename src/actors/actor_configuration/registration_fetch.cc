@@ -77,7 +77,10 @@ Served RegistrationFetch::on_refresh_registration(ConfigRequest<request::Refresh
   CO_TRY(state_.ensure_not_frozen());
   auto active = state_.any_registration();
   if (!active) co_return IpcStatus::Success;
-  co_return call(*active);
+  co_return StateRequestOutcome([this, active](Responder respond) {
+    waiting_.push_back(std::move(respond));
+    fetch(*active);
+  });
 }
 
 void RegistrationFetch::flush() {
@@ -86,19 +89,25 @@ void RegistrationFetch::flush() {
   if (state_.is_frozen) {
     LOG_DEBUG("Skipping registration fetch while registration is frozen");
   } else if (auto active = state_.any_registration()) {
-    call(*active).deliver(nullptr);
+    fetch(*active);
   }
 }
 
 // ---- Fetching ----
 
-StateRequestOutcome RegistrationFetch::call(const Registration& registration) {
+void RegistrationFetch::fetch(const Registration& registration) {
   LOG_DEBUG("Fetching registration config").with("id", registration.secrets.registration_id);
   deadline_ = async::never;
-  return api_.call(Request{api_session::session_of(registration), state_.alternate_network},
-                   [this, number = ++fetches_](auto answered) {
-                     return on_fetched(std::move(answered), number);
-                   });
+  const std::uint64_t number = ++fetches_;
+  api_.call(Request{api_session::session_of(registration), state_.alternate_network},
+            [this, number](auto answered) { return on_fetched(std::move(answered), number); })
+      .deliver([this, number](const IpcResponse& response) {
+        if (number == fetches_) answer_clients(response);
+      });
+}
+
+void RegistrationFetch::answer_clients(const IpcResponse& response) {
+  for (Responder& respond : std::exchange(waiting_, {})) respond(response);
 }
 
 Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std::uint64_t number) {

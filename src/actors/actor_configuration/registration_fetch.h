@@ -44,7 +44,8 @@ class RegistrationFetch {
   Task<> on_status_changed(daemon_status::StatusChanged update);
   Served on_refresh_registration(ConfigRequest<request::RefreshRegistration>);
 
-  StateRequestOutcome call(const registration::Registration& registration);
+  void fetch(const registration::Registration& registration);
+  void answer_clients(const IpcResponse& response);
   Task<IpcResponse> on_fetched(Answered<Request> answered, std::uint64_t number);
   Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response);
   Task<IpcResponse> on_patched(Answered<api_endpoints::PatchRegistrationRequest> answered);
@@ -60,6 +61,9 @@ class RegistrationFetch {
   async::Instant deadline_ = async::never;
   async::Instant next_key_check_ = async::never;  // while the device cannot connect
   std::uint64_t fetches_ = 0;                     // the number of the latest
+  // Clients that have asked for a fetch. A new fetch replaces the one that is running, so the
+  // latest answers all of them.
+  std::vector<Responder> waiting_;
   bool is_connected_ = false;
 };
 

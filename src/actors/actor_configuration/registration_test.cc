@@ -250,6 +250,21 @@ ASYNC_TEST(Fetch, ForARegistrationThatIsGoneChangesNothingAndIsAnswered) {
   EXPECT_TRUE(is_missing(device, Invalidated{Reason::Revoked}));
 }
 
+ASYNC_TEST(Fetch, ThatIsReplacedLeavesItsClientToTheNewerOne) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto refresh = device.client_asks(request::RefreshRegistration{});
+  co_await settle();
+  auto replaced = device.take<Fetch>();
+  co_await bus::send_update(PullNewRegistrationConfig{});
+  co_await settle();
+  replaced.fail(api_request::Cancelled{});
+  co_await settle();
+  answer(device.take<Fetch>(), response_for(stored));
+  EXPECT_EQ(co_await refresh.wait(), "Success");
+}
+
 // Their handlers count on a registration.
 ASYNC_TEST(Answers, ThatOutliveTheirRegistrationReachNoHandler) {
   TestDevice device;
