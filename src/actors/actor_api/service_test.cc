@@ -204,8 +204,10 @@ TEST_F(Service, TakesEveryKindOfAnOrganizationAndNoSecretIsLogged) {
 
   const auto settings = std::make_shared<settings::GlobalConfiguration>();
   const json::Object crash = panic_logger::panic_event("a test", {});
-  EXPECT_EQ(outcome(api_uploads::CrashReport{.event = crash, .session_ctx = guild}), "Ok");
-  EXPECT_EQ(outcome(api_uploads::CrashReport{.event = crash}), "Ok");
+  EXPECT_EQ(
+      outcome(api_uploads::CrashReport{.event = crash, .platform = "macos", .session_ctx = guild}),
+      "Ok");
+  EXPECT_EQ(outcome(api_uploads::CrashReport{.event = crash, .platform = "macos"}), "Ok");
   EXPECT_EQ(outcome(api_uploads::StructuredLogsRequest{guild, {}}), "Ok");
   EXPECT_EQ(outcome(api_uploads::ReportAggregateStats{{}, guild, id}), "Ok");
   EXPECT_EQ(outcome(api_uploads::DeviceStateBuilder{.gf_session_ctx = guild, .settings = settings}),
