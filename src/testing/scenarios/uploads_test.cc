@@ -74,10 +74,14 @@ TEST_F(Uploads, OfStatisticsAreForOrganisations) {
   start();
   EXPECT_EQ(status_of(request::UploadStats{}), "MissingRegistration");
   ask(request::GuildRegistration{sign_in_token()});
+  ask(request::UploadStats{});  // may come before anything has been counted for this organisation
+  EXPECT_EQ(bed.wait_for_request("report_aggregate_stats").status, 200);
   ask(request::UploadStats{});
-  auto report = bed.wait_for_request("report_aggregate_stats");
-  EXPECT_EQ(report.status, 200);
-  EXPECT_THAT(report.body, HasSubstr("message_bus."));
+  bed::wait_until("the statistics of the bus", [&] {
+    return std::ranges::any_of(bed.requests("report_aggregate_stats"), [](const auto& report) {
+      return report.status == 200 && report.body.contains("message_bus.");
+    });
+  });
 
   ask(request::DeleteRegistration{});
   ask(request::NewRegistration{});
