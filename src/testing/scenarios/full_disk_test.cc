@@ -66,6 +66,7 @@ TEST_P(FullDisk, DuringTheEnrolmentIsMadeUpForInTheNextNetwork) {
   bed({"uplink", "none"});
   disk_->make_room();
   mac.cli({"connect"});
+  files::remove(paths::system_reg_config_path());  // a later fetch may have found room for it
 
   kill_and_start();
   wait_for_status("Registration Missing");
