@@ -105,10 +105,20 @@ fs::Result<> Writer::add(const std::string& name, Time modified, std::string_vie
 }
 
 fs::Result<> Writer::add_file(const std::string& name, Time modified, fs::File& content) {
+  return add_file(name, modified, content, {});
+}
+
+fs::Result<> Writer::add_file(const std::string& name, Time modified, fs::File& content,
+                              Part part) {
   TRY(archive_->begin(name, modified));
+  TRY(archive_->write(text::bytes_of(part.heading)));
   std::vector<std::uint8_t> chunk(chunk_size);
   fs::Result<std::size_t> size;
-  for (std::uint64_t total = 0; (size = content.read(chunk)) && *size > 0;) {
+  std::uint64_t total = 0;
+  auto next = [&] {
+    return std::span(chunk).first(std::min<std::uint64_t>(chunk_size, part.most - total));
+  };
+  while ((size = content.read(next())) && *size > 0) {
     total += *size;
     if (total > largest_entry) {
       size = std::unexpected(make_error_code(std::errc::file_too_large));

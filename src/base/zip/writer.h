@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <span>
 #include <string>
@@ -31,9 +32,15 @@ class Writer {
   fs::Result<> add_directory(const std::string& name, Time modified);
   fs::Result<> add(const std::string& name, Time modified, std::span<const std::uint8_t> content);
   fs::Result<> add(const std::string& name, Time modified, std::string_view content);
-  // From where the file stands to its end, which must come before 4 GiB. When it cannot be read,
-  // its entry is cut short and the archive can go on.
+  // What an entry has of a file, which others may still be writing: the bytes from where it stands.
+  struct Part {
+    std::string_view heading;  // comes first
+    std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
+  };
+  // An entry must end before 4 GiB. When the file cannot be read, its entry is cut short and the
+  // archive can go on.
   fs::Result<> add_file(const std::string& name, Time modified, fs::File& content);
+  fs::Result<> add_file(const std::string& name, Time modified, fs::File& content, Part part);
 
   fs::Result<fs::TemporaryFile> finish() &&;
 

@@ -3,17 +3,25 @@
 #include "async/join.h"
 #include "error/io_error.h"
 #include "error/try.h"
+#include "platform/paths.h"
 #include "text/quote.h"
 
 namespace child_process {
 
 namespace {
 
+constexpr std::size_t longest_output = 8 << 20;
+
 // Reads a stream into memory that outlives the reading, so that a time limit loses nothing.
 async::Task<platform::Result<>> read_all(async::PipeReader stream, std::string* into) {
   std::vector<std::uint8_t> buffer(8192);
+  bool is_full = false;
   while (auto size = CO_TRY(co_await stream.read(buffer))) {
+    if (is_full) continue;  // the command goes on undisturbed
     into->append(buffer.begin(), buffer.begin() + static_cast<std::ptrdiff_t>(size));
+    if (into->size() < longest_output) continue;
+    is_full = true;
+    into->append("\n[The rest of the output is left out.]\n");
   }
   co_return {};
 }
@@ -21,7 +29,7 @@ async::Task<platform::Result<>> read_all(async::PipeReader stream, std::string* 
 }  // namespace
 
 CommandLine::CommandLine(async::Child::Command to_run) : command(std::move(to_run)) {
-  display = "Command { std: " + text::quoted(command.program);
+  display = "Command { std: " + text::quoted(platform::unresolve(command.program));
   for (const std::string& argument : command.arguments) display += ' ' + text::quoted(argument);
   display += ", kill_on_drop: false }";
 }

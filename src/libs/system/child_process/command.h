@@ -28,8 +28,8 @@ struct CommandResult {
   Outcome outcome = Outcome::no_exit_status;
 };
 
-// Reads both output streams; the command shares this process's input. Kills it at the limit, and
-// keeps what it had written by then.
+// Reads the first 8 MiB of each output stream; the command shares this process's input. Kills it at
+// the limit, and keeps what it had written by then.
 async::Task<CommandResult> run_command_with_timeout(CommandLine line, async::Duration limit);
 
 }  // namespace child_process

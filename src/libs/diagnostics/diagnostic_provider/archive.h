@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+
+#include "diagnostic_provider/log_item.h"
+#include "zip/writer.h"
+
+namespace diagnostic_provider {
+
+// Writes an entry, and those of a folder below it. A file that cannot be read becomes the text that
+// says why. Fails only when the archive itself does, which is of no use from then on. Blocks.
+fs::Result<> write_zip(zip::Writer& archive, const std::string& name, const LogItem& item);
+
+}  // namespace diagnostic_provider
