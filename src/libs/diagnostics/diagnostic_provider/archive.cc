@@ -1,6 +1,5 @@
 #include "diagnostic_provider/archive.h"
 
-#include "async/time.h"
 #include "diagnostic_provider/files.h"
 #include "diagnostic_provider/open_checked.h"
 #include "error/try.h"
@@ -9,33 +8,35 @@ namespace diagnostic_provider {
 
 namespace {
 
-zip::Writer::Time now() {
-  auto seconds = std::chrono::floor<std::chrono::seconds>(async::wall_now());
-  return zip::Writer::Time(seconds.time_since_epoch());  // in UTC
+using Time = zip::Writer::Time;
+
+fs::Result<> write(zip::Writer& archive, const std::string& name, const std::string& text,
+                   Time modified) {
+  return archive.add(name, modified, text);
 }
 
-fs::Result<> write(zip::Writer& archive, const std::string& name, const std::string& text) {
-  return archive.add(name, now(), text);
-}
-
-fs::Result<> write(zip::Writer& archive, const std::string& name, const FileToRead& file) {
-  if (!is_copied(file)) return archive.add(name, now(), content_of(file));
+fs::Result<> write(zip::Writer& archive, const std::string& name, const FileToRead& file,
+                   Time modified) {
+  if (!is_copied(file)) return archive.add(name, modified, content_of(file));
   auto opened = open_checked(file.path);
-  if (!opened) return archive.add(name, now(), opened.error());
+  if (!opened) return archive.add(name, modified, opened.error());
   std::string heading = skip_to_end(*opened, file.most);
-  return archive.add_file(name, now(), opened->file, {heading, file.most});
+  return archive.add_file(name, modified, opened->file, {heading, file.most});
 }
 
-fs::Result<> write(zip::Writer& archive, const std::string& name, const Directory& directory) {
-  TRY(archive.add_directory(name, now()));
-  for (const auto& [member, item] : directory) TRY(write_zip(archive, name + '/' + member, item));
+fs::Result<> write(zip::Writer& archive, const std::string& name, const Directory& directory,
+                   Time modified) {
+  TRY(archive.add_directory(name, modified));
+  for (const auto& [member, item] : directory)
+    TRY(write_zip(archive, name + '/' + member, item, modified));
   return {};
 }
 
 }  // namespace
 
-fs::Result<> write_zip(zip::Writer& archive, const std::string& name, const LogItem& item) {
-  return std::visit([&](const auto& content) { return write(archive, name, content); },
+fs::Result<> write_zip(zip::Writer& archive, const std::string& name, const LogItem& item,
+                       Time modified) {
+  return std::visit([&](const auto& content) { return write(archive, name, content, modified); },
                     static_cast<const LogItem::variant&>(item));
 }
 

@@ -9,6 +9,7 @@ namespace diagnostic_provider {
 
 // Writes an entry, and those of a folder below it. A file that cannot be read becomes the text that
 // says why. Fails only when the archive itself does, which is of no use from then on. Blocks.
-fs::Result<> write_zip(zip::Writer& archive, const std::string& name, const LogItem& item);
+fs::Result<> write_zip(zip::Writer& archive, const std::string& name, const LogItem& item,
+                       zip::Writer::Time modified);
 
 }  // namespace diagnostic_provider

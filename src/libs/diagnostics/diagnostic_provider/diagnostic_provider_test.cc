@@ -37,7 +37,7 @@ class Files : public testing::Test {
   // The entries of an archive with this item, by their names.
   static std::map<std::string, std::string> archived(const LogItem& item) {
     auto archive = zip::Writer::create("/tmp", 100 << 20).value();
-    EXPECT_TRUE(write_zip(archive, "item", item));
+    EXPECT_TRUE(write_zip(archive, "item", item, {}));
     auto file = std::move(archive).finish().value();
     auto reader = zip::Reader::open(file.file()).value();
     std::map<std::string, std::string> entries;
