@@ -18,6 +18,11 @@ Result<FileStatus> status_of(const File& file) {
                     .size = static_cast<std::uint64_t>(status.st_size)};
 }
 
+Result<> set_owner(const File& file, std::uint32_t user) {
+  if (::fchown(file.descriptor(), user, static_cast<gid_t>(-1)) != 0) return platform::last_error();
+  return {};
+}
+
 Result<> seek(File& file, std::uint64_t position) {
   if (::lseek(file.descriptor(), static_cast<off_t>(position), SEEK_SET) < 0)
     return platform::last_error();

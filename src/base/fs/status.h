@@ -17,6 +17,9 @@ struct FileStatus {
 
 Result<FileStatus> status_of(const File& file);
 
+// Gives the file to another user.
+Result<> set_owner(const File& file, std::uint32_t user);
+
 // The next read begins there.
 Result<> seek(File& file, std::uint64_t position);
 

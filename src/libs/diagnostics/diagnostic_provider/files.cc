@@ -136,6 +136,11 @@ std::string content_of(const FileToRead& file) {
   return text + as_text(file.path.path, file.kind, *std::move(bytes));
 }
 
+std::string beginning_of(const ReadPath& path, std::uint64_t most) {
+  auto opened = open_checked(path);
+  return opened ? fs::read_most(opened->file, most).value_or("") : "";
+}
+
 async::Task<LogItem> read_directory(ReadPath directory, DirectoryLimits limits) {
   co_return co_await async::blocking([directory, limits]() -> LogItem {
     std::size_t budget = limits.max_files;

@@ -12,6 +12,9 @@ namespace diagnostic_provider {
 // The whole entry in memory, for what is small. Blocks.
 std::string content_of(const FileToRead& file);
 
+// At most so many bytes from its beginning; empty when it cannot be read. Blocks.
+std::string beginning_of(const ReadPath& path, std::uint64_t most);
+
 struct DirectoryLimits {
   std::uint64_t max_file_size = 0;  // larger files are left out
   std::size_t max_files = 0;        // of the whole tree; those further up and first by name count

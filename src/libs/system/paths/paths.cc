@@ -83,6 +83,9 @@ std::string builtin_roots_path() {
 }
 
 std::string vayl_diag_partials_dir() { return in_logs("vayl-diag-partials"); }
+std::string privileged_archive_path(std::uint32_t process) {
+  return join(vayl_diag_partials_dir(), std::to_string(process) + ".zip");
+}
 std::string diagnostics_bundle_path(std::uint32_t process) {
   return join(vayl_diag_partials_dir(), std::to_string(process) + "-bundle.zip");
 }

@@ -43,6 +43,7 @@ std::string builtin_roots_path();
 
 // Diagnostics.
 std::string vayl_diag_partials_dir();
+std::string privileged_archive_path(std::uint32_t process);  // what root collects for a client
 std::string diagnostics_bundle_path(std::uint32_t process);
 std::string snapshots_dir();
 std::string crash_reports_path();

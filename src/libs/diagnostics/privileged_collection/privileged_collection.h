@@ -1,0 +1,51 @@
+// What only root can read of this computer, in an archive for whoever asks for it.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "async/task.h"
+#include "async/time.h"
+#include "error/error.h"
+#include "users/users.h"
+
+namespace privileged_collection {
+
+// Whose logs and crash reports it holds. All else is the computer's.
+struct Scope {
+  static Scope all_users() { return {std::nullopt}; }
+  static Scope of(users::UserId user) { return {user}; }
+
+  std::optional<users::UserId> user;
+};
+
+// A collector that the daemon itself runs as "nobody" asks on behalf of whoever wanted it, for as
+// long as this lives. Any other process gets what its user may have, and root all.
+class OnBehalf {
+ public:
+  OnBehalf(std::uint32_t process, Scope scope);
+  OnBehalf(const OnBehalf&) = delete;
+  ~OnBehalf();
+
+ private:
+  std::uint32_t process_;
+};
+
+struct Requester {
+  std::uint32_t process = 0;  // 0: unknown
+  users::UserId user;
+};
+
+// The client gives up after 31 seconds.
+inline constexpr async::Duration longest_collection = std::chrono::seconds(28);
+
+// Writes the archive to paths::privileged_archive_path() of the process, where only its user can
+// read it. It must be removed when the process no longer needs it. One collection runs at a time;
+// a user who has not got the last answer yet is refused. What is not there in time is named in the
+// entry "not-collected.txt".
+async::Task<error::Result<std::string>> handle_daemon_info_collection(
+    Requester requester, async::Duration limit = longest_collection);
+
+}  // namespace privileged_collection

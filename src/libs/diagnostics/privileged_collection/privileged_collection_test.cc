@@ -1,0 +1,184 @@
+#include "privileged_collection/privileged_collection.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include "async/join.h"
+#include "async/testing.h"
+#include "fs/file.h"
+#include "paths/paths.h"
+#include "platform/paths.h"
+#include "platform/temporary_root.h"
+#include "platform/users.h"
+#include "privileged_collection/collections.h"
+#include "privileged_collection/crash_reports.h"
+#include "registration/registration_config.h"
+#include "text/bytes.h"
+#include "vayl_db/migrations.h"
+#include "zip/reader.h"
+
+namespace privileged_collection {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::AnyOf;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::Key;
+using testing::Not;
+using testing::Pair;
+using testing::StartsWith;
+using Entries = std::map<std::string, std::string>;
+
+// A Mac with two users, who both have the product's logs.
+struct Mac {
+  Mac() {
+    std::filesystem::create_directories(paths::app_data_path());
+    for (const platform::User& account : {daemon, games}) {
+      write(account.home + "/Library/Logs/Quorvane/ipc.log", "log of " + account.name, account.id);
+    }
+    // Quick answers in the place of the packet filter.
+    write(platform::resolve("/sbin/pfctl"), "#!/bin/sh\necho \"$@\"", 0);
+    write(platform::resolve("/usr/sbin/lsof"), "#!/bin/sh\necho sockets", 0);
+  }
+
+  static void write(const std::string& path, const std::string& content, std::uint32_t owner) {
+    std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+    std::ofstream(path) << content;
+    std::filesystem::permissions(path, std::filesystem::perms(0700));
+    if (::chown(path.c_str(), owner, static_cast<gid_t>(-1)) != 0) ADD_FAILURE() << "needs root";
+  }
+  static void crash(const std::string& home, const std::string& name, const std::string& program,
+                    std::chrono::minutes age, std::uint32_t owner = 0) {
+    std::string path = home + "/Library/Logs/DiagnosticReports/" + name;
+    write(path, R"({"app_name":")" + program + "\",\"version\":1}\nframes", owner);
+    std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - age);
+  }
+
+  platform::TemporaryRoot root;
+  platform::User daemon = *platform::find_user("daemon");
+  platform::User games = *platform::find_user("games");
+};
+
+Entries entries_of(const std::string& path) {
+  Entries entries;
+  auto file = fs::open_nofollow(path).value();
+  auto reader = zip::Reader::open(file).value();
+  while (auto entry = reader.next().value())
+    entries[entry->name] = text::characters_of(reader.read(10 << 20).value());
+  return entries;
+}
+
+ASYNC_TEST_ON_THREADS(PrivilegedCollection, HoldsWhatTheRequesterMaySee) {
+  Mac mac;
+  CO_ASSERT(vayl_db::run_migrations(paths::vayl_db_path()));
+  auto path = co_await handle_daemon_info_collection({4711, {mac.daemon.id}});
+  CO_ASSERT(path);
+  EXPECT_EQ(platform::unresolve(*path),
+            "/Library/Application Support/Quorvane/vayl-diag-partials/4711.zip");
+  struct stat status;
+  CO_ASSERT(::stat(path->c_str(), &status) == 0);
+  EXPECT_EQ(status.st_uid, mac.daemon.id);
+  EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+  Entries entries = entries_of(*path);
+  EXPECT_THAT(entries, Contains(Pair("ipc-daemon.log", "log of daemon")));
+  EXPECT_THAT(entries, Not(Contains(Key("ipc-games.log"))));
+  EXPECT_THAT(entries, Not(Contains(Key("not-collected.txt"))));
+  EXPECT_THAT(entries["firewall-rules.txt"], HasSubstr("-a com.quorvane.vayl_svc -s rules\n"));
+  EXPECT_THAT(entries["firewall-pf-anchors.txt"], HasSubstr("-a -s Anchors -v -s rules -v\n"));
+  EXPECT_THAT(entries["firewall-pf-info-samples.txt"],
+              AllOf(StartsWith("===== Sample 1 at "), HasSubstr("===== Sample 2 at ")));
+  EXPECT_THAT(entries["bound-dns-ports.txt"], HasSubstr("sockets"));
+  EXPECT_THAT(entries["vayl.db"], StartsWith("SQLite format 3"));
+  EXPECT_THAT(entries["vayl-db.txt"], HasSubstr("=== "));
+  for (const auto& [name, content] : entries)
+    EXPECT_TRUE(name.ends_with('/') || !content.empty()) << name;
+
+  for (Requester all : {Requester{1, {0}}, Requester{2, {mac.daemon.id}}}) {
+    OnBehalf administrator(2, Scope::all_users());
+    path = co_await handle_daemon_info_collection(all, 8s);
+    CO_ASSERT(path);
+    EXPECT_THAT(entries_of(*path),
+                AllOf(Contains(Key("ipc-daemon.log")), Contains(Key("ipc-games.log"))));
+  }
+}
+
+ASYNC_TEST_ON_THREADS(PrivilegedCollection, NamesWhatTakesTooLong) {
+  Mac mac;
+  Mac::write(platform::resolve("/usr/sbin/lsof"), "#!/bin/sh\nsleep 60", 0);
+  Requester requester{1, {mac.daemon.id}};
+  auto [path, second] = co_await async::join(handle_daemon_info_collection(requester, 6s),
+                                             handle_daemon_info_collection(requester, 6s));
+  CO_ASSERT(path);
+  EXPECT_EQ(second.error().message(), "A collection of this user is already running");
+  Entries entries = entries_of(*path);
+  // The command's own limit may come first.
+  EXPECT_THAT(entries,
+              AnyOf(Contains(Pair("not-collected.txt", HasSubstr("bound-dns-ports.txt: "))),
+                    Contains(Pair("bound-dns-ports.txt", HasSubstr("Timed out after ")))));
+  EXPECT_THAT(entries["firewall-pf-info-samples.txt"], HasSubstr("\nSkipped sample 2: the "));
+}
+
+ASYNC_TEST_ON_THREADS(PrivilegedCollection, HidesWhatTestsSendToServers) {
+  Mac mac;
+  dex::HttpTest test{.request_body = secret::Text("s3cret-body")};
+  test.headers.emplace();
+  CO_ASSERT(test.headers->headers.append("authorization", "s3cret-header"));
+  registration::RegistrationConfig config;
+  config.dex_tests = {{.name = secret::Text("test"), .interval = 4711, .data = test}};
+  std::string json = record::to_json(config);
+  CO_ASSERT(json.contains("s3cret-body") && json.contains("s3cret-header"));
+
+  for (bool is_damaged : {false, true}) {
+    Mac::write(paths::system_reg_config_path(), is_damaged ? R"({"dex_tests": "s3cret"})" : json,
+               0);
+    auto path = co_await handle_daemon_info_collection({1, {0}}, 8s);
+    CO_ASSERT(path);
+    EXPECT_THAT(
+        entries_of(*path)["conf-active.json"],
+        AllOf(HasSubstr(is_damaged ? "is damaged" : "interval: 4711"), Not(HasSubstr("s3cret"))));
+  }
+}
+
+TEST(CrashReports, AreOursHoweverManyOthersThereAre) {
+  Mac mac;
+  std::string system = platform::root();
+  for (int i = 0; i < 12; ++i)
+    Mac::crash(system, "ours-" + std::to_string(i) + ".ips", "vayl-dex",
+               std::chrono::minutes(100 + i));
+  for (int i = 0; i < 20; ++i)
+    Mac::crash(system, "other-" + std::to_string(i) + ".ips", "Browser", std::chrono::minutes(i));
+  Mac::crash(mac.games.home, "app.ips", "Quorvane Vayl", 0min, mac.games.id);
+  Mac::crash(mac.games.home, "roots.ips", "Quorvane Vayl", 0min);
+  Mac::crash(mac.games.home, "vayl.txt", "Quorvane Vayl", 0min, mac.games.id);
+
+  users::User games{.sanitized_name = "games", .home_dir = mac.games.home, .uid = {mac.games.id}};
+  auto reports = std::get<diagnostic_provider::Directory>(collect_crash_reports({games}));
+  auto& ours = std::get<diagnostic_provider::Directory>(reports.at("system"));
+  EXPECT_EQ(ours.size(), 10u);
+  EXPECT_THAT(ours, Not(Contains(Key("ours-10.ips"))));
+  EXPECT_THAT(std::get<diagnostic_provider::Directory>(reports.at("games")),
+              testing::ElementsAre(Key("app.ips")));
+}
+
+TEST(UserNames, AreUniqueInTheArchive) {
+  auto user = [](const char* name, std::uint32_t id) {
+    return users::User{.sanitized_name = name, .uid = {id}};
+  };
+  std::vector<users::User> all = {user("jdoe", 501), user("jdoe", 502), user("", 503),
+                                  user("", 504), user("system", 505)};
+  handle_duplicate_sanitized_usernames(all);
+  std::vector<std::string> names;
+  for (const auto& each : all) names.push_back(each.sanitized_name);
+  EXPECT_THAT(names, testing::ElementsAre("jdoe", "jdoe-502", "", "-504", "system-505"));
+}
+
+}  // namespace
+}  // namespace privileged_collection
