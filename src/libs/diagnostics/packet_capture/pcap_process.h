@@ -1,0 +1,41 @@
+#pragma once
+
+#include <expected>
+#include <string>
+
+#include "async/cancellation.h"
+#include "async/task.h"
+#include "fs/result.h"
+#include "packet_capture/capture_tool.h"
+
+namespace packet_capture {
+
+// The directory for users' captures, which exists from then on. Blocks.
+fs::Result<std::string> next_capture_file();
+
+// A capture that a user has started. It ends by itself at its limits; dropping this ends it too, in
+// the background. How it has ended is logged.
+class PcapProcess {
+ public:
+  bool is_finished() const { return finished_.is_cancelled(); }
+  // Ends the capture and returns where its files lie. Takes a little more than five seconds at
+  // most.
+  async::Task<std::string> stop();
+
+ private:
+  friend std::expected<PcapProcess, InvokeVaylDexError> collect_pcap(
+      const dex_commands::PcapOptions& options, std::string output);
+  explicit PcapProcess(std::string output) : output_(std::move(output)) {}
+
+  std::string output_;
+  async::CancelGuard stop_{async::CancellationToken()};
+  async::CancellationToken finished_;  // cancelled when the tool has ended
+};
+
+//   auto capture = TRY(collect_pcap(options, TRY(next_capture_file())));
+//   ...
+//   std::string directory = co_await capture.stop();
+std::expected<PcapProcess, InvokeVaylDexError> collect_pcap(
+    const dex_commands::PcapOptions& options, std::string output);
+
+}  // namespace packet_capture
