@@ -50,9 +50,9 @@ vayl_net::ClientInfo identify(async::UnixStream& stream) {
   return *info;
 }
 
-// The part of its archive that the daemon collected for a run of the diagnostics collector.
+// What only root can read, as the daemon has collected it for this client.
 Task<> cleanup_diag_zip(std::uint32_t process) {
-  std::string path = paths::diagnostics_bundle_path(process);
+  std::string path = paths::privileged_archive_path(process);
   auto removed = co_await fs::async_::remove_file_nofollow(path);
   if (removed) {
     LOG_INFO("Cleaned up logs zip file from daemon").with("zip_path", path);
@@ -70,6 +70,7 @@ Task<> cleanup_diag_zip(std::uint32_t process) {
 Server::Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status)
     : dispatcher(std::move(daemon)), status(std::move(last_status)) {
   add_connection_requests(dispatcher);
+  add_debugging_requests(dispatcher);
   add_diagnostics_requests(dispatcher);
   add_list_requests(dispatcher);
   add_network_requests(dispatcher);
@@ -95,7 +96,7 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
         .with("result", result);
   }
   while (!session.answers_.empty()) co_await session.answers_.next();
-  if (session.info_.process_name.contains("vayl-diag"))
+  if (session.has_archive_)
     async::spawn("diagnostics clean-up", cleanup_diag_zip(session.info_.process_id)).detach();
 }
 
@@ -133,10 +134,10 @@ auto Session::read_request(vayl_net::FramedRead* reader)
   co_return Incoming{std::move(*wrapper), client_->user->room_for(*length)};
 }
 
-// Where this waits for room in the outbox, nothing more is read from the client.
 // Where this waits for a place in the outbox, nothing more is read from the client.
 Task<> Session::handle_request(Incoming request) {
   auto& wrapper = request.wrapper;
+  has_archive_ |= wrapper.request.kind() == RequestKind::DumpPrivilegedInformation;
   if (wrapper.request.kind() == RequestKind::GetDaemonStatus) {
     co_await reply_with_status(wrapper.id);
   } else if (auto choice = wrapper.request.as<request::SetSuppressBroadcast>()) {

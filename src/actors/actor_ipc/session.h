@@ -77,6 +77,7 @@ class Session {
   vayl_net::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
   async::TaskSet<> answers_;
+  bool has_archive_ = false;  // it has asked for one, which goes with it
 };
 
 // The text of a frame, or why the message cannot be sent.

@@ -7,6 +7,7 @@ namespace actor_ipc {
 class Dispatcher;
 
 void add_connection_requests(Dispatcher& dispatcher);
+void add_debugging_requests(Dispatcher& dispatcher);
 void add_diagnostics_requests(Dispatcher& dispatcher);
 void add_list_requests(Dispatcher& dispatcher);
 void add_network_requests(Dispatcher& dispatcher);

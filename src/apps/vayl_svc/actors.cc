@@ -6,6 +6,7 @@
 #include "actor_connection/connection_actor.h"
 #include "actor_connectivity/connectivity_actor.h"
 #include "actor_crash_reporting/crash_reporting_actor.h"
+#include "actor_debugging/debugging_actor.h"
 #include "actor_device_state/device_state_actor.h"
 #include "actor_dynamic_timeouts/dynamic_timeouts_actor.h"
 #include "actor_emergency_disconnect/emergency_disconnect_actor.h"
@@ -76,6 +77,10 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
           .vnet_announcement = configuration.vnet_announcement,
           .firewall = resources.firewall,
           .host = connection_host(resources.tunnel_thread, daemon.dns_log)}));
+  CO_TRY(bus.register_actor<actor_debugging::DebuggingActor>(
+      actor_debugging::DebuggingActorArgs{.log_filters = std::move(resources.log_filters),
+                                          .settings = configuration.settings,
+                                          .registration = configuration.registration}));
   CO_TRY(bus.register_actor<actor_ipc::IpcActor>(daemon));
   co_return {};
 }

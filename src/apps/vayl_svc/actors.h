@@ -22,6 +22,7 @@ struct Resources {
   async::Spawner tunnel_thread;
   async::Receiver<users::UserSessionEvent> user_sessions;
   async::Receiver<json::Value> structured_logs;
+  async::Sender<std::string> log_filters;  // of the log that changes at run time
 };
 
 // Registers every actor of the daemon. The bus does not run yet: an actor that asks another while

@@ -18,13 +18,13 @@
 
 namespace {
 
-error::Result<logger::LogGuard> set_up(async::Sender<json::Value> structured_logs) {
+error::Result<logger::LogGuard> set_up(async::Sender<json::Value> structured_logs,
+                                       async::Receiver<std::string> filters) {
   TRY(paths::create_data_dir(), "failed to create the data directory");
   auto crash_folder = actor_crash_reporting::create_crash_folder();
-  // Nobody sends filters yet.
   auto log = TRY(logger::setup_logger(
       paths::app_log_path(), vayl_svc::targeted_log_config(),
-      {.path = paths::app_dynamic_log_path(), .filters = async::channel<std::string>(1).receiver},
+      {.path = paths::app_dynamic_log_path(), .filters = std::move(filters)},
       {.uploader = std::move(structured_logs), .os_version = device_info::get_os_semver}));
   if (!crash_folder)
     LOG_ERROR("Failed to create the folder of crash reports").with("error", crash_folder.error());
@@ -38,9 +38,11 @@ int fail(const error::Error& error) {
 
 async::Task<int> serve(async::Runtime& runtime) {
   auto structured_logs = async::channel<json::Value>(100);
-  auto log = set_up(std::move(structured_logs.sender));
+  auto filters = async::channel<std::string>(1);
+  auto log = set_up(std::move(structured_logs.sender), std::move(filters.receiver));
   if (!log) co_return fail(log.error());
-  auto served = co_await vayl_svc::VaylService::run(runtime, std::move(structured_logs.receiver));
+  auto served = co_await vayl_svc::VaylService::run(
+      runtime, {std::move(structured_logs.receiver), std::move(filters.sender)});
   if (served) co_return EXIT_SUCCESS;
   LOG_ERROR("{}", served.error());
   co_return fail(served.error());

@@ -16,19 +16,23 @@
 
 namespace vayl_svc {
 
+// Between the daemon's log, which is set up first, and its actors.
+struct LogChannels {
+  async::Receiver<json::Value> structured_logs;  // records for the organisation
+  async::Sender<std::string> filters;            // for the log that changes at run time
+};
+
 // The daemon from its start to its end, on the main thread. The system starts it again whenever it
 // ends, so the answer to whatever cannot be mended is to end: in order where that is possible, and
 // by a watchdog's abort where it is not.
 class VaylService {
  public:
-  // Fails when it cannot start, or when something ends that it cannot do without. It takes the
-  // records that the log makes for the organisation.
-  static async::Task<error::Result<>> run(async::Runtime& runtime,
-                                          async::Receiver<json::Value> structured_logs);
+  // Fails when it cannot start, or when something ends that it cannot do without.
+  static async::Task<error::Result<>> run(async::Runtime& runtime, LogChannels logs);
 
  private:
-  VaylService(async::Runtime& runtime, async::Receiver<json::Value> structured_logs)
-      : runtime_(runtime), structured_logs_(std::move(structured_logs)) {}
+  VaylService(async::Runtime& runtime, LogChannels logs)
+      : runtime_(runtime), logs_(std::move(logs)) {}
 
   async::Task<error::Result<>> start();
   error::Result<> run_alone();
@@ -38,8 +42,8 @@ class VaylService {
   [[noreturn]] void abort_with_dump(std::string_view reason) const;
 
   async::Runtime& runtime_;
-  std::optional<fs::ExclusiveFileLock> lock_;     // against a second daemon
-  async::Receiver<json::Value> structured_logs_;  // until start() gives it to its actor
+  std::optional<fs::ExclusiveFileLock> lock_;  // against a second daemon
+  LogChannels logs_;                           // until start() gives them to their actors
   supervision::ShutdownHandle shutdown_;
   const std::shared_ptr<stats::StatisticsRecorder> recorder_ =
       std::make_shared<stats::StatisticsRecorder>();

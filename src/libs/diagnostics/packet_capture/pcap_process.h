@@ -18,6 +18,7 @@ fs::Result<std::string> next_capture_file();
 class PcapProcess {
  public:
   bool is_finished() const { return finished_.is_cancelled(); }
+  async::CancellationToken finished() const { return finished_; }  // cancelled at the end
   // Ends the capture and returns where its files lie. Takes a little more than five seconds at
   // most.
   async::Task<std::string> stop();

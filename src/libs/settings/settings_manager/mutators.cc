@@ -94,6 +94,14 @@ UserMutator set_high_timeouts(std::optional<bool> enabled) {
   return set(&UserOverrides::high_timeouts_enabled, enabled);
 }
 
+UserMutator set_dns_log_until(settings::FutureSystemTime end) {
+  return set(&UserOverrides::dns_log_until, std::optional(end));
+}
+
+UserMutator set_qlog_log_until(settings::FutureSystemTime end) {
+  return set(&UserOverrides::qlog_log_until, std::optional(end));
+}
+
 UserMutator set_masque_protocol_options(std::optional<settings::MasqueProtocolSettings> options) {
   return set(&UserOverrides::masque_settings, options);
 }

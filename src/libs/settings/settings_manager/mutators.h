@@ -14,6 +14,7 @@
 #include "settings/byte_texts.h"
 #include "settings/compliance_environment.h"
 #include "settings/dns.h"
+#include "settings/future_system_time.h"
 #include "settings/global_acceleration.h"
 #include "settings/non_zero_seconds.h"
 #include "settings/operation_mode.h"
@@ -42,6 +43,8 @@ UserMutator set_tunnel_mtu(std::optional<std::uint64_t> mtu);
 UserMutator set_pmtud(std::optional<bool> enabled, std::optional<settings::NonZeroSeconds> search);
 UserMutator set_device_active_state_enabled(std::optional<bool> enabled);
 UserMutator set_high_timeouts(std::optional<bool> enabled);
+UserMutator set_dns_log_until(settings::FutureSystemTime end);
+UserMutator set_qlog_log_until(settings::FutureSystemTime end);
 UserMutator set_masque_protocol_options(std::optional<settings::MasqueProtocolSettings> options);
 UserMutator set_compliance_environment(std::optional<settings::ComplianceEnvironment> environment);
 UserMutator set_global_acceleration_override(

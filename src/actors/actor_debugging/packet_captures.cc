@@ -1,0 +1,78 @@
+#include "actor_debugging/packet_captures.h"
+
+#include <algorithm>
+
+#include "async/blocking.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "fs/directory.h"
+#include "fs/limit.h"
+#include "fs/status.h"
+#include "platform/paths.h"
+
+namespace actor_debugging {
+
+namespace {
+
+constexpr std::uint64_t most_megabytes = 500;  // of one capture
+constexpr std::uint64_t largest_folder = std::uint64_t{1} << 30;
+
+std::set<std::string> files_in(const std::string& folder) {
+  auto names = fs::read_dir(folder).value_or(std::vector<std::string>());
+  return {names.begin(), names.end()};
+}
+
+// Only root can put files there.
+void give_new_files_to(users::UserId user, const std::string& folder,
+                       const std::set<std::string>& old) {
+  for (const std::string& name : files_in(folder)) {
+    if (old.contains(name)) continue;
+    auto file = fs::open_nofollow(folder + '/' + name);
+    auto given = file ? fs::set_owner(*file, user.value) : std::unexpected(file.error());
+    if (!given) LOG_WARN("Failed to hand over a packet capture").with("err", given.error());
+  }
+}
+
+}  // namespace
+
+async::Task<error::Result<std::string>> PacketCaptures::start(dex_commands::PcapOptions options,
+                                                              users::UserId user) {
+  if (last_ && !last_->process.is_finished())
+    co_return std::unexpected("Already running to " + platform::unresolve(last_->folder));
+  if (options.interfaces.empty())
+    co_return std::unexpected("At least one network interface must be specified");
+  co_await on_ended();
+  options.size_limit_mb = std::min(options.size_limit_mb, most_megabytes);
+
+  auto folder = CO_TRY(co_await async::blocking(packet_capture::next_capture_file));
+  auto files = co_await async::blocking([folder] {
+    std::ignore = fs::enforce_dir_policy(folder, largest_folder - (most_megabytes << 20));
+    return files_in(folder);
+  });
+  auto process = packet_capture::collect_pcap(options, folder);
+  if (!process) co_return std::unexpected(process.error());
+  last_.emplace(*std::move(process), folder, user, std::move(files));
+  co_return folder;
+}
+
+async::Task<std::optional<std::string>> PacketCaptures::stop() {
+  if (!last_) co_return std::nullopt;
+  std::string folder = co_await last_->process.stop();
+  co_await on_ended();
+  last_.reset();
+  co_return folder;
+}
+
+std::optional<async::CancellationToken> PacketCaptures::running() const {
+  if (!last_ || last_->is_handed_over) return std::nullopt;
+  return last_->process.finished();
+}
+
+async::Task<> PacketCaptures::on_ended() {
+  if (!last_ || std::exchange(last_->is_handed_over, true)) co_return;
+  co_await async::blocking([folder = last_->folder, user = last_->user, old = last_->files_before] {
+    give_new_files_to(user, folder, old);
+  });
+}
+
+}  // namespace actor_debugging

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <optional>
+#include <set>
+#include <string>
+
+#include "async/cancellation.h"
+#include "error/error.h"
+#include "packet_capture/pcap_process.h"
+#include "users/users.h"
+
+namespace actor_debugging {
+
+// The one capture that clients may run at a time. The tool writes its files as root, and nobody
+// else can read them until the capture has ended; then they are given to whoever asked for it.
+class PacketCaptures {
+ public:
+  // Returns the folder of the files. Whatever the options say, the files of all captures together
+  // stay within a gigabyte: the oldest go first.
+  async::Task<error::Result<std::string>> start(dex_commands::PcapOptions options,
+                                                users::UserId user);
+  // Nothing when there was none since the last call.
+  async::Task<std::optional<std::string>> stop();
+
+  // Set while a capture runs: cancelled when that has ended by itself, for on_ended().
+  std::optional<async::CancellationToken> running() const;
+  async::Task<> on_ended();
+
+ private:
+  struct Capture {
+    packet_capture::PcapProcess process;
+    std::string folder;
+    users::UserId user;
+    std::set<std::string> files_before;
+    bool is_handed_over = false;
+  };
+
+  std::optional<Capture> last_;
+};
+
+}  // namespace actor_debugging

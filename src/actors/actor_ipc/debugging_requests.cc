@@ -1,0 +1,94 @@
+// What support staff have users switch on, and what they collect.
+
+#include "actor_ipc/dispatcher.h"
+#include "actor_ipc/topics.h"
+#include "connection_requests/requests.h"
+#include "connectivity_report/connectivity_report.h"
+#include "debugging/messages.h"
+#include "error/try.h"
+#include "platform/paths.h"
+#include "privileged_collection/privileged_collection.h"
+#include "settings_manager/mutators.h"
+
+namespace actor_ipc {
+namespace {
+
+using namespace std::chrono_literals;
+namespace mutators = settings_manager;
+
+users::UserId user_of(const Call& call) { return {call.client.user_id}; }
+
+// Users forget to switch logs off again.
+settings::FutureSystemTime for_a_week(bool enabled) {
+  if (!enabled) return {};
+  return {async::wall_now() + 7 * 24h};
+}
+
+template <class Order>
+Task<Outcome<>> order(Order message) {
+  IpcStatus status = CO_TRY(co_await ask_actor(std::move(message)));
+  if (status != IpcStatus::Success) co_return std::unexpected(std::move(status));
+  co_return {};
+}
+
+Task<Outcome<std::string>> start_packet_capture(request::StartPacketCapture request, Call call) {
+  auto& wanted = request.value;
+  auto started = co_await bus::ask(
+      debugging::StartPacketCapture{.user = user_of(call),
+                                    .options = {.interfaces = std::move(wanted.interfaces),
+                                                .packet_size = wanted.packet_size,
+                                                .size_limit_mb = wanted.size_limit_mb,
+                                                .time_limit = wanted.time_limit}},
+      bus::no_timeout);
+  if (started) co_return platform::unresolve(*started);
+  if (!started.error().failure) co_return std::unexpected(IpcStatus::Timeout);
+  co_return std::unexpected(vayl_ipc::PcapFailure{started.error().failure->to_text()});
+}
+
+Task<Outcome<std::string>> stop_packet_capture(request::StopPacketCapture, Call) {
+  auto stopped = CO_TRY(co_await ask_actor(debugging::StopPacketCapture{}));
+  if (!stopped) co_return std::unexpected(IpcStatus::PcapNotRunning);
+  co_return platform::unresolve(*stopped);
+}
+
+Task<Outcome<vayl_ipc::FileWritten>> dump_privileged_information(request::DumpPrivilegedInformation,
+                                                                 Call call) {
+  auto archive = co_await privileged_collection::handle_daemon_info_collection(
+      {.process = call.client.process_id, .user = user_of(call)});
+  if (!archive) co_return vayl_ipc::Failed{archive.error().to_text()};
+  co_return vayl_ipc::Saved{platform::unresolve(*archive)};
+}
+
+Task<Outcome<std::string>> round_trip_mtu(request::RoundTripMtu, Call) {
+  co_return co_await connectivity_report::round_trip_mtu_report();
+}
+
+}  // namespace
+
+void add_debugging_requests(Dispatcher& dispatcher) {
+  using namespace request;
+  dispatcher.on_change<SetEnableDnsLogs>(
+      [](bool enabled) { return mutators::set_dns_log_until(for_a_week(enabled)); });
+  dispatcher.on_change<SetQlog>([](vayl_ipc::QlogLoggingSetting setting) {
+    bool enabled = setting == vayl_ipc::QlogLoggingSetting::Enabled;
+    return mutators::set_qlog_log_until(for_a_week(enabled));
+  });
+  dispatcher.on<FlushQlog>(
+      [](auto, const Call&) { return order(connection_requests::FlushConnectionLog{}); });
+  dispatcher.on<SetDynamicLogFilter>([](auto request, const Call& call) {
+    return order(debugging::SetDynamicLogFilter{user_of(call), std::move(request.value)});
+  });
+  dispatcher.on<StartPacketCapture>(start_packet_capture);
+  dispatcher.on<StopPacketCapture>(stop_packet_capture);
+  dispatcher.on<StartExtraLogging>(
+      [](auto, const Call& call) { return order(debugging::StartExtraLogging{user_of(call)}); });
+  dispatcher.on<StopExtraLogging>(
+      [](auto, const Call& call) { return order(debugging::StopExtraLogging{user_of(call)}); });
+  dispatcher.on<ReconnectExtraLogging>([](auto request, const Call&) {
+    return order(debugging::ReconnectExtraLogging{request.value.force, request.value.keep_state});
+  });
+  dispatcher.on<DumpPrivilegedInformation>(dump_privileged_information);
+  dispatcher.on<RoundTripMtu>(round_trip_mtu);
+}
+
+}  // namespace actor_ipc

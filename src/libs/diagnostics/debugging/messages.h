@@ -1,0 +1,61 @@
+// Requests of clients to the debugging actor, which makes the daemon tell more than usual.
+
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "bus/names.h"
+#include "dex_commands/pcap_options.h"
+#include "users/users.h"
+#include "vayl_ipc/status.h"
+
+namespace debugging {
+
+// Takes the place of the filter before; an empty one silences that log. On an organisation's device
+// only root may set one.
+struct SetDynamicLogFilter {
+  static constexpr auto kind = bus::ActorRequest::Debugging;
+  using Answer = vayl_ipc::IpcStatus;
+  users::UserId user;
+  std::string filter;
+};
+
+// One capture runs at a time. Its files are its user's once it has ended.
+struct StartPacketCapture {
+  static constexpr auto kind = bus::ActorRequest::Debugging;
+  using Answer = std::string;  // the folder of the files
+  users::UserId user;
+  dex_commands::PcapOptions options;
+};
+
+// Ends whoever's capture it is.
+struct StopPacketCapture {
+  static constexpr auto kind = bus::ActorRequest::Debugging;
+  using Answer = std::optional<std::string>;  // nothing when none was running
+};
+
+// For ten minutes: connection logs, DNS logs, a packet capture, traceroutes, connectivity checks,
+// and for whoever may set it the log's filter.
+struct StartExtraLogging {
+  static constexpr auto kind = bus::ActorRequest::Debugging;
+  using Answer = vayl_ipc::IpcStatus;
+  users::UserId user;
+};
+
+// Leaves all as it was before.
+struct StopExtraLogging {
+  static constexpr auto kind = bus::ActorRequest::Debugging;
+  using Answer = vayl_ipc::IpcStatus;
+  users::UserId user;
+};
+
+// Only during extra logging, unless it is forced.
+struct ReconnectExtraLogging {
+  static constexpr auto kind = bus::ActorRequest::Debugging;
+  using Answer = vayl_ipc::IpcStatus;
+  bool force = false;
+  bool keep_state = false;  // may come back to the same server of the edge
+};
+
+}  // namespace debugging
