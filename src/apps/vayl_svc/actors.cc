@@ -19,6 +19,7 @@
 #include "actor_reauth/reauth_actor.h"
 #include "actor_registration_verifier/registration_verifier_actor.h"
 #include "actor_root_ca/root_ca_actor.h"
+#include "actor_snapshot/snapshot_actor.h"
 #include "actor_statistics/statistics_actor.h"
 #include "actor_structured_log/structured_log_actor.h"
 #include "actor_tpm_cert_renewal/cert_renewal_actor.h"
@@ -26,6 +27,7 @@
 #include "actor_watchdog/watchdog_actor.h"
 #include "actor_ztna/ztna_actor.h"
 #include "error/try.h"
+#include "paths/paths.h"
 #include "vayl_svc/connection_host.h"
 
 namespace vayl_svc {
@@ -58,6 +60,7 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
       configuration.registration, configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_reauth::ReauthActor>(configuration.registration,
                                                        configuration.settings.configuration()));
+  CO_TRY(bus.register_actor<actor_snapshot::SnapshotActor>(paths::snapshots_dir()));
   CO_TRY(bus.register_actor<actor_ztna::ZtnaActor>());
   CO_TRY(bus.register_actor<actor_network_monitor::NetworkMonitorActor>(
       configuration.settings.configuration()));

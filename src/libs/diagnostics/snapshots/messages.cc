@@ -16,5 +16,6 @@ void report(async::TrySend outcome) {
 
 void enqueue(PathEvidence command) { report(bus::try_send(std::move(command))); }
 void enqueue(HappyEyeballs command) { report(bus::try_send(std::move(command))); }
+void enqueue(FailedDnsTcp command) { report(bus::try_send(std::move(command))); }
 
 }  // namespace snapshots

@@ -30,8 +30,15 @@ struct HappyEyeballs {
   std::vector<registration::VaylSocketAddrPair> endpoints;
 };
 
+// The DNS resolvers at these addresses could not be reached over TCP.
+struct FailedDnsTcp {
+  static constexpr auto kind = bus::ActorCommand::Snapshot;
+  std::vector<ip::Address> addresses;
+};
+
 // Never waits: what the bus cannot take is logged and dropped.
 void enqueue(PathEvidence command);
 void enqueue(HappyEyeballs command);
+void enqueue(FailedDnsTcp command);
 
 }  // namespace snapshots
