@@ -10,6 +10,7 @@ import (
 	"net/netip"
 	"slices"
 
+	"github.com/quic-go/quic-go"
 	"github.com/quic-go/quic-go/http3"
 
 	"testbed/authority"
@@ -35,7 +36,11 @@ func (b *Bed) startWeb() error {
 		if err != nil {
 			return err
 		}
-		go (&http3.Server{Handler: b, TLSConfig: &tls.Config{GetCertificate: b.certificate}}).Serve(socket)
+		go (&http3.Server{
+			Handler:    b,
+			TLSConfig:  &tls.Config{GetCertificate: b.certificate},
+			QUICConfig: &quic.Config{InitialPacketSize: 1200}, // its answers fit into the tunnel
+		}).Serve(socket)
 	}
 	return nil
 }

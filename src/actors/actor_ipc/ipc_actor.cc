@@ -146,7 +146,9 @@ void IpcActor::follow_dns_log() {
 
 void IpcActor::on_dns_log(const dns_log::DnsLogEntry& entry) {
   follow_dns_log();  // the time may be up
-  if (dns_entries_) broadcast(vayl_ipc::DnsLog{entry.to_json()});
+  if (!dns_entries_) return;
+  LOG_INFO_TO("dns_log", "{}", entry.to_text());
+  broadcast(vayl_ipc::DnsLog{entry.to_json()});
 }
 
 void IpcActor::broadcast(IpcResponse response) {

@@ -23,6 +23,7 @@ TEST(Indented, HasALineForEachPart) {
         errors: [],
     },
 ))");
+  EXPECT_EQ(indented("[[2001:db8::1]:53]"), "[\n    [2001:db8::1]:53,\n]");
   EXPECT_EQ(indented("Dns"), "Dns");
   EXPECT_EQ(indented("{"), "{\n    ");  // whatever it is given
 }
