@@ -37,9 +37,10 @@ func (b *Bed) startWeb() error {
 			return err
 		}
 		go (&http3.Server{
-			Handler:    b,
-			TLSConfig:  &tls.Config{GetCertificate: b.certificate},
-			QUICConfig: &quic.Config{InitialPacketSize: 1200}, // its answers fit into the tunnel
+			Handler:   b,
+			TLSConfig: &tls.Config{GetCertificate: b.certificate},
+			// Its packets must fit through the tunnel.
+			QUICConfig: &quic.Config{InitialPacketSize: 1200},
 		}).Serve(socket)
 	}
 	return nil
@@ -109,6 +110,8 @@ func (b *Bed) handler(r *http.Request) journal.Handler {
 		return b.api.Handler(r, host.Role)
 	case host.Role == plan.Access:
 		return b.api.AccessHandler(r)
+	case host.Role == plan.HelpDesk:
+		return b.helpDesk.Handler(r)
 	case host.Role == plan.Resolver && r.URL.Path == "/dns-query":
 		return journal.Handler{Kind: "doh", Answer: b.resolveOverHTTPS}
 	}
