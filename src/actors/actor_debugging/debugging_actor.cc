@@ -50,6 +50,7 @@ DebuggingActor::DebuggingActor(DebuggingActorArgs args)
 }
 
 Task<> DebuggingActor::run() {
+  co_await filter_.set("");  // what an actor that has failed had set
   while (inbox.is_open()) {
     auto capture = captures_.running();
     co_await async::select(inbox.next(),

@@ -55,6 +55,7 @@ struct World {
                                                }});
     bus.fake([this](connection_requests::ReconnectFreshMetal) { return reconnect_answer; });
     bus.start();
+    EXPECT_EQ(co_await next_filter(), "");
   }
 
   const settings::GlobalConfiguration& settings() {

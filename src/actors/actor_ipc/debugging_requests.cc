@@ -18,10 +18,13 @@ namespace mutators = settings_manager;
 
 users::UserId user_of(const Call& call) { return {call.client.user_id}; }
 
-// Users forget to switch logs off again.
-settings::FutureSystemTime for_a_week(bool enabled) {
+// Users forget to switch logs off again. Those of connections grow fast.
+constexpr async::Duration longest_dns_log = 7 * 24h;
+constexpr async::Duration longest_connection_log = 24h;
+
+settings::FutureSystemTime end_of(bool enabled, async::Duration longest) {
   if (!enabled) return {};
-  return {async::wall_now() + 7 * 24h};
+  return {async::wall_now() + longest};
 }
 
 template <class Order>
@@ -68,10 +71,10 @@ Task<Outcome<std::string>> round_trip_mtu(request::RoundTripMtu, Call) {
 void add_debugging_requests(Dispatcher& dispatcher) {
   using namespace request;
   dispatcher.on_change<SetEnableDnsLogs>(
-      [](bool enabled) { return mutators::set_dns_log_until(for_a_week(enabled)); });
+      [](bool enabled) { return mutators::set_dns_log_until(end_of(enabled, longest_dns_log)); });
   dispatcher.on_change<SetQlog>([](vayl_ipc::QlogLoggingSetting setting) {
     bool enabled = setting == vayl_ipc::QlogLoggingSetting::Enabled;
-    return mutators::set_qlog_log_until(for_a_week(enabled));
+    return mutators::set_qlog_log_until(end_of(enabled, longest_connection_log));
   });
   dispatcher.on<FlushQlog>(
       [](auto, const Call&) { return order(connection_requests::FlushConnectionLog{}); });

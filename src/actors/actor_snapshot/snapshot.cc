@@ -37,6 +37,7 @@ std::string new_snapshot_id() {
 async::Task<fs::Result<std::string>> run(Snapshot snapshot, async::Task<Sections> collector) {
   SPAN_DEBUG_TO(target, span, "Capturing snapshots").with("id", snapshot.id);
   LOG_DEBUG_TO(target, "Capturing snapshot").with("id", snapshot.id).with("name", snapshot.kind);
+  LOG_DEBUG_TO(target, "Creating snapshot file");
   auto created = co_await fs::async_::atomic_write_world_readable(
       snapshot.path, format_in_progress_text(async::wall_now(), snapshot.id, snapshot.kind));
   if (!created) {
@@ -45,6 +46,7 @@ async::Task<fs::Result<std::string>> run(Snapshot snapshot, async::Task<Sections
   }
   LOG_DEBUG_TO(target, "Starting collection");
   Sections sections = co_await std::move(collector);
+  LOG_DEBUG_TO(target, "Writing snapshot reports to file");
   auto written = co_await fs::async_::atomic_write_world_readable(
       snapshot.path, format_snapshot_reports(snapshot.kind, sections));
   if (!written) {
