@@ -30,9 +30,10 @@ constexpr users::UserId user{1};
 // The actor with the real settings. The tool that captures is a script, which writes a file and
 // ends when it is told to; probes only count.
 struct World {
-  World() {
+  explicit World(const std::string& end_of_capture = "read quit") {
     EXPECT_TRUE(paths::create_data_dir());
-    std::ofstream(tool_) << "#!/bin/sh\numask 077\necho packets >\"$9/en0.pcap\"\nread quit\n";
+    std::ofstream(tool_) << "#!/bin/sh\numask 077\necho packets >\"$9/en0.pcap\"\n"
+                         << end_of_capture;
     std::filesystem::permissions(tool_, std::filesystem::perms(0755));
   }
   ~World() { std::filesystem::remove(tool_); }
@@ -168,6 +169,21 @@ ASYNC_TEST_ON_THREADS(PacketCapture, BelongsToWhoeverAskedForIt) {
   ::stat(file.c_str(), &status);
   EXPECT_EQ(status.st_uid, user.value);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenItEndsByItself) {
+  World world("exit 0");
+  co_await world.start();
+  auto folder = co_await bus::ask(StartPacketCapture{user, {}});
+  CO_ASSERT(folder);
+  struct stat status = {};
+  for (int i = 0; i < 1000 && status.st_uid != user.value; ++i) {
+    co_await async::sleep(10ms);
+    ::stat((*folder + "/en0.pcap").c_str(), &status);
+  }
+  EXPECT_EQ(status.st_uid, user.value);
+  EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}, 10s), *folder);
+  EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}), std::nullopt);
 }
 
 }  // namespace

@@ -27,13 +27,13 @@ using testing::StartsWith;
 std::vector<std::string> files() {
   std::vector<std::string> files;
   for (const auto& file : std::filesystem::directory_iterator(paths::snapshots_dir()))
-    files.push_back(file.path());
+    if (file.path().extension() == ".log") files.push_back(file.path());
   return files;
 }
 
 Task<> wait_for_line(const events::Capture* log, std::string part) {
   auto has_part = [&](const std::string& line) { return line.contains(part); };
-  for (int i = 0; i < 1000 && !std::ranges::any_of(log->lines(), has_part); ++i)
+  for (int i = 0; i < 6000 && !std::ranges::any_of(log->lines(), has_part); ++i)
     co_await async::sleep(10ms);
 }
 

@@ -134,6 +134,10 @@ TEST_F(Diagnostics, KeepsItsSecretsWhileItLogsAllThatItCan) {
   EXPECT_THAT(content(files_below(paths::traceroutes_path()).at(0)), HasSubstr("Tunnel IPs"));
   EXPECT_THAT(content(paths::app_dns_log_path()), HasSubstr("site.example"));
   EXPECT_THAT(content(paths::app_dynamic_log_path()), HasSubstr("TRACE"));
+  // The daemon also stops in the middle of it.
+  std::ignore = status_of(request::StartExtraLogging{});
+  mac.stop_daemon();
+
   std::filesystem::remove(paths::mdm_path_override());  // the administrator's own
   for (const auto& file : files_below(paths::app_log_dir()))
     for (const std::string& secret : secrets)

@@ -140,6 +140,15 @@ ASYNC_TEST_ON_THREADS(Commands, LeaveTheirOutcomeAsText) {
   EXPECT_EQ((co_await run({"/usr/bin/profiles", {"show"}})).to_text(),
             "This system has no configuration profiles.\n");
 
+  std::string flood = platform::resolve("/bin/flood");
+  std::filesystem::create_directory(platform::resolve("/bin"));
+  std::ofstream(flood) << "#!/bin/sh\nhead -c 20000000 /dev/zero\n";
+  std::filesystem::permissions(flood, std::filesystem::perms(0755));
+  std::string output = (co_await run({"/bin/flood", {}})).result.output;
+  EXPECT_LT(output.size(), 9u << 20);
+  EXPECT_THAT(output.substr(output.size() - 50),
+              EndsWith("[The rest of the output is left out.]\n"));
+
   child_process::CommandResult result{.output = "\xff",
                                       .elapsed = 30250ms,
                                       .outcome = child_process::CommandResult::Outcome::timed_out};
