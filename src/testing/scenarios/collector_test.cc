@@ -142,5 +142,49 @@ TEST_F(Collector, IsNotHeldUpByWhatLiesInAPlaceOfALog) {
   EXPECT_LT(std::filesystem::file_size(archive()), 10u << 20);
 }
 
+class CaptivePortalMode : public Collector {
+ protected:
+  void SetUp() override {
+    if (!bed) return;
+    enrol();
+    mac.cli({"disconnect"});
+    mac.wait_for_status("Disconnected");
+    const std::string tool = mac.program("vayl-dex");
+    if (std::filesystem::exists(tool)) return;
+    // The interface is still off when the tool is started.
+    std::ofstream(tool) << R"(#!/bin/sh
+        until ip link show en0 | grep -q LOWER_UP; do sleep 0.01; done
+        exec tcpdump -i en0 -U -w "$9/en0.pcap")";
+    std::filesystem::permissions(tool, std::filesystem::perms(0755));
+  }
+  bool is_off() const { return mac.run({"ip", "link", "show", "en0"}).output.contains("DOWN"); }
+};
+
+TEST_F(CaptivePortalMode, RecordsHowThePortalAnswersAndLeavesTheMacAsItWas) {
+  bed({"portal", "redirect"});
+  const std::string before = mac.network_state();
+  EXPECT_THAT(collect({"captive-portal", "--accept-current-ssid", "--time-limit-seconds", "20"}),
+              HasSubstr("Capturing network data. Progress shown below"));
+  EXPECT_EQ(mac.network_state(), before);
+  mac.wait_for_status("Disconnected");
+  EXPECT_THAT(entry("en0.pcap"), AllOf(HasSubstr("302 Found"), HasSubstr("portal-1")));
+  EXPECT_THAT(entry("captive-portal-detections.txt"), HasSubstr("Ok(DetectedPortal(CaptivePortal"));
+}
+
+TEST_F(CaptivePortalMode, TurnsTheNetworkOnAgainWhenItIsInterrupted) {
+  const std::string before = mac.network_state();
+  for (const bool early : {true, false}) {
+    bed::Process mode = mac.start(collector({"captive-portal", "--accept-current-ssid"}));
+    bed::wait_until("the interface to go off", [&] { return is_off(); });
+    if (!early) bed::wait_until("the capture", [&] { return mode.output().contains("Capturing"); });
+    const bed::Outcome outcome = mode.stop(SIGINT);
+    EXPECT_EQ(outcome.status, 1);
+    EXPECT_EQ(outcome.errors,
+              "Error: Failed to collect captive portal debugging information: interrupted\n");
+    EXPECT_EQ(mac.network_state(), before);
+    mac.wait_for_status("Disconnected");
+  }
+}
+
 }  // namespace
 }  // namespace scenarios
