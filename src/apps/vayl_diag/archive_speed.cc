@@ -14,7 +14,7 @@ namespace {
 
 async::Task<error::Result<std::string>> archive(std::string folder, std::string output) {
   using namespace diagnostic_provider;
-  const Destination destination = Destination::of(std::move(output)).value();
+  const Destination destination(std::move(output));
   Archive archive =
       (co_await Archive::create(destination.draft_directory(), Archive::Time())).value();
   Entries entries;

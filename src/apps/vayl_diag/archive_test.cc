@@ -74,7 +74,7 @@ ASYNC_TEST(PrivilegedArchive, ThatIsDamagedIsToldOf) {
 }
 
 async::Task<error::Result<std::string>> keep(std::string output, std::string content) {
-  const Destination destination = Destination::of(std::move(output)).value();
+  const Destination destination(std::move(output));
   auto draft = fs::TemporaryFile::create(destination.draft_directory()).value();
   EXPECT_TRUE(draft.file().write_all(content));
   co_return co_await destination.keep(std::move(draft));
@@ -102,7 +102,7 @@ ASYNC_TEST(Destination, NeverReplacesAnArchiveButOverwritesAFileThatWasMadeForOn
   std::getline(held, line);
   EXPECT_EQ(line, "longer");
 
-  const Destination nowhere = Destination::of(folder.path("missing/archive")).value();
+  const Destination nowhere(folder.path("missing/archive"));
   EXPECT_FALSE(co_await Archive::create(nowhere.draft_directory(), noon));
 }
 

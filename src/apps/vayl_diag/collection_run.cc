@@ -177,7 +177,7 @@ Task<error::Result<int>> CollectionRun::send() {
 }
 
 Task<error::Result<int>> CollectionRun::save() {
-  const Destination destination = CO_TRY(Destination::of(options_.output));
+  const Destination destination(options_.output);
   auto archive =
       CO_TRY(co_await write_archive(destination.draft_directory()), destination.failure());
   LOG_INFO("Debugging information stored in: {}",

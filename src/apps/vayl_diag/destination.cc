@@ -11,7 +11,6 @@
 #include "async/time.h"
 #include "error/try.h"
 #include "platform/files.h"
-#include "text/utf8.h"
 
 namespace vayl_diag {
 namespace {
@@ -30,14 +29,14 @@ fs::Result<> overwrite(const std::string& path, fs::TemporaryFile& archive) {
 
 }  // namespace
 
-error::Result<Destination> Destination::of(std::string output) {
-  if (!text::is_utf8(output)) return std::unexpected("Output path is not valid UTF-8");
+Destination::Destination(std::string output) : kind_(Kind::new_file), path_(std::move(output)) {
   std::error_code unknown;
-  const auto status = std::filesystem::status(output, unknown);
-  const Kind kind = std::filesystem::is_directory(status) ? Kind::directory
-                    : std::filesystem::exists(status)     ? Kind::file
-                                                          : Kind::new_file;
-  return Destination(kind, std::move(output));
+  const auto status = std::filesystem::status(path_, unknown);
+  if (std::filesystem::is_directory(status)) {
+    kind_ = Kind::directory;
+  } else if (std::filesystem::exists(status)) {
+    kind_ = Kind::file;
+  }
 }
 
 // Beside its place, from where it can be moved there; a file that exists may stand anywhere.

@@ -11,8 +11,7 @@ namespace vayl_diag {
 // Where the finished archive goes: into a directory, under a name with the time; or to a file.
 class Destination {
  public:
-  // Fails if the path is no UTF-8.
-  static error::Result<Destination> of(std::string output);
+  explicit Destination(std::string output);
 
   // Where to write the archive until it is finished.
   std::string draft_directory() const;
@@ -26,8 +25,6 @@ class Destination {
 
  private:
   enum class Kind { directory, file, new_file };
-  Destination(Kind kind, std::string path) : kind_(kind), path_(std::move(path)) {}
-
   // Further numbers are for archives of the same second.
   std::string path_in_directory(int number) const;
   static error::Result<std::string> place(const Destination& self, fs::TemporaryFile archive);

@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <sstream>
 
 #include "child_process/trusted_location.h"
 #include "diagnostic_provider/command_report.h"
@@ -25,24 +26,30 @@ struct PackageManager {
 const PackageManager package_managers[] = {
     {"brew", {"list", "--versions"}, {"/opt/homebrew/bin/", "/usr/local/bin/"}}};
 
-// With a title; nothing unless it runs well.
-Task<std::string> packages_of(PackageManager manager) {
+using Lines = std::vector<std::string>;
+
+void add_section(Lines& report, std::string_view title, const Lines& lines) {
+  if (lines.empty()) return;
+  report.push_back(text::draw_rectangle_with_text(title));
+  report.insert(report.end(), lines.begin(), lines.end());
+}
+
+// None unless the manager runs well.
+Task<Lines> packages_of(PackageManager manager) {
   for (std::string& directory : manager.directories) directory = platform::resolve(directory);
   auto command =
       child_process::create_command_from_trusted_locations(manager.name, manager.directories);
-  if (!command) co_return "";
+  if (!command) co_return Lines();
   command->arguments = manager.arguments;
   const auto listed = co_await child_process::run_command_with_timeout(
       child_process::CommandLine(*std::move(command)), diagnostic_provider::command_time_limit);
-  const bool is_sound = listed.outcome == child_process::CommandResult::Outcome::completed &&
-                        listed.status.success() && text::is_utf8(listed.output);
-  if (!is_sound || listed.output.empty()) co_return "";
-  co_return text::draw_rectangle_with_text(manager.name + " Applications") + listed.output + '\n';
-}
-
-std::string section(std::string_view title, const std::vector<std::string>& lines) {
-  if (lines.empty()) return "";
-  return text::draw_rectangle_with_text(title) + fmt::format("{}\n\n", fmt::join(lines, "\n"));
+  Lines packages;
+  if (listed.outcome != child_process::CommandResult::Outcome::completed ||
+      !listed.status.success() || !text::is_utf8(listed.output))
+    co_return packages;
+  std::istringstream lines(listed.output);
+  for (std::string line; std::getline(lines, line);) packages.push_back(std::move(line));
+  co_return packages;
 }
 
 }  // namespace
@@ -74,9 +81,16 @@ Task<std::string> installed_applications() {
       Inventory::read((co_await diagnostic_provider::run(
                            {"/usr/sbin/system_profiler", {"-json", "SPApplicationsDataType"}}))
                           .result.output);
-  std::string report = section("User Applications", inventory.user);
-  for (const PackageManager& manager : package_managers) report += co_await packages_of(manager);
-  co_return report + section("System Applications", inventory.system);
+  Lines report;
+  add_section(report, "User Applications", inventory.user);
+  if (!report.empty()) report.emplace_back("\n");
+  for (const PackageManager& manager : package_managers) {
+    const Lines packages = co_await packages_of(manager);
+    add_section(report, manager.name + " Applications", packages);
+    if (!packages.empty()) report.emplace_back("\n");
+  }
+  add_section(report, "System Applications", inventory.system);
+  co_return fmt::format("{}", fmt::join(report, "\n"));
 }
 
 }  // namespace vayl_diag

@@ -6,6 +6,7 @@
 #include "events/log.h"
 #include "fs/limit.h"
 #include "platform/descriptor.h"
+#include "text/utf8.h"
 #include "vayl_diag/collection_run.h"
 
 namespace {
@@ -32,6 +33,10 @@ int main(int count, char** arguments) {
   if (!invocation) return invocation.error().print(console);
 
   const auto options = vayl_diag::Options::of(*invocation);
+  if (!text::is_utf8(options.output)) {  // words of the command line are
+    console.error("Desktop directory path is not valid UTF-8\n");
+    return 1;
+  }
   console.ansi = terminal::AnsiConfig::of(options.no_ansi);
   auto log = vayl_diag::ProgramLog::start(console, options.verbose);
   if (!log) {

@@ -5,6 +5,7 @@
 #include "events/span.h"
 #include "fs/async.h"
 #include "paths/paths.h"
+#include "platform/paths.h"
 #include "registration/registration_config.h"
 #include "settings/global_configuration.h"
 
@@ -16,9 +17,14 @@ using registration::VaylAccount;
 
 // For when the daemon does not tell it. Only root can read the file.
 Task<bool> is_organization_from_conf_json() {
-  auto text = co_await fs::async_::read_to_string_nofollow(paths::system_reg_config_path());
+  const std::string path = paths::system_reg_config_path();
+  auto text = co_await fs::async_::read_to_string_nofollow(path);
   if (!text) {
-    LOG_DEBUG("Failed to read conf.json").with("e", text.error());
+    if (text.error().kind() != error::IoKind::permission_denied) {
+      LOG_WARN("Failed to read conf.json")
+          .with("conf_path", platform::unresolve(path))
+          .with("e", text.error());
+    }
     co_return false;
   }
   auto config = record::from_json<registration::RegistrationConfig>(*text);

@@ -38,7 +38,10 @@ TEST(Ticket, NamesItsRequesterByTheAddressAndMentionsUploadsWhenTold) {
 const std::string routes = R"(
     client_max_body_size 0;
     location = /api/v2/requests.json { return 422 "no $http_content_type"; }
-    location = /api/v2/uploads.json {
+    location = /api/v2/uploads.json {  # reads the whole body before anybody answers
+      proxy_pass https://$server_addr:$server_port/taken?$args;
+    }
+    location = /taken {
       if ($arg_filename = "no+token") { return 200 '{"upload": {"size": 1}}'; }
       if ($arg_filename = "refused") { return 507 "full"; }
       return 201 '{"upload": {"token": "$request_method $http_content_type $content_length", "n": 1}}';
