@@ -122,6 +122,7 @@ TEST_P(CarriedExperienceTests, FollowTheWayOfTheTraffic) {
     EXPECT_EQ(result.vayl_colo, "TST");
     EXPECT_EQ(record::to_json(result.data_plane), '"' + GetParam().provider + '"');
   }
+  EXPECT_EQ(std::get<api_dex::HttpGet>(result_of(inside).data).request.url, "other.example/");
   for (const auto& [address, id] : traces) {
     const DexTest result = result_of(id);
     const auto& trace = std::get<api_dex::Traceroute>(result.data);
