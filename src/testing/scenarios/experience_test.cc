@@ -81,13 +81,16 @@ class ExperienceTests : public ProtectedMac {
     return addresses;
   }
   bed::Words hops_by_traceroute(const std::string& address) const {
-    std::istringstream lines(mac.run({"traceroute", "-I", "-n", "-w", "1", address}).output);
+    std::istringstream lines(mac.run({"traceroute", "-I", "-n", address}).output);
     bed::Words addresses;
-    std::string line, number, found;
+    std::string line, word;
     std::getline(lines, line);  // "traceroute to"
     while (std::getline(lines, line)) {
-      std::istringstream(line) >> number >> found;
-      addresses.push_back(found);
+      std::istringstream words(line);  // 3  * 198.18.1.2  0.021 ms  0.014 ms
+      words >> word;
+      do words >> word;
+      while (words && word == "*");
+      addresses.push_back(word);
     }
     return addresses;
   }
