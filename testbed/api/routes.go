@@ -72,7 +72,7 @@ var routes = []route{
 	{"remote_dex_cmd_status", "PATCH /dex/v1/accounts/{account}/devices/{uuid}/commands/{command}/status", plain, jsonBody, takes("status")},
 	{"remote_dex_cmd_speedtest", "POST /dex/v1/accounts/{account}/devices/{uuid}/diagnostics", plain, jsonBody, takes()},
 	{"remote_dex_turn_credentials", "POST /dex/v1/accounts/{account}/devices/{uuid}/turn-credentials", plain, noBody, onlyByScript},
-	{"dex_http_test_secret_headers", "GET /dex/v1/accounts/{account}/devices/{uuid}/tests/{test}/headers", plain, noBody, onlyByScript},
+	{"dex_http_test_secret_headers", "GET /dex/v1/accounts/{account}/devices/{uuid}/tests/{test}/headers", plain, noBody, (*call).secretHeaders},
 }
 
 // An upload, which stays in the journal and is answered with null.

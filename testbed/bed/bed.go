@@ -9,6 +9,7 @@ import (
 	"path/filepath"
 	"strings"
 	"sync"
+	"time"
 
 	"testbed/api"
 	"testbed/authority"
@@ -52,11 +53,12 @@ type Bed struct {
 	queries                         journal.Log[names.Query]
 	routerResolver, serviceResolver *names.Resolver
 
-	mutex         sync.Mutex
-	impostor      *authority.Authority // when set, it signs for the web's hosts
-	onlyResolvers bool                 // the impostor leaves the other hosts alone
-	captures      map[string]*capture.Capture
-	captured      int // ever
+	mutex          sync.Mutex
+	impostor       *authority.Authority // when set, it signs for the web's hosts
+	onlyResolvers  bool                 // the impostor leaves the other hosts alone
+	handshakeDelay time.Duration        // of sites
+	captures       map[string]*capture.Capture
+	captured       int // ever
 }
 
 // Start builds a bed around the Mac with that root. The process must be in a new network namespace.

@@ -16,8 +16,10 @@ var networkCommands = []command{
 	{"block WHAT... [reject]", "drop on the router: all, or udp, tcp, icmp, ipv4, ipv6, a port, an address, which must all hold",
 		with(1, math.MaxInt, func(b *Bed, in *invocation) error { return b.World.Block(in.words) })},
 	{"unblock", "take all blocks away", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Unblock() })},
-	{"lose PERCENT", "lose packets, in each direction", with(1, 1, (*Bed).lose)},
+	{"lose PERCENT|first", "lose packets, in each direction; first: the one that opens a TCP connection, which comes again a second later", with(1, 1, (*Bed).lose)},
 	{"mtu BYTES [silent]", "narrow the link behind the router; silent: without saying so", with(1, 2, (*Bed).setMTU)},
+	{"far-site", "build far.example, behind two more routers, of which the second tells nobody that packets expire there", with(0, 0,
+		func(b *Bed, _ *invocation) error { return b.World.AddDistantHosts() })},
 	{"portal redirect|content|dns|tls|open [noticed]", "put a captive portal in the way; noticed: by the operating system", with(1, 2, (*Bed).setPortal)},
 	{"uplink home|cafe|v4only|v6only|none", "move the Mac to another network", with(1, 1,
 		func(b *Bed, in *invocation) error { return b.World.ChangeUplink(in.word(0)) })},
@@ -42,6 +44,9 @@ var networkCommands = []command{
 }
 
 func (b *Bed) lose(in *invocation) error {
+	if in.word(0) == "first" {
+		return b.World.LoseFirst()
+	}
 	percent, err := strconv.ParseFloat(in.word(0), 64)
 	if err != nil || percent < 0 || percent > 100 {
 		return errUsage

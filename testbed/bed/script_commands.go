@@ -18,8 +18,8 @@ var scriptCommands = []command{
 		b.queries.Clear()
 		return nil
 	})},
-	{"script KIND|/PATH [STATUS] [--times N] [--code N] [--result JSON] [--body TEXT] [--header 'NAME: VALUE'] [--delay DURATION] [--cut]",
-		"answer the next such request otherwise; --times 0: all", (*Bed).script},
+	{"script KIND|/PATH [STATUS] [--times N] [--code N] [--result JSON] [--body TEXT] [--header 'NAME: VALUE'] [--delay DURATION] [--pause DURATION] [--cut]",
+		"answer the next such request otherwise; --times 0: all; --pause: between the head and the body", (*Bed).script},
 	{"script clear", "forget all scripts", with(0, 0, func(b *Bed, _ *invocation) error {
 		b.journal.ClearScripts()
 		return nil
@@ -36,6 +36,7 @@ func (b *Bed) script(in *invocation) (err error) {
 	script := journal.Script{Headers: http.Header{}}
 	in.flags.IntVar(&script.Times, "times", 1, "")
 	in.flags.DurationVar(&script.Delay, "delay", 0, "")
+	in.flags.DurationVar(&script.Pause, "pause", 0, "")
 	in.flags.BoolVar(&script.Cut, "cut", false, "")
 	in.flags.StringVar(&script.Body, "body", "", "")
 	in.flags.Func("result", "", func(result string) error {

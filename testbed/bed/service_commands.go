@@ -44,6 +44,7 @@ var serviceCommands = []command{
 		func(b *Bed, _ *invocation) error { return b.trust() })},
 	{"certificates trusted|untrusted|untrusted-resolvers", "who signs for the API, the resolvers and the sites",
 		choice((*Bed).setSigner, "trusted", "untrusted", "untrusted-resolvers")},
+	{"handshakes DURATION", "how late sites answer in TLS handshakes", with(1, 1, (*Bed).delayHandshakes)},
 	{"clock DURATION", "put the time server ahead of the Mac: 90s, -2h", with(1, 1, (*Bed).setClock)},
 }
 
@@ -140,6 +141,16 @@ func (b *Bed) setSigner(word string) {
 	if b.impostor = nil; word != "trusted" {
 		b.impostor = authority.New("Impostor")
 	}
+}
+
+func (b *Bed) delayHandshakes(in *invocation) error {
+	delay, err := time.ParseDuration(in.word(0))
+	if err == nil {
+		b.mutex.Lock()
+		defer b.mutex.Unlock()
+		b.handshakeDelay = delay
+	}
+	return err
 }
 
 func (b *Bed) setClock(in *invocation) error {

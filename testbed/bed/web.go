@@ -9,6 +9,7 @@ import (
 	"net/http"
 	"net/netip"
 	"slices"
+	"time"
 
 	"github.com/quic-go/quic-go"
 	"github.com/quic-go/quic-go/http3"
@@ -86,6 +87,11 @@ func (b *Bed) configureTLS(hello *tls.ClientHelloInfo) (*tls.Config, error) {
 		return b.edge.TLS(hello)
 	case plan.ConsumerAPI, plan.OrganizationAPI, plan.EitherAPI:
 		config.ClientAuth = tls.RequestClientCert
+	case plan.Site:
+		b.mutex.Lock()
+		delay := b.handshakeDelay
+		b.mutex.Unlock()
+		time.Sleep(delay)
 	}
 	return config, nil
 }

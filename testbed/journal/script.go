@@ -21,6 +21,8 @@ type Script struct {
 	Status  int
 	Headers http.Header
 	Body    string
+	// Waited between the head and the body.
+	Pause time.Duration
 	// The answer ends in the middle of its body.
 	Cut bool
 }
@@ -74,15 +76,22 @@ func (s *Script) play(w http.ResponseWriter, r *http.Request, usual http.Handler
 			io.WriteString(w, s.Body)
 		}
 	}
-	if !s.Cut {
+	if !s.Cut && s.Pause == 0 {
 		answer(w, r)
 		return
 	}
 	whole := httptest.NewRecorder()
 	answer(whole, r)
-	w.Header().Set("Content-Length", strconv.Itoa(whole.Body.Len()))
+	body, connection := whole.Body.Bytes(), http.NewResponseController(w)
+	w.Header().Set("Content-Length", strconv.Itoa(len(body)))
 	w.WriteHeader(whole.Code)
-	w.Write(whole.Body.Bytes()[:whole.Body.Len()/2])
-	http.NewResponseController(w).Flush()
+	connection.Flush()
+	time.Sleep(s.Pause)
+	if !s.Cut {
+		w.Write(body)
+		return
+	}
+	w.Write(body[:len(body)/2])
+	connection.Flush()
 	panic(http.ErrAbortHandler)
 }

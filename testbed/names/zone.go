@@ -121,7 +121,7 @@ func (z *Zone) records(name string, local bool) (found []dns.RR) {
 	if host, known := plan.Find(name); known {
 		return addressRecords(name, host.Addresses)
 	}
-	hosts := plan.Hosts
+	hosts := slices.Concat(plan.Hosts, plan.Distant)
 	if local {
 		hosts = slices.Concat(hosts, []plan.Host{
 			{Name: plan.IntranetName, Addresses: plan.IntranetAddresses},

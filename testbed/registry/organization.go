@@ -36,6 +36,8 @@ type Organization struct {
 	Certificates []Object `json:"certificates"`
 	Targets      []Object `json:"targets"`
 	Emergency    Object   `json:"emergency"`
+	// The headers of experience tests, by the tests' ids.
+	SecretHeaders Object `json:"secret_headers"`
 
 	TokenSeconds       int64 `json:"token_seconds"`
 	CertificateSeconds int64 `json:"certificate_seconds"`

@@ -12,6 +12,7 @@ import (
 type faults struct {
 	blocks      []string // rules of nftables
 	lossPercent float64
+	losesFirst  bool
 	silentMTU   bool
 	intercepted Interception
 }
@@ -67,7 +68,12 @@ func (w *World) Unblock() error { return w.changeFaults(func(f *faults) { f.bloc
 
 // Lose drops so many of a hundred packets, by chance, in each direction.
 func (w *World) Lose(percent float64) error {
-	return w.changeFaults(func(f *faults) { f.lossPercent = percent })
+	return w.changeFaults(func(f *faults) { f.lossPercent, f.losesFirst = percent, false })
+}
+
+// LoseFirst drops the first packet of each TCP connection. A second later it is sent again.
+func (w *World) LoseFirst() error {
+	return w.changeFaults(func(f *faults) { f.lossPercent, f.losesFirst = 0, true })
 }
 
 // Intercept replaces what was intercepted before.
@@ -125,6 +131,10 @@ func (f faults) ruleset() []string {
 	}
 	if f.lossPercent > 0 {
 		add("crossing", "numgen random mod 10001 < %d drop", int(f.lossPercent*100))
+	}
+	if f.losesFirst {
+		lines = append(lines, "add set inet faults begun { type inet_service; flags dynamic,timeout; timeout 1m; }")
+		add("crossing", "tcp flags & (syn | ack) == syn tcp sport != @begun add @begun { tcp sport } drop")
 	}
 	if f.silentMTU {
 		add("sent", "icmp type destination-unreachable icmp code frag-needed drop")

@@ -24,9 +24,10 @@ type World struct {
 	Mac, Router, Internet netns.Namespace
 	root                  string
 
-	mutex  sync.Mutex
-	uplink *plan.Uplink // nil while the Mac is in no network
-	faults faults
+	mutex   sync.Mutex
+	uplink  *plan.Uplink // nil while the Mac is in no network
+	faults  faults
+	distant []netns.Namespace
 }
 
 // Build makes the calling process's namespace, which must be a new one, the internet. The root is the
@@ -48,18 +49,21 @@ func Build(root string) (*World, error) {
 	return w, w.ChangeUplink(plan.Uplinks[0].Name)
 }
 
-func (w *World) tuneKernels() error {
-	// A new namespace inherits the computer's IPv4 settings. Without the search for duplicates an IPv6
-	// address is of use at once.
-	common := []string{
+// A new namespace inherits the computer's IPv4 settings. Without the search for duplicates an IPv6
+// address is of use at once.
+var (
+	commonSettings = []string{
 		"ipv4/conf/all/rp_filter=0", "ipv4/conf/default/rp_filter=0",
 		"ipv6/conf/all/accept_dad=0", "ipv6/conf/default/accept_dad=0",
 		"ipv6/conf/default/router_solicitations=0",
 		"ipv4/icmp_ratelimit=0", "ipv6/icmp/ratelimit=0",
 	}
-	forwards := append([]string{"ipv4/ip_forward=1", "ipv6/conf/all/forwarding=1"}, common...)
-	mac := append([]string{"ipv4/ip_forward=0", "ipv4/ping_group_range=0 2147483647"}, common...)
-	return errors.Join(w.Mac.Set(mac...), w.Router.Set(forwards...), w.Internet.Set(forwards...))
+	routerSettings = append([]string{"ipv4/ip_forward=1", "ipv6/conf/all/forwarding=1"}, commonSettings...)
+)
+
+func (w *World) tuneKernels() error {
+	mac := append([]string{"ipv4/ip_forward=0", "ipv4/ping_group_range=0 2147483647"}, commonSettings...)
+	return errors.Join(w.Mac.Set(mac...), w.Router.Set(routerSettings...), w.Internet.Set(routerSettings...))
 }
 
 func (w *World) buildRouter() error {

@@ -5,10 +5,12 @@
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
 #include "api_client/in_flight.h"
+#include "api_dex/messages.h"
 #include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "load_meter/messages.h"
+#include "record/describe.h"
 #include "registration/registration.h"
 #include "stats/formatter.h"
 #include "stats/histogram_report.h"
@@ -46,6 +48,11 @@ Task<Outcome<std::string>> get_system_load(request::GetSystemLoad, Call) {
   co_return record::to_json(CO_TRY(co_await ask_actor(load_meter::GetSystemLoad{})));
 }
 
+Task<Outcome<std::string>> get_dex_data(request::GetDexData, Call) {
+  co_return record::to_json(CO_TRY(co_await ask_actor(api_dex::GetDexTestResults{})),
+                            json::Layout::pretty);
+}
+
 // Orders the upload, which may take long, and answers at once.
 Task<Outcome<>> upload_stats(request::UploadStats, Call call) {
   if (!call.registration) co_return std::unexpected(IpcStatus::MissingRegistration);
@@ -69,6 +76,7 @@ void add_diagnostics_requests(Dispatcher& dispatcher) {
   dispatcher.on<DumpTaskState>(dump_task_state);
   dispatcher.on<InFlightRequests>(in_flight_requests);
   dispatcher.on<GetSystemLoad>(get_system_load);
+  dispatcher.on<GetDexData>(get_dex_data);
   dispatcher.on<UploadStats>(upload_stats);
   dispatcher.on<ForcePanic>(force_panic);
 }

@@ -8,6 +8,7 @@
 #include "actor_crash_reporting/crash_reporting_actor.h"
 #include "actor_debugging/debugging_actor.h"
 #include "actor_device_state/device_state_actor.h"
+#include "actor_dex_tests/dex_tests_actor.h"
 #include "actor_dynamic_timeouts/dynamic_timeouts_actor.h"
 #include "actor_emergency_disconnect/emergency_disconnect_actor.h"
 #include "actor_global_acceleration/global_acceleration_actor.h"
@@ -48,6 +49,7 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
       bus.register_actor<actor_crash_reporting::CrashReportingActor>(configuration.registration));
   CO_TRY(bus.register_actor<actor_device_state::DeviceStateActor>(
       configuration.registration, configuration.settings.configuration()));
+  CO_TRY(bus.register_actor<actor_dex_tests::DexTestsActor>(configuration.registration));
   CO_TRY(bus.register_actor<actor_statistics::StatisticsActor>(configuration.registration,
                                                                resources.recorder));
   CO_TRY(bus.register_actor<actor_structured_log::StructuredLogActor>(

@@ -122,6 +122,15 @@ std::optional<SyntaxError> Uri::append_path(std::string_view text) {
   return std::nullopt;
 }
 
+Uri Uri::without_scheme() const {
+  Uri uri = *this;
+  const std::size_t removed = authority_begin();
+  uri.text_.erase(0, removed);
+  uri.scheme_end_ = 0;
+  for (std::size_t* end : {&uri.authority_end_, &uri.path_end_, &uri.query_end_}) *end -= removed;
+  return uri;
+}
+
 std::string_view Uri::host() const {
   std::string_view host = host_and_port();
   return host.substr(0, host.starts_with('[') ? host.find(']') + 1 : host.find(':'));

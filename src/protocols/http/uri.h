@@ -21,6 +21,8 @@ class Uri {
   static std::expected<Uri, SyntaxError> from_text(std::string_view text);
   const std::string& to_text() const { return text_; }
   std::string to_debug() const;  // without user name and password
+  // As people write it: host/path. from_text() refuses such a text.
+  Uri without_scheme() const;
 
   // Parts that are not there are empty.
   std::string_view scheme() const { return part(0, scheme_end_); }  // http, https in lower case

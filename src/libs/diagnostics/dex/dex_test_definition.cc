@@ -13,7 +13,8 @@ std::expected<http::Uri, http::SyntaxError> uri_with_trim(const std::string& tex
   // Administrators also write "site.example/page". A test that cannot be read would cost the device
   // its whole registration.
   if (uri == std::unexpected(http::SyntaxError::uri_format) && !text.contains("://")) {
-    return http::Uri::from_text("https://" + std::string(text::trim(text)));
+    uri = http::Uri::from_text("https://" + std::string(text::trim(text)));
+    if (uri) uri = uri->without_scheme();
   }
   return uri;
 }

@@ -53,11 +53,15 @@ TEST(DexTestDefinition, FillsInDefaults) {
 }
 
 TEST(DexTestDefinition, TakesTargetsWithoutAScheme) {
-  for (auto [host, target] : {std::pair("a.example", "a.example"),
-                              std::pair("a.example:81/x?y", "https://a.example:81/x?y")}) {
-    auto test =
-        read(definition(R"({"kind":"http","method":"GET","host":")" + std::string(host) + R"("})"));
-    EXPECT_EQ(std::get<HttpTest>(test.data).host.to_text(), target);
+  for (const auto& [authority, path] :
+       {std::pair<std::string, std::string>("a.example", ""), {"a.example:81", "/x?y"}}) {
+    const auto test =
+        read(definition(R"({"kind":"http","method":"GET","host":")" + authority + path + R"("})"));
+    const http::Uri& host = std::get<HttpTest>(test.data).host;
+    EXPECT_EQ(host.to_text(), authority + path);
+    EXPECT_EQ(host.authority(), authority);
+    EXPECT_EQ(host.path_and_query(), path);
+    EXPECT_EQ(read(record::to_json(test)), test);
   }
 }
 

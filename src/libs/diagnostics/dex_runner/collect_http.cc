@@ -27,7 +27,7 @@ async::Task<HttpTestResult> run_http_get_test(CollectHttpParams params) {
     test.request.client_ip = answer->client_ip;
     test.response = *std::move(answer);
   } else {
-    LOG_WARN("Collect HTTP test failed").with("err", answer.error());
+    LOG_WARN_TO("dex", "Collect HTTP test failed").with("err", answer.error());
     test.response = api_dex::HttpGetError{answer.error().to_text()};
   }
   bool tunneled = co_await dex_test_ip_was_tunneled(chain.first_server());

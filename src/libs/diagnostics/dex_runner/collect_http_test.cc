@@ -92,7 +92,7 @@ ASYNC_TEST_ON_THREADS(HttpTest, KeepsSecretsFromOtherSites) {
   std::ignore = params.headers.append("x-key", "k1");
   std::ignore = params.headers.append("x-key", "k2");
 
-  events::Capture log("dex_runner");
+  events::Capture log("dex");
   auto result = co_await run_http_get_test(params);
   auto* answer = std::get_if<HttpGetAnswer>(&result.test.response);
   CO_ASSERT(answer);
@@ -134,15 +134,16 @@ ASYNC_TEST_ON_THREADS(HttpTest, FollowsTenRedirects) {
 ASYNC_TEST_ON_THREADS(HttpTest, CutsLongBodiesAndSaysWhatFailed) {
   Site site([](std::string_view path) {
     if (path == "/long") return response("200 OK", std::string(2'000'000, 'x'));
-    if (path == "/binary") return response("200 OK", "caf\xe9");
+    if (path == "/binary") return response("200 OK\r\nX-Odd: caf\xe9\r\nX-Key: k", "caf\xe9");
     return redirect_to(path == "/bad" ? "http://user:pw@[x/?token=7" : "caf\xe9");
   });
   for (auto [path, size, has_text] :
        {std::tuple("/long", 1'048'576u, true), std::tuple("/binary", 4u, false)}) {
     CollectHttpParams params = get(site.url(path));
-    params.include_response_body = true;
+    params.include_response_body = params.include_response_headers = true;
     auto result = co_await run_http_get_test(params);
     CO_ASSERT(failure_of(result) == "none");
+    EXPECT_TRUE(record::try_to_json(result.test));  // whatever bytes the site has sent
     const auto& answer = std::get<HttpGetAnswer>(result.test.response);
     EXPECT_EQ(answer.body_bytes, size);
     EXPECT_EQ(answer.body.has_value(), has_text);

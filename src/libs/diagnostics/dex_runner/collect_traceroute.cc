@@ -154,12 +154,12 @@ async::Task<error::Result<TracerouteWrapper>> run_traceroute_test(
 
   auto peer = connected_peer();
   if (!peer) {
-    LOG_ERROR("DEX test reported as tunneled but no connected peer found");
+    LOG_ERROR_TO("dex", "DEX test reported as tunneled but no connected peer found");
     co_return result;
   }
   auto to_edge = co_await collect_trace_with(peer->to_text(), {});
   if (!to_edge) {
-    LOG_ERROR("Failed to run eyeball-to-edge traceroute")
+    LOG_ERROR_TO("dex", "Failed to run eyeball-to-edge traceroute")
         .with("err", to_edge.error())
         .with("peer_string", *peer);
     co_return result;

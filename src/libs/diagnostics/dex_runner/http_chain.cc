@@ -64,6 +64,17 @@ std::uint64_t get_header_bytes(const http::HeaderMap& headers) {
   return size;
 }
 
+// Results are uploaded together, and a value that is no text would keep all of them back.
+http::HeaderMap with_texts_only(const http::HeaderMap& headers) {
+  http::HeaderMap texts;
+  for (const http::Header& header : headers) {
+    for (const http::HeaderValue& value : header.values) {
+      if (value.text()) std::ignore = texts.append(header.name, value);
+    }
+  }
+  return texts;
+}
+
 // The result of a stage that has a time limit, or the text for its end.
 template <class T>
 error::Result<typename T::value_type> within_limit(std::expected<T, async::TimedOut> stage,
@@ -120,7 +131,8 @@ async::Task<error::Result<http::HeaderMap>> HttpChain::request() {
   auto response = CO_TRY(co_await ask(std::make_unique<async::TcpStream>(std::move(tcp))));
   answer_.status_code = response.status.number();
   answer_.header_bytes = get_header_bytes(response.headers);
-  if (params_.include_response_headers) answer_.headers = {.headers = response.headers};
+  if (params_.include_response_headers)
+    answer_.headers = {.headers = with_texts_only(response.headers)};
   answer_.response_start = elapsed();
   CO_TRY(within_limit(co_await async::timeout(stage_limit, read(std::move(response.body))),
                       "HTTP(s) request timed out", "HTTP(s) response body download failed"));
@@ -206,8 +218,8 @@ error::Result<> HttpChain::redirect(const http::HeaderMap& headers) {
   http::Uri target =
       TRY(resolve(), "failed to resolve redirect url, location: " + without_secrets(*location));
   if (target.host() != url_.host()) {
-    LOG_INFO("Cross-site redirect from {} to {}", without_secrets(url_.to_text()),
-             without_secrets(target.to_text()));
+    LOG_INFO_TO("dex", "Cross-site redirect from {} to {}", without_secrets(url_.to_text()),
+                without_secrets(target.to_text()));
   }
   url_ = std::move(target);
   return {};

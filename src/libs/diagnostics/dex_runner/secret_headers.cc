@@ -51,7 +51,7 @@ error::Result<http::RedactedHeaders> DexHttpSecrets::get_secret_headers(
       shown += separator + error;
       quoted += separator + text::quoted(error);
     }
-    LOG_WARN("DEX headers endpoint returned errors for test {}: [{}]", test_id, quoted);
+    LOG_WARN_TO("dex", "DEX headers endpoint returned errors for test {}: [{}]", test_id, quoted);
     return std::unexpected("DEX headers endpoint returned errors: " + shown);
   }
   return http::RedactedHeaders{std::get<dex::DexHeaders>(std::move(result)).headers};
