@@ -61,22 +61,36 @@ fs::Result<std::optional<Entry>> Reader::next() {
 }
 
 fs::Result<std::vector<std::uint8_t>> Reader::read(std::size_t most) {
+  std::vector<std::uint8_t> content;
+  TRY(read(most, [&content](std::span<const std::uint8_t> piece) -> fs::Result<> {
+    content.insert(content.end(), piece.begin(), piece.end());
+    return {};
+  }));
+  return content;
+}
+
+fs::Result<> Reader::read(std::uint64_t most, const Take& take) {
   if (archive_->encrypted) return damaged("the entry is encrypted");
   unzFile zip = archive_->zip;
   if (unzOpenCurrentFile(zip) != UNZ_OK) return damaged("the entry is damaged");
-  std::vector<std::uint8_t> content;
   std::vector<std::uint8_t> chunk(64 * 1024);
   int size = 0;
-  while ((size = unzReadCurrentFile(zip, chunk.data(), static_cast<unsigned>(chunk.size()))) > 0) {
-    if (content.size() + static_cast<std::size_t>(size) > most) {
-      unzCloseCurrentFile(zip);
-      return std::unexpected(make_error_code(std::errc::file_too_large));
+  fs::Result<> taken;
+  while (taken &&
+         (size = unzReadCurrentFile(zip, chunk.data(), static_cast<unsigned>(chunk.size()))) > 0) {
+    const auto piece = std::span(chunk).first(static_cast<std::size_t>(size));
+    if (piece.size() > most) {
+      taken = std::unexpected(make_error_code(std::errc::file_too_large));
+    } else {
+      most -= piece.size();
+      taken = take(piece);
     }
-    content.insert(content.end(), chunk.begin(), chunk.begin() + size);
   }
-  // Closing compares the checksum.
-  if (unzCloseCurrentFile(zip) != UNZ_OK || size < 0) return damaged("the entry is damaged");
-  return content;
+  // Closing compares the checksum, when all was read.
+  const bool is_sound = unzCloseCurrentFile(zip) == UNZ_OK && size >= 0;
+  if (!taken) return taken;
+  if (!is_sound) return damaged("the entry is damaged");
+  return {};
 }
 
 }  // namespace zip

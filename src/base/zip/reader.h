@@ -1,8 +1,10 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -32,6 +34,9 @@ class Reader {
   // The content of the entry that next() gave last. Fails with std::errc::file_too_large when it
   // has more than `most` bytes, whatever size the archive names.
   fs::Result<std::vector<std::uint8_t>> read(std::size_t most);
+  // The same piece by piece. What `take` fails with ends it.
+  using Take = std::function<fs::Result<>(std::span<const std::uint8_t> piece)>;
+  fs::Result<> read(std::uint64_t most, const Take& take);
 
  private:
   struct Archive;

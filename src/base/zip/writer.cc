@@ -131,6 +131,16 @@ fs::Result<> Writer::add_file(const std::string& name, Time modified, fs::File& 
   return {};
 }
 
+fs::Result<> Writer::add_entry(const std::string& name, Time modified, Reader& of,
+                               std::uint64_t longest) {
+  TRY(archive_->begin(name, modified));
+  auto copied =
+      of.read(std::min(longest, largest_entry),
+              [this](std::span<const std::uint8_t> piece) { return archive_->write(piece); });
+  TRY(archive_->end());
+  return copied;
+}
+
 fs::Result<fs::TemporaryFile> Writer::finish() && {
   auto archive = std::move(archive_);
   TRY(archive->check(ZIP_OK));

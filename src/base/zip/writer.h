@@ -8,6 +8,7 @@
 #include <string>
 
 #include "fs/temporary_file.h"
+#include "zip/reader.h"
 
 namespace zip {
 
@@ -41,6 +42,9 @@ class Writer {
   // archive can go on.
   fs::Result<> add_file(const std::string& name, Time modified, fs::File& content);
   fs::Result<> add_file(const std::string& name, Time modified, fs::File& content, Part part);
+  // The entry at which the other archive stands, of at most `longest` bytes, under another name.
+  // One that is damaged or longer is cut short, and the archive can go on.
+  fs::Result<> add_entry(const std::string& name, Time modified, Reader& of, std::uint64_t longest);
 
   fs::Result<fs::TemporaryFile> finish() &&;
 

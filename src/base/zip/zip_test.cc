@@ -91,6 +91,26 @@ TEST(Zip, GoesOnWithoutAFileThatCannotBeRead) {
   EXPECT_TRUE(std::move(archive).finish());
 }
 
+TEST(Zip, EntriesMoveToAnotherArchiveUnlessTheyAreTooLong) {
+  const auto content = random_bytes(megabyte);
+  auto first = Writer::create("/tmp", 2 * megabyte).value();
+  ASSERT_TRUE(first.add("one", noon, content));
+  auto file = std::move(first).finish().value();
+
+  auto reader = Reader::open(file.file()).value();
+  ASSERT_TRUE(reader.next().value());
+  auto second = Writer::create("/tmp", 4 * megabyte).value();
+  EXPECT_TRUE(second.add_entry("whole", noon, reader, megabyte));
+  EXPECT_EQ(second.add_entry("cut", noon, reader, megabyte - 1).error().code(), EFBIG);
+  auto result = std::move(second).finish().value();
+
+  auto copies = Reader::open(result.file()).value();
+  EXPECT_EQ(copies.next().value()->name, "whole");
+  EXPECT_EQ(copies.read(megabyte), content);
+  EXPECT_LT(copies.next().value()->size, megabyte);
+  EXPECT_TRUE(copies.read(megabyte));
+}
+
 TEST(Zip, RefusesWhatIsNoArchive) {
   EXPECT_EQ(Reader::open(file_with({}).file()).error().kind(), error::IoKind::invalid_data);
 
