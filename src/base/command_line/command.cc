@@ -12,6 +12,8 @@ std::string Argument::to_text() const {
   switch (takes) {
     case Takes::nothing:
       return fmt::format("--{}", long_name);
+    case Takes::at_most_one:
+      return fmt::format("--{} [{}]", long_name, value_name);
     case Takes::one:
       return fmt::format("--{} <{}>", long_name, value_name);
     case Takes::one_or_more:

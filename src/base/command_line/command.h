@@ -29,7 +29,7 @@ struct Choice {
 };
 
 // The words after an option that are its values. Several reach up to the next option.
-enum class Takes : std::uint8_t { nothing, one, one_or_more, any_number };
+enum class Takes : std::uint8_t { nothing, at_most_one, one, one_or_more, any_number };
 
 // An option; without a long name, one word that is known by its position.
 struct Argument {

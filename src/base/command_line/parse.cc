@@ -124,11 +124,11 @@ class Parser {
     if (option.takes == Takes::nothing) return {};
 
     auto value_follows = [this] { return !rest_.empty() && !looks_like_option(rest_.front()); };
-    if (!value_follows() && option.takes != Takes::any_number)
-      return misuse("'{}' needs a value", option.to_text());
+    const bool needs_value = option.takes == Takes::one || option.takes == Takes::one_or_more;
+    if (!value_follows() && needs_value) return misuse("'{}' needs a value", option.to_text());
     while (value_follows()) {
       TRY(take_value(option, next()));
-      if (option.takes == Takes::one) break;
+      if (option.takes == Takes::one || option.takes == Takes::at_most_one) break;
     }
     return {};
   }
