@@ -10,6 +10,7 @@
 #include "keychain/certificates.h"
 #include "platform/paths.h"
 #include "platform/private_files.h"
+#include "system_tools/network_setup.h"
 
 namespace system_tools {
 
@@ -101,10 +102,11 @@ int socketfilterfw(const Arguments& arguments) {
 }  // namespace
 
 std::span<const Tool> all_tools() {
-  static constexpr std::array<Tool, 4> tools = {{
+  static constexpr std::array<Tool, 5> tools = {{
       {"/usr/bin/security", security},
       {"/usr/sbin/system_profiler", system_profiler},
       {"/usr/sbin/diskutil", diskutil},
+      {"/usr/sbin/networksetup", networksetup},
       {"/usr/libexec/ApplicationFirewall/socketfilterfw", socketfilterfw},
   }};
   return tools;
