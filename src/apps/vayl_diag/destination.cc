@@ -1,0 +1,88 @@
+#include "vayl_diag/destination.h"
+
+#include <fcntl.h>
+#include <fmt/chrono.h>
+#include <fmt/format.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+
+#include "async/blocking.h"
+#include "async/time.h"
+#include "error/try.h"
+#include "platform/files.h"
+#include "text/utf8.h"
+
+namespace vayl_diag {
+namespace {
+
+fs::Result<> overwrite(const std::string& path, fs::TemporaryFile& archive) {
+  fs::File target(platform::Descriptor(::open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC)));
+  if (target.descriptor() < 0) return std::unexpected(platform::last_error().error());
+  // Fails for whom the file does not belong to, who cannot make it more private.
+  std::ignore = ::fchmod(target.descriptor(), 0600);
+  ::lseek(archive.file().descriptor(), 0, SEEK_SET);
+  std::vector<std::uint8_t> piece(256 << 10);
+  while (std::size_t size = TRY(archive.file().read(piece)))
+    TRY(target.write_all(std::span(piece).first(size)));
+  return {};
+}
+
+}  // namespace
+
+error::Result<Destination> Destination::of(std::string output) {
+  if (!text::is_utf8(output)) return std::unexpected("Output path is not valid UTF-8");
+  std::error_code unknown;
+  const auto status = std::filesystem::status(output, unknown);
+  const Kind kind = std::filesystem::is_directory(status) ? Kind::directory
+                    : std::filesystem::exists(status)     ? Kind::file
+                                                          : Kind::new_file;
+  return Destination(kind, std::move(output));
+}
+
+// Beside its place, from where it can be moved there; a file that exists may stand anywhere.
+std::string Destination::draft_directory() const {
+  if (kind_ == Kind::directory) return path_;
+  if (kind_ == Kind::file) return std::filesystem::temp_directory_path();
+  const std::filesystem::path parent = std::filesystem::path(path_).parent_path();
+  return parent.empty() ? "." : parent.string();
+}
+
+async::Task<error::Result<std::string>> Destination::keep(fs::TemporaryFile archive) const {
+  co_return co_await async::blocking(
+      [self = *this, file = std::make_shared<fs::TemporaryFile>(std::move(archive))] {
+        return place(self, std::move(*file));
+      });
+}
+
+error::Result<std::string> Destination::place(const Destination& self, fs::TemporaryFile archive) {
+  if (self.kind_ == Kind::file) {
+    TRY(overwrite(self.path_, archive), self.failure());
+    return self.path_;
+  }
+  for (int number = 1;; ++number) {
+    const std::string path =
+        self.kind_ == Kind::directory ? self.path_in_directory(number) : self.path_;
+    auto moved = platform::rename_to_new(archive.path(), path);
+    if (moved) {
+      archive.keep();
+      return path;
+    }
+    if (moved.error() != std::errc::file_exists || self.kind_ != Kind::directory)
+      return std::unexpected(error::Error(moved.error()).context(self.failure()));
+  }
+}
+
+std::string Destination::path_in_directory(int number) const {
+  const auto now = std::chrono::floor<std::chrono::seconds>(async::wall_now());
+  const std::string suffix = number == 1 ? "" : fmt::format("-{}", number);
+  return std::filesystem::path(path_) /
+         fmt::format("vayl-debugging-info-{:%Y%m%d-%H%M%S}{}.zip", now, suffix);
+}
+
+std::string Destination::failure() const {
+  return "Failed to write debug info to " +
+         (kind_ == Kind::directory ? path_in_directory(1) : path_);
+}
+
+}  // namespace vayl_diag

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+#include "async/task.h"
+#include "error/error.h"
+#include "fs/temporary_file.h"
+
+namespace vayl_diag {
+
+// Where the finished archive goes: into a directory, under a name with the time; or to a file.
+class Destination {
+ public:
+  // Fails if the path is no UTF-8.
+  static error::Result<Destination> of(std::string output);
+
+  // Where to write the archive until it is finished.
+  std::string draft_directory() const;
+  // Gives the archive its place, and returns that. A file that exists is overwritten where it is:
+  // whoever has made it for the archive may hold it open. All others are new, and their owner's
+  // alone.
+  async::Task<error::Result<std::string>> keep(fs::TemporaryFile archive) const;
+
+  // "Failed to write debug info to", and the path.
+  std::string failure() const;
+
+ private:
+  enum class Kind { directory, file, new_file };
+  Destination(Kind kind, std::string path) : kind_(kind), path_(std::move(path)) {}
+
+  // Further numbers are for archives of the same second.
+  std::string path_in_directory(int number) const;
+  static error::Result<std::string> place(const Destination& self, fs::TemporaryFile archive);
+
+  Kind kind_;
+  std::string path_;
+};
+
+}  // namespace vayl_diag

@@ -1,0 +1,87 @@
+#include "vayl_diag/routes.h"
+
+#include <fmt/format.h>
+
+#include "async/join.h"
+#include "async/semaphore.h"
+#include "diagnostic_provider/command_report.h"
+#include "dns_resolver/resolver.h"
+#include "product/service_addresses.h"
+
+namespace vayl_diag {
+namespace {
+
+using async::Task;
+
+std::string format_route_output(std::string_view label, std::string_view destination,
+                                std::string_view text) {
+  const std::string rule(68, '=');
+  return fmt::format("\n{0}\nRoute to {1} ({2})\n{0}\n{3}\n", rule, label, destination, text);
+}
+
+// A split tunnel may have thousands of networks.
+constexpr std::size_t most_at_once = 16;
+
+ip::Address first_host(const ip::Network& network) {
+  const ip::Address first = network.masked().address();
+  if (first.is_v6() || network.prefix() > 30) return first;
+  const auto bytes = first.bytes();
+  return ip::Address(bytes[0], bytes[1], bytes[2], bytes[3] | 1);
+}
+
+Task<std::string> route_section(KeyRoutes::Address to) {
+  const std::string address = to.address.to_text();
+  diagnostic_provider::Command command{"/sbin/route", {"-v", "-n", "get"}};
+  if (to.address.is_v6()) command.arguments.emplace_back("-inet6");
+  command.arguments.push_back(address);
+  co_return format_route_output(to.label, address, (co_await run(std::move(command))).to_text());
+}
+
+Task<std::string> route_section(const dns_resolver::Resolver& resolver, KeyRoutes::Host to) {
+  auto found = co_await resolver.lookup_ip(to.name);
+  if (!found)
+    co_return format_route_output(
+        to.label, to.name,
+        "The name has no address: " + std::string(text::of(found.error())) + '\n');
+  co_return co_await route_section(KeyRoutes::Address{to.label, found->front()});
+}
+
+Task<std::string> in_turn(async::Semaphore& turns, Task<std::string> section) {
+  const auto turn = co_await turns.acquire();
+  co_return co_await std::move(section);
+}
+
+}  // namespace
+
+KeyRoutes::KeyRoutes() {
+  addresses.push_back({"Quorvane DNS", product::doh_addresses.front()});
+  for (const ip::Address& address : product::doh_addresses)
+    addresses.push_back({"Gateway DNS", address});
+}
+
+void KeyRoutes::add(const settings::SplitConfig& split_tunnel) {
+  const std::string word =
+      split_tunnel.mode == settings::SplitConfig::Include ? "Included" : "Excluded";
+  for (const auto& [network, description] : split_tunnel.ips)
+    addresses.push_back({word + " ip " + network.to_text(), first_host(network)});
+  for (const auto& [host, description] : split_tunnel.hosts)
+    if (!host.contains('*')) hosts.push_back({word + " host " + host, host});
+}
+
+Task<std::string> generate_route_info(KeyRoutes routes) {
+  const dns_resolver::Resolver resolver(
+      {.servers = dns_resolver::clear_servers(product::doh_addresses)},
+      {.ip_strategy = dns_resolver::IpStrategy::ipv4_and_ipv6});
+  async::Semaphore turns(most_at_once);
+  std::vector<Task<std::string>> sections;
+  for (auto& address : routes.addresses)
+    sections.push_back(in_turn(turns, route_section(std::move(address))));
+  for (auto& host : routes.hosts)
+    sections.push_back(in_turn(turns, route_section(resolver, std::move(host))));
+  std::string report;
+  for (const std::string& section : co_await async::join_all(std::move(sections)))
+    report += section;
+  co_return report;
+}
+
+}  // namespace vayl_diag

@@ -1,0 +1,42 @@
+#include "captures/recent.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "async/blocking.h"
+#include "async/testing.h"
+#include "paths/paths.h"
+#include "platform/temporary_root.h"
+
+namespace captures {
+namespace {
+
+ASYNC_TEST(RecentCaptures, AreTheNewestFilesOfEachFormat) {
+  platform::TemporaryRoot root;
+  EXPECT_TRUE((co_await recent_captures(CaptureFormat::pcap()))->empty());
+
+  const std::string directory = paths::packet_capture_path();
+  std::filesystem::create_directories(directory);
+  for (const char* name : {"1", "2", "3", "4", "5", "6", "7"}) {
+    std::ofstream(directory + '/' + name) << "capture";
+    // File systems tell apart what was made some milliseconds apart.
+    co_await async::blocking([] { std::this_thread::sleep_for(std::chrono::milliseconds(15)); });
+  }
+  std::filesystem::create_symlink("1", directory + "/link");
+  std::vector<std::string> names;
+  for (const auto& [name, path] : (co_await recent_captures(CaptureFormat::pcap())).value()) {
+    EXPECT_EQ(path, directory + '/' + name);
+    names.push_back(name);
+  }
+  EXPECT_THAT(names, testing::UnorderedElementsAre("2", "3", "4", "5", "6", "7"));
+
+  std::filesystem::create_directories(paths::traceroutes_path());
+  std::ofstream(paths::traceroutes_path() + "/edge.txt") << "hops";
+  EXPECT_THAT((co_await recent_captures(CaptureFormat::traceroute())).value().front().name,
+              testing::MatchesRegex("[0-9]{8}-[0-9]{6}-edge.txt"));
+}
+
+}  // namespace
+}  // namespace captures
