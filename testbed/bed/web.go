@@ -10,6 +10,7 @@ import (
 	"net/netip"
 	"slices"
 
+	"github.com/quic-go/quic-go"
 	"github.com/quic-go/quic-go/http3"
 
 	"testbed/authority"
@@ -35,7 +36,12 @@ func (b *Bed) startWeb() error {
 		if err != nil {
 			return err
 		}
-		go (&http3.Server{Handler: b, TLSConfig: &tls.Config{GetCertificate: b.certificate}}).Serve(socket)
+		go (&http3.Server{
+			Handler:   b,
+			TLSConfig: &tls.Config{GetCertificate: b.certificate},
+			// Its packets must fit through the tunnel.
+			QUICConfig: &quic.Config{InitialPacketSize: 1200},
+		}).Serve(socket)
 	}
 	return nil
 }
