@@ -1,0 +1,77 @@
+// What the collector reads out of other programs' output, and of its own command line.
+
+#include <gmock/gmock.h>
+
+#include "settings/split_tunnel.h"
+#include "vayl_diag/installed_applications.h"
+#include "vayl_diag/options.h"
+#include "vayl_diag/processes.h"
+#include "vayl_diag/routes.h"
+
+namespace vayl_diag {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST(Inventory, SeparatesTheSystemsApplicationsFromAllOthers) {
+  const auto inventory = Inventory::read(R"({"SPApplicationsDataType": [
+      {"_name": "Zeta", "version": "1.0", "obtained_from": "identified_developer"},
+      {"version": "2"},
+      {"_name": "Beta", "version": 3},
+      {"_name": "Alpha", "obtained_from": "apple"}]})");
+  EXPECT_THAT(inventory.user, ElementsAre("Beta", "Zeta 1.0"));
+  EXPECT_THAT(inventory.system, ElementsAre("Alpha"));
+  for (const char* other : {"", "[]", R"({"SPApplicationsDataType": {}})"})
+    EXPECT_THAT(Inventory::read(other).user, IsEmpty()) << other;
+}
+
+TEST(Processes, ShowNoTokensOfTheClient) {
+  EXPECT_EQ(without_secrets("root 1 /sbin/launchd\n"
+                            "ada 2 sudo /A b/vayl-cli registration token x://y?token=hush\n"
+                            "ada 3 open com.quorvane.vayl://acme.example/auth?token=hush\n"
+                            "ada 4 vayl-cli"),
+            "root 1 /sbin/launchd\n"
+            "ada 2 sudo /A b/vayl-cli REDACTED\n"
+            "ada 3 open com.quorvane.vayl://REDACTED\n"
+            "ada 4 vayl-cli\n");
+}
+
+TEST(KeyRoutes, HaveOneAddressOfEachNetworkAndNoWildcards) {
+  auto network = [](const char* text) {
+    return settings::SplitAddress{ip::Network::from_text(text).value(), {}};
+  };
+  KeyRoutes routes;
+  const std::size_t built_in = routes.addresses.size();
+  routes.add({settings::SplitConfig::Exclude,
+              {network("10.0.0.0/8"), network("192.168.1.4/31"), network("2001:db8::/32")},
+              {{"*.intranet", {}}, {"intranet", {}}}});
+  std::vector<std::string> added;
+  for (std::size_t i = built_in; i < routes.addresses.size(); ++i)
+    added.push_back(routes.addresses[i].label + ": " + routes.addresses[i].address.to_text());
+  EXPECT_THAT(added, ElementsAre("Excluded ip 10.0.0.0/8: 10.0.0.1",
+                                 "Excluded ip 192.168.1.4/31: 192.168.1.4",
+                                 "Excluded ip 2001:db8::/32: 2001:db8::"));
+  ASSERT_EQ(routes.hosts.size(), 1u);
+  EXPECT_EQ(routes.hosts[0].label, "Excluded host intranet");
+}
+
+TEST(Options, TellACommentFromOneThatIsAskedFor) {
+  auto parsed = [](std::vector<std::string> words) {
+    static const command_line::Command tree = Options::command_tree();
+    return Options::of(command_line::parse(tree, words).value());
+  };
+  EXPECT_FALSE(parsed({}).has_comment);
+  EXPECT_TRUE(parsed({"-c"}).has_comment);
+  EXPECT_EQ(parsed({"--comment", "--verbose"}).comment, std::nullopt);
+  EXPECT_EQ(parsed({"-c", " as it is ", "feedback"}).comment, " as it is ");
+
+  const auto portal = std::get<CaptivePortal>(parsed({"captive-portal", "-t", "7"}).command);
+  EXPECT_EQ(portal.packet_size, 512u);
+  EXPECT_EQ(portal.size_limit_mb, 5u);
+  EXPECT_EQ(portal.time_limit_sec, 7u);
+  EXPECT_FALSE(portal.accept_current_ssid);
+}
+
+}  // namespace
+}  // namespace vayl_diag
