@@ -166,8 +166,8 @@ Task<fs::Result<fs::TemporaryFile>> CollectionRun::write_archive(std::string dir
 }
 
 Task<error::Result<int>> CollectionRun::send() {
-  if (co_await forbids_feedback(state_)) {
-    LOG_ERROR("Cannot submit feedback in FedRAMP High mode");
+  if (const auto objection = co_await objection_to_feedback(state_)) {
+    LOG_ERROR("{}", *objection);
     co_return 0;
   }
   auto archive = CO_TRY(co_await write_archive(std::filesystem::temp_directory_path()),

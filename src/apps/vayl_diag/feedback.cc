@@ -30,6 +30,8 @@ using help_desk::Failure;
 using help_desk::Field;
 using settings::ComplianceEnvironment;
 
+constexpr std::size_t largest_policy = 8 << 20;
+
 const std::string describe_prompt =
     "Describe the issue in as much detail as you can (and press Ctrl+D when done):\n";
 
@@ -50,13 +52,22 @@ Task<error::Result<bool>> read_yes_no(Dialogue& dialogue, std::string prompt) {
   }
 }
 
-bool policy_forbids_feedback() {
-  const auto file = fs::read_nofollow(managed_policy::get_mdm_path(), 8 << 20);
-  if (!file) return false;
-  auto policies = managed_policy::get_unique_mdm_configs(*file);
-  return policies &&
-         std::ranges::count(*policies, ComplianceEnvironment::FedrampHigh,
-                            &managed_policy::LocalPolicySettings::compliance_environment);
+constexpr const char* fedramp_refusal = "Cannot submit feedback in FedRAMP High mode";
+
+std::optional<std::string> objection_of_policy() {
+  const auto file = fs::read_nofollow(managed_policy::get_mdm_path(), largest_policy);
+  if (!file && file.error().kind() == error::IoKind::not_found) return std::nullopt;
+  const auto policies = file ? managed_policy::get_unique_mdm_configs(*file)
+                             : std::unexpected(error::Error(file.error()));
+  if (!policies) {
+    return "Cannot submit feedback: the daemon does not answer, and the managed policy, which says "
+           "whether that is allowed, cannot be read: " +
+           policies.error().to_text();
+  }
+  if (std::ranges::count(*policies, ComplianceEnvironment::FedrampHigh,
+                         &managed_policy::LocalPolicySettings::compliance_environment))
+    return fedramp_refusal;
+  return std::nullopt;
 }
 
 std::string upload_failure(const Failure& failure) {
@@ -128,10 +139,12 @@ Task<error::Result<std::optional<Report>>> ask_for_report(Dialogue& dialogue,
   co_return report;
 }
 
-Task<bool> forbids_feedback(const DaemonState& state) {
-  if (const auto* configuration = configuration_of(state))
-    co_return configuration->compliance_environment == ComplianceEnvironment::FedrampHigh;
-  co_return co_await async::blocking(policy_forbids_feedback);
+Task<std::optional<std::string>> objection_to_feedback(const DaemonState& state) {
+  const auto* configuration = configuration_of(state);
+  if (!configuration) co_return co_await async::blocking(objection_of_policy);
+  if (configuration->compliance_environment != ComplianceEnvironment::FedrampHigh)
+    co_return std::nullopt;
+  co_return fedramp_refusal;
 }
 
 std::vector<CustomField> fields_of_device(const DaemonState& state) {

@@ -24,9 +24,9 @@ async::Task<error::Result<std::string>> ask_for_comment(Dialogue& dialogue);
 async::Task<error::Result<std::optional<Report>>> ask_for_report(Dialogue& dialogue,
                                                                  std::string help_centre);
 
-// Whether nothing of this device may go to the help desk. Without the daemon the managed policy
-// tells it.
-async::Task<bool> forbids_feedback(const DaemonState& state);
+// Why nothing of this device may go to the help desk, if that is so. Without the daemon the managed
+// policy tells it.
+async::Task<std::optional<std::string>> objection_to_feedback(const DaemonState& state);
 
 // What tickets tell of this device.
 std::vector<help_desk::CustomField> fields_of_device(const DaemonState& state);

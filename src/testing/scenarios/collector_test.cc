@@ -1,0 +1,89 @@
+#include "scenarios/collector.h"
+
+#include "paths/paths.h"
+
+namespace scenarios {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+TEST_F(Collector, TellsOfAConnectedMacButNoSecrets) {
+  enrol_unattended();
+  mac.cli({"connect"});
+  mac.wait_for_status("Connected");
+  std::filesystem::permissions(paths::mdm_path_override(), std::filesystem::perms(0644));
+  const bed::Process careless =
+      mac.start({"sh", "-c", "sleep 600; : vayl-cli registration token hush-7"});
+
+  EXPECT_THAT(collect({"--enable-all-routes", "--comment", "It is slow."}),
+              HasSubstr("vayl_diag: Gathering data from VAYL service...\n"));
+  EXPECT_EQ(entry("user_comments.txt"), "It is slow.");
+  EXPECT_THAT(entry("vayl-status.txt"), testing::StartsWith("Ok(Connected"));
+  EXPECT_THAT(entry("vayl-account.txt"), HasSubstr("organization: \"acme\""));
+  EXPECT_THAT(entry("vayl-tunnel-stats.txt"), HasSubstr("MASQUE (HTTPS via "));
+  EXPECT_THAT(entry("route.txt"), AllOf(HasSubstr("Route to IPv4 Endpoint"),
+                                        HasSubstr("Excluded ip "), HasSubstr("dev utun0")));
+  EXPECT_THAT(entry("traceroute.txt"), HasSubstr(" 2  "));
+  EXPECT_THAT(entry("connectivity.txt"), AllOf(HasSubstr("via=tunnel"), HasSubstr("via=direct"),
+                                               HasSubstr("result: Successful")));
+  EXPECT_THAT(entry("captive-portal-detections.txt"), Not(HasSubstr("Ok(Detected")));
+  EXPECT_THAT(entry("daemon.log"), HasSubstr("Connected"));
+  EXPECT_THAT(entry("mdm.xml"), HasSubstr("REDACTED"));
+  EXPECT_THAT(entry("vayl-diag-log.txt"), HasSubstr("Gathering system info"));
+
+  const std::string policy = mac.service_token_keys();
+  const std::string before_secret = "<key>auth_client_secret</key><string>";
+  const bed::Device device = bed.devices().at(0);
+  std::vector<std::string> secrets = {"hush-7", device.token, device.override_secret};
+  std::string compact;
+  std::ranges::remove_copy_if(policy, std::back_inserter(compact),
+                              [](char c) { return std::isspace(c); });
+  const std::size_t secret = compact.find(before_secret);
+  ASSERT_NE(secret, compact.npos);
+  secrets.push_back(compact.substr(secret + before_secret.size(), 20));
+  for (const std::string& one : secrets) {
+    ASSERT_GE(one.size(), 6u);
+    EXPECT_EQ(entries_with(one), "") << one;
+  }
+}
+
+TEST_F(Collector, ExplainsWhatIsMissingWithoutTheDaemon) {
+  EXPECT_THAT(collect(), AllOf(HasSubstr("vayl_diag: Failed to communicate with VAYL service"),
+                               HasSubstr("Some information will be missing in final output...")));
+  const std::string reason = entry("daemon_info_collection_error.txt");
+  EXPECT_THAT(reason, HasSubstr("No such file or directory"));
+  EXPECT_EQ(entry("vayl-status.txt"), reason);
+  EXPECT_EQ(entry("in_flight_requests.txt"), reason);
+  EXPECT_THAT(entry("connectivity.txt"), AllOf(HasSubstr("unknown"), HasSubstr("via=direct"),
+                                               HasSubstr("no connection to the daemon")));
+  EXPECT_THAT(entry("netstat.txt"), HasSubstr("default via 192.168.1.1"));
+}
+
+TEST_F(Collector, ShowsThatHttp3AloneIsBlocked) {
+  bed({"block", "udp", "443"});
+  collect();
+  EXPECT_THAT(entry("connectivity.txt"),
+              AllOf(HasSubstr("via=direct"), HasSubstr("result: Failure")));
+  EXPECT_THAT(entry("dig.txt"), HasSubstr("status: NOERROR"));
+}
+
+TEST_F(Collector, IsNotHeldUpByWhatLiesInAPlaceOfALog) {
+  const std::string logs = paths::app_log_dir();
+  std::filesystem::create_directories(logs);
+  ASSERT_EQ(::mkfifo(paths::app_dex_log_path().c_str(), 0666), 0);
+  std::ofstream(paths::app_log_path()) << "";
+  std::filesystem::resize_file(paths::app_log_path(), std::uintmax_t{100} << 30);
+  std::ofstream(paths::app_log_path(), std::ios::app) << "the end";
+  const std::string archive = desktop() + "/archive.zip";
+
+  collect();
+  EXPECT_THAT(entry("dex.log"), HasSubstr("it is no regular file"));
+  EXPECT_THAT(entry("daemon.log"),
+              AllOf(HasSubstr("bytes of this file are left out"), testing::EndsWith("the end")));
+  EXPECT_LT(std::filesystem::file_size(archive), 10u << 20);
+}
+
+}  // namespace
+}  // namespace scenarios
