@@ -1,8 +1,66 @@
 #include "scenarios/collector.h"
 
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
 #include "paths/paths.h"
+#include "platform/paths.h"
 
 namespace scenarios {
+
+namespace {
+
+// Where anybody may write.
+std::string shared(const std::string& name) {
+  const std::string folder = platform::resolve("/Users/Shared");
+  std::filesystem::create_directories(folder);
+  std::filesystem::permissions(folder, std::filesystem::perms(0777));
+  return folder + "/" + name;
+}
+
+}  // namespace
+
+bed::Words Collector::collector(const bed::Words& options) {
+  bed::Words words = {"--nobody", mac.program("vayl-diag")};
+  words.insert(words.end(), options.begin(), options.end());
+  return words;
+}
+
+std::string Collector::archive() { return shared("archive.zip"); }
+
+std::string Collector::collect(bed::Words options) {
+  std::filesystem::remove(archive());
+  options.insert(options.begin(), {"--output", archive()});
+  const bed::Outcome outcome = mac.run(collector(options));
+  EXPECT_EQ(outcome.status, 0) << outcome.errors;
+  EXPECT_THAT(outcome.output,
+              testing::EndsWith("Debugging information stored in: " + archive() + "\n"));
+  unpack(archive());
+  return outcome.output;
+}
+
+void Collector::unpack(const std::string& archive) {
+  std::filesystem::remove_all(shared("unpacked"));
+  const bed::Outcome unzip = mac.run({"unzip", "-q", archive, "-d", shared("unpacked")});
+  EXPECT_EQ(unzip.status, 0) << unzip.errors << unzip.output;
+}
+
+std::string Collector::entry(const std::string& name) {
+  std::ifstream file(shared("unpacked/" + name), std::ios::binary);
+  EXPECT_TRUE(file) << "there is no " << name;
+  return (std::ostringstream() << file.rdbuf()).str();
+}
+
+std::string Collector::entries_with(const std::string& text) {
+  return mac
+      .run({"grep", "--recursive", "--files-with-matches", "--text", "--fixed-strings", "--regexp",
+            text, shared("unpacked")})
+      .output;
+}
+
 namespace {
 
 using testing::AllOf;
@@ -76,13 +134,12 @@ TEST_F(Collector, IsNotHeldUpByWhatLiesInAPlaceOfALog) {
   std::ofstream(paths::app_log_path()) << "";
   std::filesystem::resize_file(paths::app_log_path(), std::uintmax_t{100} << 30);
   std::ofstream(paths::app_log_path(), std::ios::app) << "the end";
-  const std::string archive = desktop() + "/archive.zip";
 
   collect();
   EXPECT_THAT(entry("dex.log"), HasSubstr("it is no regular file"));
   EXPECT_THAT(entry("daemon.log"),
               AllOf(HasSubstr("bytes of this file are left out"), testing::EndsWith("the end")));
-  EXPECT_LT(std::filesystem::file_size(archive), 10u << 20);
+  EXPECT_LT(std::filesystem::file_size(archive()), 10u << 20);
 }
 
 }  // namespace

@@ -1,6 +1,10 @@
 #include <fcntl.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "paths/paths.h"
+#include "platform/paths.h"
 #include "scenarios/collector.h"
 
 namespace scenarios {
