@@ -78,6 +78,7 @@ Server::Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status)
   add_registration_requests(dispatcher);
   add_settings_requests(dispatcher);
   add_tunnel_requests(dispatcher);
+  add_user_job_requests(dispatcher);
 }
 
 Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> client,

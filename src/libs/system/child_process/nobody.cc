@@ -83,7 +83,7 @@ void exec_as_nobody_if_requested(std::span<char* const> arguments) {
 
 async::Task<error::Result<ChildOutput>> launch_command_as_nobody_following_stderr(
     std::string program, std::vector<std::string> arguments,
-    std::function<void(std::string_view)> on_error_line) {
+    std::function<void(std::string_view)> on_error_line, secret::Text input) {
   auto self =
       CO_TRY(platform::executable_path(::getpid()), "Unable to determine the current executable");
   if (!self) co_return std::unexpected("Unable to determine the current executable");
@@ -94,9 +94,13 @@ async::Task<error::Result<ChildOutput>> launch_command_as_nobody_following_stder
   arguments.insert(arguments.begin(), {flag, program});
   auto child = CO_TRY(async::Child::start({.program = *self,
                                            .arguments = std::move(arguments),
+                                           .input = async::Child::Stream::pipe,
                                            .output = async::Child::Stream::pipe,
                                            .error = async::Child::Stream::pipe}),
                       "Failed to launch command " + text::quoted(program));
+  // Also succeeds when the program reads nothing: a pipe takes so much.
+  std::ignore = co_await child.input.write_all(input.reveal());
+  child.input = {};
   auto [status, output, error] = co_await async::join(
       child.wait(), child.output.read_to_end(std::numeric_limits<std::size_t>::max()),
       read_lines(std::move(child.error), std::move(on_error_line)));

@@ -1,0 +1,20 @@
+#include "actor_remote_dex_command/real_command_runner.h"
+
+#include "actor_remote_dex_command/pcap_command.h"
+#include "actor_remote_dex_command/speed_test_command.h"
+
+namespace actor_remote_dex_command {
+
+async::Task<Executed<>> RealCommandRunner::execute_pcap_command(
+    dex_commands::PcapCmdArgs args) const {
+  return run_pcap_command(std::move(args));
+}
+
+async::Task<Executed<>> RealCommandRunner::execute_speedtest_command(
+    dex_commands::SpeedTestCmdArgs args, GuildSessionContext session,
+    SpeedTestRequester requester) const {
+  return run_speedtest_command(speed_test_tool(), std::move(args), std::move(session),
+                               std::move(requester));
+}
+
+}  // namespace actor_remote_dex_command
