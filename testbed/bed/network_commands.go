@@ -17,6 +17,7 @@ var networkCommands = []command{
 		with(1, math.MaxInt, func(b *Bed, in *invocation) error { return b.World.Block(in.words) })},
 	{"unblock", "take all blocks away", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Unblock() })},
 	{"lose PERCENT", "lose packets, in each direction", with(1, 1, (*Bed).lose)},
+	{"rate MBITS", "limit the link behind the router, each way", with(1, 1, (*Bed).setRate)},
 	{"mtu BYTES [silent]", "narrow the link behind the router; silent: without saying so", with(1, 2, (*Bed).setMTU)},
 	{"portal redirect|content|dns|tls|open [noticed]", "put a captive portal in the way; noticed: by the operating system", with(1, 2, (*Bed).setPortal)},
 	{"uplink home|cafe|v4only|v6only|none", "move the Mac to another network", with(1, 1,
@@ -47,6 +48,14 @@ func (b *Bed) lose(in *invocation) error {
 		return errUsage
 	}
 	return b.World.Lose(percent)
+}
+
+func (b *Bed) setRate(in *invocation) error {
+	megabits, err := strconv.Atoi(in.word(0))
+	if err != nil || megabits < 1 {
+		return errUsage
+	}
+	return b.World.SetRate(megabits)
 }
 
 func (b *Bed) setMTU(in *invocation) error {
