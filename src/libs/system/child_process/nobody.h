@@ -29,8 +29,10 @@ void exec_as_nobody_if_requested(std::span<char* const> arguments);
 async::Task<error::Result<ChildOutput>> launch_command_as_nobody_following_stderr(
     std::string program, std::vector<std::string> arguments,
     std::function<void(std::string_view)> on_error_line, secret::Text input = {});
+// `on_start` is told the program's process id before that executes anything.
 async::Task<error::Result<ChildOutput>> launch_command_as_nobody(
-    std::string program, std::vector<std::string> arguments);
+    std::string program, std::vector<std::string> arguments,
+    std::function<void(int process)> on_start = {});
 
 // In /tmp, where "nobody" can open it once the caller has set its mode or owner.
 error::Result<fs::TemporaryFile> get_named_temp_file_for_nobody();
