@@ -1,8 +1,12 @@
-// Speed tests that a user starts on the device. They belong to the actor of remote commands.
+// Speed tests and diagnostics collections that a user starts on the device. They belong to the
+// actor of remote commands.
 
 #include "actor_ipc/dispatcher.h"
+#include "actor_ipc/log_reach.h"
 #include "actor_ipc/topics.h"
+#include "async/blocking.h"
 #include "async/time.h"
+#include "paths/paths.h"
 #include "user_jobs/messages.h"
 
 namespace actor_ipc {
@@ -50,11 +54,40 @@ Task<Outcome<SpeedTestIpcReportState>> get_speed_test_results(request::GetSpeedT
   co_return map_speed_test_state(*state, request.value);
 }
 
+// `answer` comes from the actor.
+Task<Outcome<vayl_ipc::DiagnosticsCollectionStatus>> diagnostics_collection_status(
+    async::OneshotReceiver<vayl_ipc::DiagnosticsCollectionState> answer) {
+  auto answered = co_await async::timeout(time_to_answer, answer.receive());
+  if (!answered) co_return std::unexpected(IpcStatus::Timeout);
+  auto reach =
+      co_await async::blocking([log = paths::app_log_path()] { return oldest_log_time(log); });
+  co_return vayl_ipc::DiagnosticsCollectionStatus{
+      .state = answered->value_or(vayl_ipc::Failed{"channel closed"}),
+      .oldest_daemon_log_unix_ms = reach};
+}
+
+Task<Outcome<vayl_ipc::DiagnosticsCollectionStatus>> start_diagnostics_collection(
+    request::StartDiagnosticsCollection request, Call call) {
+  auto [reply, answer] = async::oneshot<vayl_ipc::DiagnosticsCollectionState>();
+  co_await bus::send(user_jobs::StartLocalDiagnostics{
+      request.value, {call.client.process_id, {call.client.user_id}}, std::move(reply)});
+  co_return co_await diagnostics_collection_status(std::move(answer));
+}
+
+Task<Outcome<vayl_ipc::DiagnosticsCollectionStatus>> get_diagnostics_collection(
+    request::GetDiagnosticsCollection, Call call) {
+  auto [reply, answer] = async::oneshot<vayl_ipc::DiagnosticsCollectionState>();
+  co_await bus::send(user_jobs::GetLocalDiagnosticsState{call.client.process_id, std::move(reply)});
+  co_return co_await diagnostics_collection_status(std::move(answer));
+}
+
 }  // namespace
 
 void add_user_job_requests(Dispatcher& dispatcher) {
   dispatcher.on<request::StartSpeedTest>(start_speed_test);
   dispatcher.on<request::GetSpeedTestResults>(get_speed_test_results);
+  dispatcher.on<request::StartDiagnosticsCollection>(start_diagnostics_collection);
+  dispatcher.on<request::GetDiagnosticsCollection>(get_diagnostics_collection);
 }
 
 }  // namespace actor_ipc

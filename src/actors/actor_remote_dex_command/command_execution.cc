@@ -47,6 +47,8 @@ async::Task<Executed<>> execute_once(Runner runner, RemoteDexCommand command,
     co_return co_await runner->execute_pcap_command(pcap->args);
   if (const auto* speed = std::get_if<dex_commands::SpeedTestCommand>(&command.cmd_type))
     co_return co_await runner->execute_speedtest_command(speed->args, session, requester);
+  if (const auto* diagnostics = std::get_if<dex_commands::VaylDiagCommand>(&command.cmd_type))
+    co_return co_await runner->execute_vayl_diag_command(diagnostics->args);
   co_return std::unexpected(RemoteDexCommandError{UnknownCommand});
 }
 
@@ -59,7 +61,7 @@ async::Task<Executed<>> execute_command(Runner runner, RemoteDexCommand command,
     LOG_DEBUG("Remote DEX command failed to execute. Retrying in 5s")
         .with("cmd_id", command.id)
         .with("cmd_name", command.cmd_type.name())
-        .with("result", to_debug(executed.error()))
+        .with("result", executed.error())
         .with("retries_left", retries_left - 1);
     co_await async::sleep(retry_delay);
   }

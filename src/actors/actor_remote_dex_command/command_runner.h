@@ -9,6 +9,7 @@
 #include "async/task.h"
 #include "async/watch.h"
 #include "fs/temporary_file.h"
+#include "users/users.h"
 
 namespace actor_remote_dex_command {
 
@@ -40,6 +41,12 @@ class CommandRunner {
   virtual async::Task<Executed<>> execute_speedtest_command(dex_commands::SpeedTestCmdArgs args,
                                                             GuildSessionContext session,
                                                             SpeedTestRequester requester) const = 0;
+  virtual async::Task<Executed<>> execute_vayl_diag_command(
+      dex_commands::VaylDiagCmdArgs args) const = 0;
+  // The archive becomes the file at `bundle`, which only this user can read.
+  virtual async::Task<Executed<void>> execute_local_vayl_diag(std::string bundle,
+                                                              bool is_captive_portal,
+                                                              users::UserId user) const = 0;
 };
 
 }  // namespace actor_remote_dex_command

@@ -20,9 +20,7 @@ SpeedTestLocalState state_of(std::expected<Executed<>, async::TaskFailure> ended
     const std::string* why = error.value ? error.value->as_string() : nullptr;
     if (error.name == api_dex::RemoteDexCommandErrorName::SpeedTestFailed && why)
       return SpeedTestFailed{*why};
-    std::string text = "Failed to run test " + to_debug(error.name);
-    if (error.value) text += '(' + error.value->to_json() + ')';
-    return SpeedTestFailed{std::move(text)};
+    return SpeedTestFailed{"Failed to run test " + error.to_text()};
   }
   if (auto* results = std::get_if<api_dex::SpeedTestResults>(&(*ended)->content))
     return results->get_dex_data_results();

@@ -35,7 +35,7 @@ std::optional<RemoteDexCommandError> partial_error(const dex_commands::CommandTy
 
 void log_report(const api_dex::RemoteDexCmdStatusRequest& sent,
                 const api_request::ApiRequestError* failure) {
-  const std::string why = sent.payload.error ? to_debug(*sent.payload.error) : "";
+  const std::string why = sent.payload.error ? sent.payload.error->to_text() : "";
   if (sent.payload.status == RemoteDexCmdStatus::Success && !failure) {
     LOG_WARN("Successfully executed remote DEX command.").with("cmd_id", sent.cmd_id);
   } else if (sent.payload.status == RemoteDexCmdStatus::Success) {
@@ -69,6 +69,15 @@ RemoteDexCommandActor::RemoteDexCommandActor(
   inbox.handle(this, &RemoteDexCommandActor::on_execute_command);
   inbox.handle(this, &RemoteDexCommandActor::on_registration_changed);
   inbox.handle(this, &RemoteDexCommandActor::on_start_speed_test);
+  inbox.handle([this](user_jobs::StartLocalDiagnostics message) {
+    message.reply.send(local_diagnostics_.start(runner_, message.collection, message.client));
+  });
+  inbox.handle([this](user_jobs::GetLocalDiagnosticsState message) {
+    message.reply.send(local_diagnostics_.state_for(message.process));
+  });
+  inbox.handle([this](user_jobs::ForgetLocalDiagnostics message) {
+    local_diagnostics_.forget(message.process);
+  });
   inbox.handle([this](user_jobs::GetSpeedTestResult) { return local_speed_tests_.take_state(); });
 }
 
@@ -154,7 +163,7 @@ void RemoteDexCommandActor::on_command_finished(Finished finished) {
   LOG_DEBUG("Reporting remote DEX command status.")
       .with("cmd_id", subject.id)
       .with("cmd_type", subject.type.name())
-      .with("error", to_debug(outcome.error()));
+      .with("error", outcome.error());
   report(subject, RemoteDexCmdStatus::Failed, std::move(outcome.error()));
 }
 

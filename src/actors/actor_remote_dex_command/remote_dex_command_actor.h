@@ -1,6 +1,7 @@
 #pragma once
 
 #include "actor_remote_dex_command/command_execution.h"
+#include "actor_remote_dex_command/local_diagnostics.h"
 #include "actor_remote_dex_command/local_speed_tests.h"
 #include "api_client/api_client.h"
 #include "async/task_set.h"
@@ -17,7 +18,7 @@ namespace actor_remote_dex_command {
 //                  \--> error                         \--> FAILED
 //
 // Nothing is remembered of a command: one that comes twice runs twice. It also runs the speed test
-// that a user starts, which gives way to an administrator's.
+// and the diagnostics collection that users start; the former gives way to an administrator's.
 class RemoteDexCommandActor : public bus::Actor {
  public:
   RemoteDexCommandActor(const async::WatchReceiver<registration::RegistrationState>& registration,
@@ -53,6 +54,7 @@ class RemoteDexCommandActor : public bus::Actor {
   const Runner runner_;
   std::optional<GuildSessionContext> session_;  // of the organisation; none without one
   LocalSpeedTests local_speed_tests_;
+  LocalDiagnostics local_diagnostics_;
   api_client::ApiClient api_;
   async::TaskSet<Finished> commands_;
 };

@@ -178,7 +178,7 @@ async::Task<Executed<>> run_speedtest_command(SpeedTestTool tool,
         tool, is_outside ? servers.exclude_servers : servers.include_servers, session, progress,
         requester != nullptr);
     if (!output) {
-      LOG_WARN("Failed to run speed test for {}", interface).with("err", to_debug(output.error()));
+      LOG_WARN("Failed to run speed test for {}", interface).with("err", output.error());
     }
     results.interfaces.push_back({interface, output.value_or(SpeedTestVaylDexOutput())});
     progress.finish_interface(results.interfaces.back());

@@ -64,6 +64,11 @@ DESCRIBE_RECORD(RemoteDexCommandError) {
   record.field("value", value).omit_unset();
 }
 
+std::string RemoteDexCommandError::to_text() const {
+  const std::string text = to_debug(name);
+  return value ? text + '(' + value->to_json() + ')' : text;
+}
+
 RemoteDexCommandError RemoteDexCommandError::from(const CaptureError& error) {
   using Code = CaptureError::Code;
   using enum RemoteDexCommandErrorName;

@@ -12,6 +12,7 @@
 #include "api_dex/speed_results.h"
 #include "async/oneshot.h"
 #include "bus/names.h"
+#include "users/users.h"
 #include "vayl_ipc/answers.h"
 
 namespace user_jobs {
@@ -43,6 +44,32 @@ struct StartSpeedTest {
 struct GetSpeedTestResult {
   static constexpr auto kind = bus::ActorRequest::GetSpeedTestResult;
   using Answer = SpeedTestLocalState;
+};
+
+// ---- Diagnostics collections ----
+
+struct Client {
+  std::uint32_t process = 0;
+  users::UserId user;  // who may read the archive
+};
+
+// Both are answered at once. One collection runs at a time, for all clients.
+struct StartLocalDiagnostics {
+  static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
+  vayl_ipc::DiagnosticsCollection collection{};
+  Client client;
+  async::OneshotSender<vayl_ipc::DiagnosticsCollectionState> reply;
+};
+struct GetLocalDiagnosticsState {
+  static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
+  std::uint32_t process = 0;  // the client's
+  async::OneshotSender<vayl_ipc::DiagnosticsCollectionState> reply;
+};
+
+// The client has gone, and its archive with it.
+struct ForgetLocalDiagnostics {
+  static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
+  std::uint32_t process = 0;
 };
 
 }  // namespace user_jobs
