@@ -2,11 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <filesystem>
+
 #include "api_dex/command_requests.h"
 #include "json/value.h"
 #include "platform/paths.h"
 #include "scenarios/protected.h"
 #include "timing/date_time.h"
+#include "vayl_ipc/answers.h"
 
 namespace scenarios {
 namespace {
@@ -93,6 +96,44 @@ TEST_F(Commands, CaptureWhatCrossesTheNetwork) {
   EXPECT_THAT(packets, AnyOf(HasSubstr("c0ff eec0"), HasSubstr("ffee c0ff")));
   EXPECT_THAT(mac.run({"sh", "-c", "ls -A \"$0\"", platform::resolve("/tmp")}).output,
               Not(HasSubstr(".tmp")));
+}
+
+TEST_F(Commands, CollectDiagnosticsOfAllUsers) {
+  enrol();
+  bed.wait_for_request("notifications");
+  const std::string id = order("vayl-diag", "{}");
+  EXPECT_EQ(wait_for_report(id), R"({"status":"SUCCESS"})");
+  const std::string listing =
+      mac.run({"unzip", "-l", platform::resolve("/testbed/uploads/" + id + ".zip")}).output;
+  EXPECT_THAT(listing, HasSubstr("daemon.log"));
+}
+
+// As the app does it, on a connection that stays.
+async::Task<std::string> collect_as_client(std::function<void(std::string)> look) {
+  auto client = (co_await vayl_ipc::AsyncIpcClient::connect()).value();
+  auto status = co_await client.send(
+      request::StartDiagnosticsCollection{vayl_ipc::DiagnosticsCollection::Standard});
+  while (status && std::holds_alternative<vayl_ipc::Collecting>(status->state)) {
+    co_await async::sleep(500ms);
+    status = co_await client.send(request::GetDiagnosticsCollection{});
+  }
+  if (!status) co_return status.error().to_text();
+  EXPECT_TRUE(status->oldest_daemon_log_unix_ms);
+  const auto* saved = std::get_if<vayl_ipc::Saved>(&status->state);
+  if (!saved) co_return record::to_json(*status);
+  look(platform::resolve(saved->path));
+  co_return platform::resolve(saved->path);
+}
+
+TEST_F(Commands, LetUsersCollectDiagnosticsForThemselves) {
+  start();
+  const std::string bundle =
+      async::Runtime({.threads = 2}).block_on(collect_as_client([&](std::string path) {
+        EXPECT_THAT(mac.run({"unzip", "-l", path}).output, HasSubstr("daemon.log"));
+        EXPECT_NE(mac.run_as_nobody({"cat", path}).status, 0);
+      }));
+  bed::wait_until("the archive to go with its client",
+                  [&] { return !std::filesystem::exists(bundle); });
 }
 
 TEST_F(Commands, MeasureTheSpeedInsideTheTunnelAndOutside) {
