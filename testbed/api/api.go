@@ -26,6 +26,10 @@ type API struct {
 	Registry      *registry.Registry
 	Authority     *authority.Authority
 	Notifications Notifications
+	// For the TURN servers of speed tests.
+	IssueTurnCredentials func() (username, password string)
+	// Where the archives of commands are kept.
+	Uploads string
 }
 
 // A call is one request with what has been found out about it.

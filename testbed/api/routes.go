@@ -1,7 +1,10 @@
 package api
 
 import (
+	"errors"
 	"net/http"
+	"os"
+	"path/filepath"
 	"strings"
 )
 
@@ -68,10 +71,10 @@ var routes = []route{
 	{"device_state", "POST /v0/accounts/{account}/reg/{uuid}/devicestate", plain, jsonBody, reports(deviceState)},
 	{"structured_logs", "POST /v0/{id}/observe_events", plain, jsonBody, reports(structuredLogs)},
 	{"dex_test_results", "POST /v0/accounts/{account}/reg/{uuid}/dex_results", plain, jsonBody, takes()},
-	{"remote_dex_cmd_upload", "POST /dex/v1/accounts/{account}/devices/{uuid}/commands/{command}/uploads", plain, zipBody, takes()},
+	{"remote_dex_cmd_upload", "POST /dex/v1/accounts/{account}/devices/{uuid}/commands/{command}/uploads", plain, zipBody, (*call).keepArchive},
 	{"remote_dex_cmd_status", "PATCH /dex/v1/accounts/{account}/devices/{uuid}/commands/{command}/status", plain, jsonBody, takes("status")},
 	{"remote_dex_cmd_speedtest", "POST /dex/v1/accounts/{account}/devices/{uuid}/diagnostics", plain, jsonBody, takes()},
-	{"remote_dex_turn_credentials", "POST /dex/v1/accounts/{account}/devices/{uuid}/turn-credentials", plain, noBody, onlyByScript},
+	{"remote_dex_turn_credentials", "POST /dex/v1/accounts/{account}/devices/{uuid}/turn-credentials", plain, noBody, (*call).turnCredentials},
 	{"dex_http_test_secret_headers", "GET /dex/v1/accounts/{account}/devices/{uuid}/tests/{test}/headers", plain, noBody, (*call).secretHeaders},
 }
 
@@ -85,6 +88,17 @@ func takes(members ...string) func(*call) (any, error) {
 		}
 		return nil, nil
 	}
+}
+
+// The archive becomes a file that has the command's id for its name.
+func (c *call) keepArchive() (any, error) {
+	err := os.MkdirAll(c.Uploads, 0o700)
+	return nil, errors.Join(err, os.WriteFile(filepath.Join(c.Uploads, c.values["command"]+".zip"), c.body, 0o600))
+}
+
+func (c *call) turnCredentials() (any, error) {
+	username, password := c.IssueTurnCredentials()
+	return object{"username": username, "credential": password}, nil
 }
 
 func onlyByScript(*call) (any, error) {

@@ -47,6 +47,7 @@ type Bed struct {
 	helpDesk  helpdesk.Desk
 	clock     sites.Clock
 	signal    sites.Signal
+	speed     sites.Speed
 	portal    *portal.Portal
 
 	zone                            *names.Zone
@@ -77,7 +78,8 @@ func (b *Bed) load() error {
 	var errs [2]error
 	b.authority, errs[0] = authority.Load(filepath.Join(b.root, Folder, "authority.pem"))
 	b.registry, errs[1] = registry.Load(filepath.Join(b.root, Folder, "registry.json"))
-	b.api = &api.API{Registry: b.registry, Authority: b.authority}
+	b.api = &api.API{Registry: b.registry, Authority: b.authority, IssueTurnCredentials: b.speed.Issue,
+		Uploads: filepath.Join(b.root, Folder, "uploads")}
 	b.helpDesk.Folder = filepath.Join(b.root, Folder, "help-desk")
 	return errors.Join(errs[:]...)
 }
@@ -130,5 +132,6 @@ func (b *Bed) startSmallServices() (err error) {
 	b.portal, err = portal.Listen(b.World, b.routerResolver)
 	b.signal.Journal = &b.journal
 	return errors.Join(err, b.clock.Listen(plan.TimeAddresses), b.signal.Listen(plan.SignalAddresses),
+		b.speed.Listen(plan.Addresses(plan.Speed)),
 		sites.ListenForEcho(append(plan.Addresses(plan.Site), plan.IntranetAddresses...)))
 }

@@ -17,6 +17,7 @@ var networkCommands = []command{
 		with(1, math.MaxInt, func(b *Bed, in *invocation) error { return b.World.Block(in.words) })},
 	{"unblock", "take all blocks away", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Unblock() })},
 	{"lose PERCENT|first", "lose packets, in each direction; first: the one that opens a TCP connection, which comes again a second later", with(1, 1, (*Bed).lose)},
+	{"rate MBITS", "limit the link behind the router, each way", with(1, 1, (*Bed).setRate)},
 	{"mtu BYTES [silent]", "narrow the link behind the router; silent: without saying so", with(1, 2, (*Bed).setMTU)},
 	{"far-site", "build far.example, behind two more routers, of which the second tells nobody that packets expire there", with(0, 0,
 		func(b *Bed, _ *invocation) error { return b.World.AddDistantHosts() })},
@@ -52,6 +53,14 @@ func (b *Bed) lose(in *invocation) error {
 		return errUsage
 	}
 	return b.World.Lose(percent)
+}
+
+func (b *Bed) setRate(in *invocation) error {
+	megabits, err := strconv.Atoi(in.word(0))
+	if err != nil || megabits < 1 {
+		return errUsage
+	}
+	return b.World.SetRate(megabits)
 }
 
 func (b *Bed) setMTU(in *invocation) error {

@@ -10,6 +10,7 @@ import (
 	"testbed/api"
 	"testbed/authority"
 	"testbed/registry"
+	"testbed/sites"
 )
 
 type object = registry.Object
@@ -35,6 +36,12 @@ var serviceCommands = []command{
 		choice(func(b *Bed, word string) { b.signal.Set(word) }, "disconnect", "normal", "broken")},
 	{"signal policy", "print the keys of a managed policy that names it, with the fingerprint of its certificate", with(0, 0,
 		func(b *Bed, in *invocation) error { return in.print(b.signal.Policy()) })},
+	{"speed-servers", "print the policy that names the servers of speed tests", with(0, 0,
+		func(b *Bed, in *invocation) error { return in.print(sites.SpeedPolicy()) })},
+	{"turn-credentials", "print USER:PASSWORD for the TURN servers beside them", with(0, 0, func(b *Bed, in *invocation) error {
+		username, password := b.speed.Issue()
+		return in.print(username + ":" + password)
+	})},
 	{"devices", "list the enrolled devices", with(0, 0,
 		func(b *Bed, in *invocation) error { return printEach(in, b.registry.Devices()) })},
 	{"devices remove ID", "delete an enrolment, as an administrator does", with(1, 1,

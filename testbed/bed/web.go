@@ -106,7 +106,13 @@ func (b *Bed) certificate(hello *tls.ClientHelloInfo) (*tls.Certificate, error) 
 	return signer.Server(cmp.Or(hello.ServerName, "site.example")), nil
 }
 
-func (b *Bed) ServeHTTP(w http.ResponseWriter, r *http.Request) { b.journal.Serve(w, r, b.handler(r)) }
+func (b *Bed) ServeHTTP(w http.ResponseWriter, r *http.Request) {
+	if host, _ := plan.Find(r.Host); host.Role == plan.Speed {
+		b.speed.ServeHTTP(w, r) // the journal would keep all that is sent
+		return
+	}
+	b.journal.Serve(w, r, b.handler(r))
+}
 
 func (b *Bed) handler(r *http.Request) journal.Handler {
 	host, _ := plan.Find(r.Host)

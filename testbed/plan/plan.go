@@ -24,6 +24,7 @@ const (
 	Edge
 	Probe
 	HelpDesk
+	Speed
 )
 
 // A Host is a name with its addresses. A name that begins with "*." stands for any one label there.
@@ -76,8 +77,14 @@ var (
 	site      = addresses("203.0.113.10 2001:db8:110::1")
 )
 
+// SpeedHosts are the servers of speed tests: inside the tunnel and outside.
+var SpeedHosts = []Host{
+	{"speed-inside.quorvane.example", Speed, addresses("203.0.113.70")},
+	{"speed-outside.quorvane.example", Speed, addresses("203.0.113.71")},
+}
+
 // Hosts are all that the internet has.
-var Hosts = []Host{
+var Hosts = slices.Concat(SpeedHosts, []Host{
 	{"api.quorvane.example", ConsumerAPI, addresses("192.0.2.20 2001:db8:20::1")},
 	{"gatefold.api.quorvane.example", OrganizationAPI, addresses("192.0.2.21 2001:db8:21::1")},
 	{"fed.api.quorvane.example", OrganizationAPI, addresses("192.0.2.22 2001:db8:22::1")},
@@ -125,7 +132,7 @@ var Hosts = []Host{
 	{"other.example", Site, addresses("203.0.113.20 2001:db8:120::1")},
 	{"v4.example", Site, addresses("203.0.113.30")},
 	{"v6.example", Site, addresses("2001:db8:130::1")},
-}
+})
 
 // Canonical gives a name as Hosts has it: in lower case, without a port or a final dot.
 func Canonical(name string) string {

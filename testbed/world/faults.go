@@ -93,6 +93,12 @@ func (w *World) SetMTU(mtu int, silent bool) error {
 	return w.changeFaults(func(f *faults) { f.silentMTU = silent })
 }
 
+// SetRate limits the link behind the router to so many megabits a second, each way.
+func (w *World) SetRate(megabits int) error {
+	line := fmt.Sprintf("qdisc replace dev %s root tbf rate %dmbit burst 256kb latency 50ms", outside, megabits)
+	return errors.Join(w.Router.Run([]string{line}, "tc", "-batch", "-"), w.Internet.Run([]string{line}, "tc", "-batch", "-"))
+}
+
 func (w *World) changeFaults(change func(*faults)) error {
 	w.mutex.Lock()
 	defer w.mutex.Unlock()

@@ -6,6 +6,7 @@
 #include "events/log.h"
 #include "fs/async.h"
 #include "paths/paths.h"
+#include "user_jobs/messages.h"
 
 namespace actor_ipc {
 
@@ -78,6 +79,7 @@ Server::Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status)
   add_registration_requests(dispatcher);
   add_settings_requests(dispatcher);
   add_tunnel_requests(dispatcher);
+  add_user_job_requests(dispatcher);
 }
 
 Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> client,
@@ -96,6 +98,8 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
         .with("result", result);
   }
   while (!session.answers_.empty()) co_await session.answers_.next();
+  if (session.has_collection_)
+    co_await bus::send(user_jobs::ForgetLocalDiagnostics{session.info_.process_id});
   if (session.has_archive_)
     async::spawn("diagnostics clean-up", cleanup_diag_zip(session.info_.process_id)).detach();
 }
@@ -138,6 +142,7 @@ auto Session::read_request(vayl_net::FramedRead* reader)
 Task<> Session::handle_request(Incoming request) {
   auto& wrapper = request.wrapper;
   has_archive_ |= wrapper.request.kind() == RequestKind::DumpPrivilegedInformation;
+  has_collection_ |= wrapper.request.kind() == RequestKind::StartDiagnosticsCollection;
   if (wrapper.request.kind() == RequestKind::GetDaemonStatus) {
     co_await reply_with_status(wrapper.id);
   } else if (auto choice = wrapper.request.as<request::SetSuppressBroadcast>()) {

@@ -77,7 +77,8 @@ class Session {
   vayl_net::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
   async::TaskSet<> answers_;
-  bool has_archive_ = false;  // it has asked for one, which goes with it
+  bool has_archive_ = false;     // it has asked for one, which goes with it
+  bool has_collection_ = false;  // the same of what a collection makes
 };
 
 // The text of a frame, or why the message cannot be sent.

@@ -15,5 +15,6 @@ void add_override_requests(Dispatcher& dispatcher);
 void add_registration_requests(Dispatcher& dispatcher);
 void add_settings_requests(Dispatcher& dispatcher);
 void add_tunnel_requests(Dispatcher& dispatcher);
+void add_user_job_requests(Dispatcher& dispatcher);
 
 }  // namespace actor_ipc

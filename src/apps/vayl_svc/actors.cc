@@ -19,6 +19,8 @@
 #include "actor_notification/notification_actor.h"
 #include "actor_reauth/reauth_actor.h"
 #include "actor_registration_verifier/registration_verifier_actor.h"
+#include "actor_remote_dex_command/real_command_runner.h"
+#include "actor_remote_dex_command/remote_dex_command_actor.h"
 #include "actor_root_ca/root_ca_actor.h"
 #include "actor_snapshot/snapshot_actor.h"
 #include "actor_statistics/statistics_actor.h"
@@ -72,6 +74,9 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
       configuration.registration, configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_notification::NotificationActor>(
       configuration.registration, actor_notification::websocket_connector()));
+  CO_TRY(bus.register_actor<actor_remote_dex_command::RemoteDexCommandActor>(
+      configuration.registration,
+      std::make_shared<const actor_remote_dex_command::RealCommandRunner>()));
 
   actor_ipc::Daemon daemon{configuration, resources.recorder, resources.dump_tasks};
   CO_TRY(

@@ -1,5 +1,7 @@
 #include "api_dex/command_requests.h"
 
+#include <filesystem>
+
 #include "api_endpoints/wording.h"
 #include "record/describe.h"
 
@@ -20,6 +22,14 @@ RequestTraits result_traits(const api_session::GuildSessionContext& session) {
           .config = {.retry_policy = Standard(),
                      .log_request = true,
                      .conflict_policy = ConflictPolicy::AbortExisting}};
+}
+
+// Enough for a file that goes up at a megabit a second.
+std::chrono::seconds time_to_upload(const std::string& path) {
+  constexpr std::uint64_t slowest_rate = 125'000;  // bytes a second
+  std::error_code failure;
+  const std::uint64_t size = std::filesystem::file_size(path, failure);
+  return std::chrono::seconds(60 + (failure ? 0 : size / slowest_rate));
 }
 
 }  // namespace
@@ -52,6 +62,11 @@ DESCRIBE_ENUMERATION(RemoteDexCommandErrorName) {
 DESCRIBE_RECORD(RemoteDexCommandError) {
   record.field("name", name);
   record.field("value", value).omit_unset();
+}
+
+std::string RemoteDexCommandError::to_text() const {
+  const std::string text = to_debug(name);
+  return value ? text + '(' + value->to_json() + ')' : text;
 }
 
 RemoteDexCommandError RemoteDexCommandError::from(const CaptureError& error) {
@@ -101,7 +116,7 @@ Read<Done> RemoteDexCmdStatusRequest::read_answer(const json::Value& result) {
 RequestTraits RemoteDexCmdUploadRequest::traits() const {
   RequestTraits upload = result_traits(gf_session_ctx);
   upload.config.retry_policy = BestEffort();
-  upload.config.timeout = std::chrono::seconds(60);
+  upload.config.timeout = time_to_upload(zip_artifact.path());
   upload.config.persistence = PersistencePolicy();
   return upload;
 }

@@ -41,6 +41,7 @@ struct RemoteDexCommandError {
   std::optional<json::Value> value = {};
   RECORD(RemoteDexCommandError);
 
+  std::string to_text() const;  // FailedToRunCommand("why")
   static RemoteDexCommandError from(const CaptureError& error);
 };
 

@@ -78,7 +78,8 @@ TEST(CommandStatus, CarriesItsErrorsValueIfItHasOne) {
 
 TEST(SpeedTest, ShowsTheFirstRunOfEachSide) {
   const SpeedTestData data{12.5, 2, 0.0133, {104'857'600, 30, 900}, {}};
-  const SpeedTestResults results{{{"en0", {}}, {"default", {.data = data}}, {"default", {}}}};
+  const SpeedTestResults results{
+      {{"en0", {}}, {"default", {SpeedTestStatus::TestSuccess, data}}, {"default", {}}}};
   EXPECT_EQ(results.get_dex_data_results().to_text(),
             R"(============================================
 Speed Test Result

@@ -36,8 +36,10 @@ DESCRIBE_RECORD(SpeedTestData) {
 }
 
 std::string SpeedTestData::to_text() const {
-  return fmt::format("Unloaded Latency: {} ms\nPacket Loss Rate: {:.1f} %\nJitter: {} ms\n",
-                     unloaded_latency_ms, packet_loss_rate * 100, jitter_ms) +
+  const std::string loss =
+      packet_loss_rate ? fmt::format("Packet Loss Rate: {:.1f} %\n", *packet_loss_rate * 100) : "";
+  return fmt::format("Unloaded Latency: {} ms\n{}Jitter: {} ms\n", unloaded_latency_ms, loss,
+                     jitter_ms) +
          direction_text("Download", download) + direction_text("Upload", upload);
 }
 
@@ -101,7 +103,8 @@ DESCRIBE_RECORD(SpeedTestDexResults) {
 SpeedTestDexData SpeedTestResults::get_dex_data_results() const {
   auto data_of = [&](std::string_view name) -> std::optional<SpeedTestData> {
     auto run = std::ranges::find(interfaces, name, &SpeedTestInterfaceResult::interface);
-    if (run == interfaces.end()) return std::nullopt;
+    if (run == interfaces.end() || run->output.status == SpeedTestStatus::TestFailure)
+      return std::nullopt;
     return run->output.data;
   };
   return {.inside_tunnel = data_of("tunnel"), .outside_tunnel = data_of("default")};

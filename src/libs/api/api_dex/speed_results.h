@@ -24,7 +24,7 @@ struct RpmResults {
 struct SpeedTestData {
   double unloaded_latency_ms = 0;
   double jitter_ms = 0;
-  double packet_loss_rate = 0;  // 0.02 is 2 %
+  std::optional<double> packet_loss_rate;  // 0.02 is 2 %; not set: it could not be measured
   RpmResults download;
   RpmResults upload;
   RECORD(SpeedTestData);
@@ -88,7 +88,7 @@ struct SpeedTestDexResults {
 struct SpeedTestResults {
   std::vector<SpeedTestInterfaceResult> interfaces;
 
-  // The first run inside and the first run outside the tunnel, whether or not they succeeded.
+  // The first run inside and the first run outside the tunnel; a side that has failed is left out.
   SpeedTestDexData get_dex_data_results() const;
   SpeedTestDexResults get_dex_results_for_upload(uuid::Uuid device_registration,
                                                  uuid::Uuid command_id) const;
@@ -96,7 +96,7 @@ struct SpeedTestResults {
 
 struct SpeedTestProgress {
   std::vector<SpeedTestInterfaceResult> completed;
-  std::string interface;  // the one that is being measured
+  std::optional<std::string> interface;  // the one that is being measured
   SpeedTestStepReport current;
   RECORD(SpeedTestProgress);
 };

@@ -12,8 +12,8 @@ DESCRIBE_UNION(DexInterface) {
 }
 
 DexInterface DexInterface::from(std::string_view text) {
-  if (text == "default") return DefaultInterface();
-  if (text == "tunnel") return TunnelInterface();
+  if (text == "default" || text == "_default") return DefaultInterface();
+  if (text == "tunnel" || text == "_tun") return TunnelInterface();
   return NamedInterface{std::string(text)};
 }
 

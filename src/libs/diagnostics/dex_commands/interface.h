@@ -23,7 +23,8 @@ struct DexInterface
   using variant::variant;
   UNION(DexInterface);
 
-  // "default" and "tunnel" are the first two, any other text is a name, even "all".
+  // "default" and "tunnel" are the first two, also in the tool's spelling "_default" and "_tun", by
+  // which the command line has them. Any other text is a name, even "all".
   static DexInterface from(std::string_view text);
   std::string name() const;
 };

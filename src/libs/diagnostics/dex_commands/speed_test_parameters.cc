@@ -98,11 +98,15 @@ std::vector<std::string> SpeedTestVaylDexParameters::get_vayl_dex_arguments() co
   if (const auto* request = std::get_if<TurnRequestUrl>(&turn_credentials)) {
     arguments.insert(arguments.end(), {"-u", request->url});
   } else {
-    const auto& credential = std::get<TurnCredential>(turn_credentials);
-    arguments.insert(arguments.end(), {"-c", std::string(credential.text.reveal())});
+    arguments.insert(arguments.end(), {"-c", "-"});
   }
   if (single_connection) arguments.emplace_back("--single-connection");
   return arguments;
+}
+
+secret::Text SpeedTestVaylDexParameters::get_vayl_dex_input() const {
+  const auto* credential = std::get_if<TurnCredential>(&turn_credentials);
+  return credential ? credential->text : secret::Text();
 }
 
 }  // namespace dex_commands

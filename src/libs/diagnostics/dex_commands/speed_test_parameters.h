@@ -66,8 +66,9 @@ struct SpeedTestVaylDexParameters {
       const settings::SpeedTestServersSettings& servers, std::optional<secret::Text> credential,
       bool single_connection);
 
-  // The arguments for starting the tool. They contain the credential, so they must not be logged.
   std::vector<std::string> get_vayl_dex_arguments() const;
+  // What the tool reads from its standard input: the credential, if it does not ask for one itself.
+  secret::Text get_vayl_dex_input() const;
 };
 
 }  // namespace dex_commands

@@ -30,7 +30,7 @@ TEST(SpeedTestVaylDexParameters, BecomeACommandLine) {
   const std::string common =
       "speed-test -b https://speed.example -t turn.example:3478 --latency-probe-timeout-ms 2500 ";
   EXPECT_EQ(arguments(servers, {}, true), "TURN credential settings or value is required");
-  EXPECT_EQ(arguments(servers, "user:pass", false), common + "-c user:pass ");
+  EXPECT_EQ(arguments(servers, "user:pass", false), common + "-c - ");
   servers.turn_cred_request_url = "https://turn.example/c";
   EXPECT_EQ(arguments(servers, {}, true),
             common + "-u https://turn.example/c --single-connection ");
@@ -53,6 +53,8 @@ TEST(ShortLivedTurnCredentials, HideThePasswordAlone) {
 TEST(DexInterface, IsNamedByItsText) {
   EXPECT_EQ(to_debug(DexInterface::from("tunnel")), "Tunnel");
   EXPECT_EQ(to_debug(DexInterface::from("Default")), R"(Named("Default"))");
+  EXPECT_EQ(DexInterface::from("_default").name(), "default");
+  EXPECT_EQ(DexInterface::from("_tun").name(), "tunnel");
   EXPECT_EQ(DexInterface::from("all").name(), "all");
   EXPECT_NE(DexInterface::from("all"), DexInterface(AllInterfaces()));
   EXPECT_EQ(DexInterface(AllInterfaces()).name(), "all");

@@ -72,6 +72,44 @@ async::Task<platform::Result<std::string>> read_lines(
   co_return all;
 }
 
+struct Launch {
+  std::string program;
+  std::vector<std::string> arguments;
+  secret::Text input;
+  std::function<void(std::string_view)> on_error_line;
+  std::function<void(int process)> on_start;
+};
+
+async::Task<error::Result<ChildOutput>> launch(Launch order) {
+  auto self =
+      CO_TRY(platform::executable_path(::getpid()), "Unable to determine the current executable");
+  if (!self) co_return std::unexpected("Unable to determine the current executable");
+  LOG_DEBUG("Launching process")
+      .with("cmd_name", order.program)
+      .with("cmd_args", without_credentials(order.arguments));
+
+  const std::string failure = "Failed to launch command " + text::quoted(order.program);
+  order.arguments.insert(order.arguments.begin(), {flag, order.program});
+  auto child = CO_TRY(async::Child::start({.program = *self,
+                                           .arguments = std::move(order.arguments),
+                                           .input = async::Child::Stream::pipe,
+                                           .output = async::Child::Stream::pipe,
+                                           .error = async::Child::Stream::pipe,
+                                           .suspended = true}),
+                      failure);
+  if (order.on_start) order.on_start(child.process());
+  CO_TRY(child.resume(), failure);
+  // Also succeeds when the program reads nothing: a pipe takes so much.
+  std::ignore = co_await child.input.write_all(order.input.reveal());
+  child.input = {};
+  auto [status, output, error] = co_await async::join(
+      child.wait(), child.output.read_to_end(std::numeric_limits<std::size_t>::max()),
+      read_lines(std::move(child.error), std::move(order.on_error_line)));
+  co_return ChildOutput{.status = CO_TRY(status, "Failed to wait for child"),
+                        .output = CO_TRY(std::move(output), "Failed to read child stdout"),
+                        .error = CO_TRY(std::move(error), "Failed to read child stderr")};
+}
+
 }  // namespace
 
 void exec_as_nobody_if_requested(std::span<char* const> arguments) {
@@ -83,32 +121,20 @@ void exec_as_nobody_if_requested(std::span<char* const> arguments) {
 
 async::Task<error::Result<ChildOutput>> launch_command_as_nobody_following_stderr(
     std::string program, std::vector<std::string> arguments,
-    std::function<void(std::string_view)> on_error_line) {
-  auto self =
-      CO_TRY(platform::executable_path(::getpid()), "Unable to determine the current executable");
-  if (!self) co_return std::unexpected("Unable to determine the current executable");
-  LOG_DEBUG("Launching process")
-      .with("cmd_name", program)
-      .with("cmd_args", without_credentials(arguments));
-
-  arguments.insert(arguments.begin(), {flag, program});
-  auto child = CO_TRY(async::Child::start({.program = *self,
-                                           .arguments = std::move(arguments),
-                                           .output = async::Child::Stream::pipe,
-                                           .error = async::Child::Stream::pipe}),
-                      "Failed to launch command " + text::quoted(program));
-  auto [status, output, error] = co_await async::join(
-      child.wait(), child.output.read_to_end(std::numeric_limits<std::size_t>::max()),
-      read_lines(std::move(child.error), std::move(on_error_line)));
-  co_return ChildOutput{.status = CO_TRY(status, "Failed to wait for child"),
-                        .output = CO_TRY(std::move(output), "Failed to read child stdout"),
-                        .error = CO_TRY(std::move(error), "Failed to read child stderr")};
+    std::function<void(std::string_view)> on_error_line, secret::Text input) {
+  return launch({.program = std::move(program),
+                 .arguments = std::move(arguments),
+                 .input = std::move(input),
+                 .on_error_line = std::move(on_error_line)});
 }
 
 async::Task<error::Result<ChildOutput>> launch_command_as_nobody(
-    std::string program, std::vector<std::string> arguments) {
-  return launch_command_as_nobody_following_stderr(std::move(program), std::move(arguments),
-                                                   [](std::string_view) {});
+    std::string program, std::vector<std::string> arguments,
+    std::function<void(int process)> on_start) {
+  return launch({.program = std::move(program),
+                 .arguments = std::move(arguments),
+                 .on_error_line = [](std::string_view) {},
+                 .on_start = std::move(on_start)});
 }
 
 error::Result<fs::TemporaryFile> get_named_temp_file_for_nobody() {

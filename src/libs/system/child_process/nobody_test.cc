@@ -48,12 +48,14 @@ TEST_F(NobodyTest, TellsWhyNothingRuns) {
 TEST_F(NobodyTest, FollowsStandardErrorAndHidesCredentials) {
   events::Capture log("child_process");
   std::vector<std::string> lines;
+  const secret::Text input("three");
   async::Runtime runtime({.threads = 1});
   auto ended = runtime.block_on(launch_command_as_nobody_following_stderr(
-      "/bin/sh", {"-e", "-c", "printf 'one\\r\\n\\n\\377two' >&2"},
-      [&](std::string_view line) { lines.emplace_back(line); }));
+      "/bin/sh", {"-e", "-c", "cat; printf 'one\\r\\n\\n\\377two' >&2"},
+      [&](std::string_view line) { lines.emplace_back(line); }, input));
   ASSERT_TRUE(ended);
   EXPECT_THAT(lines, ElementsAre("one", "", "\uFFFDtwo"));
+  EXPECT_EQ(ended->output, "three");
   EXPECT_EQ(ended->error, "one\r\n\n\xfftwo");
   EXPECT_THAT(log.lines(), Contains("DEBUG child_process::nobody: Launching process "
                                     "cmd_name=/bin/sh cmd_args=[\"-e\", \"-c\"]"));

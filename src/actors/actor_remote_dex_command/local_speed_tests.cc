@@ -1,0 +1,62 @@
+#include "actor_remote_dex_command/local_speed_tests.h"
+
+#include "async/time.h"
+#include "events/log.h"
+
+namespace actor_remote_dex_command {
+
+namespace {
+
+using namespace std::chrono_literals;
+using user_jobs::SpeedTestFailed;
+using user_jobs::SpeedTestLocalState;
+
+constexpr auto time_to_start = 300s;
+
+SpeedTestLocalState state_of(std::expected<Executed<>, async::TaskFailure> ended) {
+  if (!ended) return SpeedTestFailed{ended.error().to_text()};
+  if (!*ended) {
+    const RemoteDexCommandError& error = ended->error();
+    const std::string* why = error.value ? error.value->as_string() : nullptr;
+    if (error.name == api_dex::RemoteDexCommandErrorName::SpeedTestFailed && why)
+      return SpeedTestFailed{*why};
+    return SpeedTestFailed{"Failed to run test " + error.to_text()};
+  }
+  if (auto* results = std::get_if<api_dex::SpeedTestResults>(&(*ended)->content))
+    return results->get_dex_data_results();
+  return SpeedTestFailed{"Unexpected artifact type"};
+}
+
+}  // namespace
+
+void LocalSpeedTests::start(Runner runner, std::vector<std::string> interfaces,
+                            GuildSessionContext session) {
+  auto requester = std::make_shared<async::WatchSender<api_dex::SpeedTestProgress>>(
+      api_dex::SpeedTestProgress());
+  progress_ = requester->subscribe();
+  dex_commands::RemoteDexCommand command{
+      .expiration = async::wall_now() + time_to_start,
+      .version = 1,
+      .cmd_type = dex_commands::SpeedTestCommand{{.interfaces = std::move(interfaces)}}};
+  task_ = async::spawn(
+      "speed test", validate_and_execute_remote_command(std::move(runner), std::move(command),
+                                                        std::move(session), std::move(requester)));
+}
+
+void LocalSpeedTests::supersede() {
+  if (!is_known()) return;
+  LOG_WARN("Received remote DEX command speed-test, aborting user initiated test");
+  task_ = {};
+  progress_.reset();
+  superseded_ = true;
+}
+
+SpeedTestLocalState LocalSpeedTests::take_state() {
+  if (std::exchange(superseded_, false))
+    return SpeedTestFailed{"Remote DEX speed test command received, aborting user initiated test."};
+  if (!task_) return std::monostate();
+  if (!task_.ended()) return user_jobs::SpeedTestRunning{progress_->value()};
+  return state_of(std::exchange(task_, {}).wait().take());
+}
+
+}  // namespace actor_remote_dex_command

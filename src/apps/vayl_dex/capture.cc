@@ -1,0 +1,124 @@
+#include "vayl_dex/capture.h"
+
+#include <poll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+
+#include "vayl_dex/interface_capture.h"
+
+namespace vayl_dex {
+
+namespace {
+
+using namespace std::chrono_literals;
+using api_dex::CaptureError;
+using api_dex::CaptureFailure;
+using api_dex::CaptureResult;
+using Clock = std::chrono::steady_clock;
+
+constexpr std::uint64_t megabyte = 1024 * 1024;
+
+// What is typed or sent to the tool while it captures.
+class Orders {
+ public:
+  explicit Orders(int descriptor) : descriptor_(descriptor) {}
+
+  int descriptor() const { return descriptor_; }  // -1 after its end
+  bool wants_to_quit() const { return wants_to_quit_; }
+
+  void read() {
+    std::array<char, 256> buffer;
+    const ssize_t size = ::read(descriptor_, buffer.data(), buffer.size());
+    if (size <= 0) descriptor_ = -1;
+    for (ssize_t i = 0; i < size; ++i) {
+      if (buffer[i] == '\n') {
+        wants_to_quit_ |= line_ == "quit" || line_ == "quit\r";
+        line_.clear();
+      } else if (line_.size() < buffer.size()) {
+        line_ += buffer[i];
+      }
+    }
+  }
+
+ private:
+  int descriptor_;
+  std::string line_;
+  bool wants_to_quit_ = false;
+};
+
+// Of each interface once, however often it was named.
+struct Started {
+  std::vector<InterfaceCapture> captures;
+  std::vector<CaptureResult> failures;
+};
+
+Started start_all(const CaptureOptions& options) {
+  Started started;
+  std::vector<std::string> names;
+  for (const DexCommandInterfaceArg& wanted : options.interfaces) {
+    auto found = find_interfaces(wanted);
+    if (!found) {
+      started.failures.emplace_back(CaptureFailure{std::move(found.error())});
+      continue;
+    }
+    for (const std::string& name : *found) {
+      if (std::ranges::find(names, name) != names.end()) continue;
+      names.push_back(name);
+      auto capture = InterfaceCapture::start(name, options.packet_size, options.directory);
+      if (capture) {
+        started.captures.push_back(*std::move(capture));
+      } else {
+        started.failures.emplace_back(CaptureFailure{std::move(capture.error())});
+      }
+    }
+  }
+  return started;
+}
+
+void capture_until_end(std::vector<InterfaceCapture>& captures, Room room, Clock::time_point end,
+                       Orders orders) {
+  auto goes_on = [](const InterfaceCapture& capture) { return !capture.has_failed(); };
+  while (!room.is_full && !orders.wants_to_quit() && std::ranges::any_of(captures, goes_on)) {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
+    if (left <= 0ms) break;
+    std::vector<pollfd> sources = {{.fd = orders.descriptor(), .events = POLLIN, .revents = 0}};
+    for (const InterfaceCapture& capture : captures) {
+      const int descriptor = goes_on(capture) ? capture.descriptor() : -1;
+      sources.push_back({.fd = descriptor, .events = POLLIN, .revents = 0});
+    }
+    ::poll(sources.data(), sources.size(), static_cast<int>(std::min(left, 60'000ms).count()));
+    if (sources.front().revents != 0) orders.read();
+    for (std::size_t i = 0; i < captures.size(); ++i) {
+      if (sources[i + 1].revents != 0) captures[i].write_packets(room);
+    }
+  }
+  // What came at the same time as the order to end.
+  for (InterfaceCapture& capture : captures) {
+    if (goes_on(capture) && !room.is_full) capture.write_packets(room);
+  }
+}
+
+}  // namespace
+
+std::expected<std::vector<CaptureResult>, CaptureError> capture_packets(
+    const CaptureOptions& options, int orders) {
+  std::error_code ignored;
+  if (!std::filesystem::is_directory(options.directory, ignored))
+    return std::unexpected(CaptureError{.code = CaptureError::Code::OutputPathMustBeDirectory});
+
+  constexpr std::uint64_t most_minutes = 60 * 24 * 365;
+  const auto time =
+      std::chrono::minutes(std::clamp<std::uint64_t>(options.time_limit_min, 1, most_minutes));
+  const std::uint64_t megabytes = std::min(options.size_limit_mb, UINT64_MAX / megabyte);
+
+  auto [captures, results] = start_all(options);
+  capture_until_end(captures, Room{.bytes = megabytes * megabyte}, Clock::now() + time,
+                    Orders(orders));
+  for (InterfaceCapture& capture : captures) results.push_back(std::move(capture).finish());
+  return results;
+}
+
+}  // namespace vayl_dex

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <expected>
+
+#include "api_dex/capture_results.h"
+#include "vayl_dex/interfaces.h"
+
+namespace vayl_dex {
+
+struct CaptureOptions {
+  std::vector<DexCommandInterfaceArg> interfaces;
+  std::uint64_t packet_size = 0;     // bytes kept of each packet
+  std::uint64_t size_limit_mb = 0;   // of all files together
+  std::uint64_t time_limit_min = 0;  // 0 is taken for 1
+  std::string directory;
+};
+
+// Captures into a file for each interface, until one of the limits is reached or the line "quit"
+// comes from the descriptor `orders`. Its end is no order. Blocks.
+//
+// Gives a result for each interface; an error is that of the whole capture.
+std::expected<std::vector<api_dex::CaptureResult>, api_dex::CaptureError> capture_packets(
+    const CaptureOptions& options, int orders);
+
+}  // namespace vayl_dex

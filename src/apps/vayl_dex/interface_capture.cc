@@ -1,0 +1,112 @@
+#include "vayl_dex/interface_capture.h"
+
+#include <pcap/pcap.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "error/io_error.h"
+#include "error/try.h"
+
+namespace vayl_dex {
+
+namespace {
+
+using api_dex::CaptureError;
+using Code = CaptureError::Code;
+
+constexpr std::uint64_t longest_packet = 262'144;
+constexpr int kernel_buffer = 8 * 1024 * 1024;  // for the packets that come while none is read
+constexpr std::uint64_t packet_header = 16;
+
+std::string last_error() { return error::IoError({errno, std::system_category()}).to_text(); }
+
+struct Writing {
+  pcap_t* capture;
+  pcap_dumper_t* packets;
+  Room* room;
+};
+
+void write_packet(u_char* writing, const pcap_pkthdr* header, const u_char* bytes) {
+  auto& [capture, packets, room] = *reinterpret_cast<Writing*>(writing);
+  if (room->take(packet_header + header->caplen)) {
+    pcap_dump(reinterpret_cast<u_char*>(packets), header, bytes);
+  } else {
+    pcap_breakloop(capture);
+  }
+}
+
+}  // namespace
+
+bool Room::take(std::uint64_t size) {
+  if (is_full || size > bytes) return !(is_full = true);
+  bytes -= size;
+  return true;
+}
+
+void InterfaceCapture::Close::operator()(pcap* capture) const { pcap_close(capture); }
+void InterfaceCapture::Close::operator()(pcap_dumper* file) const { pcap_dump_close(file); }
+
+std::expected<InterfaceCapture, CaptureError> InterfaceCapture::start(
+    const std::string& interface, std::uint64_t packet_size, const std::string& directory) {
+  auto file = fs::TemporaryFile::create(directory, interface + ".", ".pcap");
+  if (!file) {
+    return std::unexpected(CaptureError{.code = Code::FailedToCreateOutputFile,
+                                        .interface = interface,
+                                        .error = file.error().to_text()});
+  }
+  InterfaceCapture made(interface, *std::move(file));
+  TRY(made.open(packet_size));
+  return made;
+}
+
+std::expected<void, CaptureError> InterfaceCapture::open(std::uint64_t packet_size) {
+  std::array<char, PCAP_ERRBUF_SIZE> reason{};
+  capture_.reset(pcap_create(interface_.c_str(), reason.data()));
+  if (!capture_) return std::unexpected(failure(Code::FailedToStartCapture, reason.data()));
+
+  // No packet may wait for others: the last ones would be missing.
+  pcap_set_immediate_mode(capture_.get(), 1);
+  pcap_set_snaplen(capture_.get(),
+                   static_cast<int>(std::clamp<std::uint64_t>(packet_size, 1, longest_packet)));
+  pcap_set_buffer_size(capture_.get(), kernel_buffer);
+  const int status = pcap_activate(capture_.get());
+  if (status == PCAP_ERROR_NO_SUCH_DEVICE)
+    return std::unexpected(failure(Code::InterfaceNotFound, ""));
+  if (status < 0 || pcap_setnonblock(capture_.get(), 1, reason.data()) != 0) {
+    return std::unexpected(failure(Code::FailedToStartCapture, pcap_geterr(capture_.get())));
+  }
+
+  const int copy = ::dup(file_.file().descriptor());
+  std::FILE* stream = copy < 0 ? nullptr : ::fdopen(copy, "wb");
+  if (stream) packets_.reset(pcap_dump_fopen(capture_.get(), stream));
+  if (!packets_) return std::unexpected(failure(Code::FailedToCreateOutputFile, last_error()));
+  return {};
+}
+
+int InterfaceCapture::descriptor() const { return pcap_get_selectable_fd(capture_.get()); }
+
+void InterfaceCapture::write_packets(Room& room) {
+  Writing writing{capture_.get(), packets_.get(), &room};
+  const int status =
+      pcap_dispatch(capture_.get(), -1, write_packet, reinterpret_cast<u_char*>(&writing));
+  if (status == PCAP_ERROR) {
+    failure_ = failure(Code::CaptureFailedUnexpectedly, pcap_geterr(capture_.get()));
+  } else if (pcap_dump_flush(packets_.get()) != 0) {
+    failure_ = failure(Code::CaptureFailedUnexpectedly, last_error());
+  }
+}
+
+api_dex::CaptureResult InterfaceCapture::finish() && {
+  const std::string path = file_.path();
+  packets_.reset();
+  file_.keep();
+  if (failure_) return api_dex::CaptureFailure{*std::move(failure_)};
+  return api_dex::CaptureOutput{.interface = std::move(interface_), .pcap = path};
+}
+
+CaptureError InterfaceCapture::failure(Code code, std::string error) const {
+  return {.code = code, .interface = interface_, .error = std::move(error)};
+}
+
+}  // namespace vayl_dex

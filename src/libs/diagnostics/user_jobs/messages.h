@@ -1,0 +1,75 @@
+// Speed tests and diagnostics collections that a user starts on the device. The actor of remote
+// commands does them, so that they and an administrator's commands heed one another.
+
+#pragma once
+
+#include <expected>
+#include <optional>
+#include <string>
+#include <variant>
+#include <vector>
+
+#include "api_dex/speed_results.h"
+#include "async/oneshot.h"
+#include "bus/names.h"
+#include "users/users.h"
+#include "vayl_ipc/answers.h"
+
+namespace user_jobs {
+
+// ---- Speed tests ----
+
+struct SpeedTestRunning {
+  std::optional<api_dex::SpeedTestProgress> progress;
+};
+struct SpeedTestFailed {
+  std::string error;
+};
+// Of the last test. How it has ended is told once; from then on there is none.
+using SpeedTestLocalState =
+    std::variant<std::monostate, SpeedTestRunning, api_dex::SpeedTestDexData, SpeedTestFailed>;
+
+// There is no enrolment with an organisation, whose servers and credentials a test needs.
+struct StartSpeedTestError {};
+
+// Answered at once. One that runs already goes on, whatever the interfaces.
+struct StartSpeedTest {
+  static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
+  using Answer = std::expected<SpeedTestLocalState, StartSpeedTestError>;
+
+  std::vector<std::string> interfaces;  // as dex_commands::DexInterface::name() has them
+  async::OneshotSender<Answer> reply;
+};
+
+struct GetSpeedTestResult {
+  static constexpr auto kind = bus::ActorRequest::GetSpeedTestResult;
+  using Answer = SpeedTestLocalState;
+};
+
+// ---- Diagnostics collections ----
+
+struct Client {
+  std::uint32_t process = 0;
+  users::UserId user;  // who may read the archive
+};
+
+// Both are answered at once. One collection runs at a time, for all clients.
+struct StartLocalDiagnostics {
+  static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
+  vayl_ipc::DiagnosticsCollection collection{};
+  Client client;
+  async::OneshotSender<vayl_ipc::DiagnosticsCollectionState> reply;
+};
+struct GetLocalDiagnosticsState {
+  static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
+  std::uint32_t process = 0;  // the client's
+  async::OneshotSender<vayl_ipc::DiagnosticsCollectionState> reply;
+};
+
+// The client has gone, and its archive with it.
+struct ForgetLocalDiagnostics {
+  static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
+  std::uint32_t process = 0;
+};
+
+}  // namespace user_jobs

@@ -1,0 +1,53 @@
+#include "turn/message.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+
+namespace turn {
+namespace {
+
+// The request with long-term authentication of RFC 5769, section 2.4.
+constexpr auto sample = std::to_array<std::uint8_t>(
+    {0x00, 0x01, 0x00, 0x60, 0x21, 0x12, 0xa4, 0x42, 0x78, 0xad, 0x34, 0x33, 0xc6, 0xad, 0x72,
+     0xc0, 0x29, 0xda, 0x41, 0x2e, 0x00, 0x06, 0x00, 0x12, 0xe3, 0x83, 0x9e, 0xe3, 0x83, 0x88,
+     0xe3, 0x83, 0xaa, 0xe3, 0x83, 0x83, 0xe3, 0x82, 0xaf, 0xe3, 0x82, 0xb9, 0x00, 0x00, 0x00,
+     0x15, 0x00, 0x1c, 0x66, 0x2f, 0x2f, 0x34, 0x39, 0x39, 0x6b, 0x39, 0x35, 0x34, 0x64, 0x36,
+     0x4f, 0x4c, 0x33, 0x34, 0x6f, 0x4c, 0x39, 0x46, 0x53, 0x54, 0x76, 0x79, 0x36, 0x34, 0x73,
+     0x41, 0x00, 0x14, 0x00, 0x0b, 0x65, 0x78, 0x61, 0x6d, 0x70, 0x6c, 0x65, 0x2e, 0x6f, 0x72,
+     0x67, 0x00, 0x00, 0x08, 0x00, 0x14, 0xf6, 0x70, 0x24, 0x65, 0x6d, 0xd6, 0x4a, 0x3e, 0x02,
+     0xb8, 0xe0, 0x71, 0x2e, 0x85, 0xc9, 0xa2, 0x8c, 0xa8, 0x96, 0x66});
+
+TEST(Message, AgreesWithTheStandardsSample) {
+  auto message = Message::read(sample);
+  ASSERT_TRUE(message);
+  auto user = message->find_text(Attribute::username);
+  EXPECT_EQ(user, "\u30DE\u30C8\u30EA\u30C3\u30AF\u30B9");
+  EXPECT_EQ(message->find_text(Attribute::realm), "example.org");
+  auto key = long_term_key(*user, "example.org", "TheMatrIX");
+  EXPECT_TRUE(message->is_signed_with(key));
+  EXPECT_FALSE(message->is_signed_with(long_term_key(*user, "example.org", "another")));
+
+  TransactionId id;
+  std::ranges::copy(std::span(sample).subspan(8, 12), id.begin());
+  MessageWriter again(MessageType{1}, id);
+  again.add(Attribute::username, *user)
+      .add(Attribute::nonce, *message->find_text(Attribute::nonce))
+      .add(Attribute::realm, "example.org")
+      .sign(key);
+  EXPECT_TRUE(std::ranges::equal(again.bytes(), sample));
+}
+
+TEST(Message, MasksAddresses) {
+  for (const char* text : {"192.0.2.1:32853", "[2001:db8:1234:5678:11:2233:4455:6677]:32853"}) {
+    auto address = ip::SocketAddress::from_text(text).value();
+    MessageWriter writer(MessageType::allocate, {1, 2, 3});
+    writer.add(Attribute::xor_peer_address, address);
+    auto message = Message::read(writer.bytes());
+    ASSERT_TRUE(message);
+    EXPECT_EQ(message->find_address(Attribute::xor_peer_address), address);
+  }
+}
+
+}  // namespace
+}  // namespace turn
