@@ -10,6 +10,8 @@
 #include "keychain/certificates.h"
 #include "platform/paths.h"
 #include "platform/private_files.h"
+#include "system_tools/packages.h"
+#include "system_tools/sessions.h"
 
 namespace system_tools {
 
@@ -101,11 +103,16 @@ int socketfilterfw(const Arguments& arguments) {
 }  // namespace
 
 std::span<const Tool> all_tools() {
-  static constexpr std::array<Tool, 4> tools = {{
+  static constexpr std::array<Tool, 9> tools = {{
       {"/usr/bin/security", security},
       {"/usr/sbin/system_profiler", system_profiler},
       {"/usr/sbin/diskutil", diskutil},
       {"/usr/libexec/ApplicationFirewall/socketfilterfw", socketfilterfw},
+      {"/usr/sbin/installer", installer},
+      {"/usr/sbin/pkgutil", pkgutil},
+      {"/bin/launchctl", launchctl},
+      {"/usr/bin/sudo", sudo},
+      {"/usr/bin/defaults", defaults},
   }};
   return tools;
 }
