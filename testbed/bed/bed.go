@@ -44,6 +44,7 @@ type Bed struct {
 	pages     sites.Pages
 	clock     sites.Clock
 	signal    sites.Signal
+	downloads sites.Downloads
 	portal    *portal.Portal
 
 	zone                            *names.Zone

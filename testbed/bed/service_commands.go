@@ -35,6 +35,9 @@ var serviceCommands = []command{
 		choice(func(b *Bed, word string) { b.signal.Set(word) }, "disconnect", "normal", "broken")},
 	{"signal policy", "print the keys of a managed policy that names it, with the fingerprint of its certificate", with(0, 0,
 		func(b *Bed, in *invocation) error { return in.print(b.signal.Policy()) })},
+	{"package VERSION FILE [--altered]", "sign the file and offer it as the client's package of that version", (*Bed).offerPackage},
+	{"package key", "print the public key of these signatures", with(0, 0,
+		func(b *Bed, in *invocation) error { return in.print(b.downloads.PublicKey()) })},
 	{"devices", "list the enrolled devices", with(0, 0,
 		func(b *Bed, in *invocation) error { return printEach(in, b.registry.Devices()) })},
 	{"devices remove ID", "delete an enrolment, as an administrator does", with(1, 1,
@@ -131,6 +134,14 @@ func (b *Bed) overrideCode(in *invocation) error {
 		return registry.ErrNoDevice
 	}
 	return in.print(device.OverrideCode(time.Now()))
+}
+
+func (b *Bed) offerPackage(in *invocation) error {
+	altered := in.flags.Bool("altered", false, "")
+	if err := in.parse(2, 2); err != nil {
+		return err
+	}
+	return b.downloads.Offer(in.word(0), in.word(1), *altered)
 }
 
 func (b *Bed) setSigner(word string) {

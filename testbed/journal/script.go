@@ -2,6 +2,7 @@ package journal
 
 import (
 	"io"
+	"maps"
 	"net/http"
 	"net/http/httptest"
 	"slices"
@@ -80,6 +81,7 @@ func (s *Script) play(w http.ResponseWriter, r *http.Request, usual http.Handler
 	}
 	whole := httptest.NewRecorder()
 	answer(whole, r)
+	maps.Copy(w.Header(), whole.Header())
 	w.Header().Set("Content-Length", strconv.Itoa(whole.Body.Len()))
 	w.WriteHeader(whole.Code)
 	w.Write(whole.Body.Bytes()[:whole.Body.Len()/2])

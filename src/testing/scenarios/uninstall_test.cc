@@ -1,0 +1,86 @@
+// An administrator removes the client.
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/paths.h"
+#include "platform/users.h"
+#include "scenarios/protected.h"
+
+namespace scenarios {
+namespace {
+
+namespace files = std::filesystem;
+using testing::IsEmpty;
+
+constexpr unsigned nobody = 65534;
+
+class Uninstall : public ProtectedMac, public testing::WithParamInterface<bool> {
+ protected:
+  Uninstall() : ProtectedMac({"h3", "network_extension"}) {}
+
+  static void log_in() {
+    const std::string console = platform::resolve("/dev/console");
+    files::create_directories(files::path(console).parent_path());
+    std::ofstream{console};
+    const std::string home = platform::find_user(nobody)->home;
+    files::create_directories(home);
+    for (const std::string& owned : {console, home})
+      ASSERT_EQ(::chown(owned.c_str(), nobody, nobody), 0);
+  }
+
+  // Whatever bears the product's name, or holds one of its secrets. A Mach service is no file on a
+  // Mac.
+  std::string leftovers() const {
+    return mac
+        .run(
+            {"sh", "-c",
+             R"(find "$0" -path '*/var/log' -prune -o -path '*/platform/xpc' -prune -o -path "$0/nonexistent" -prune \
+                        -o '(' -iname '*quorvane*' -o -iname '*vayl*' -o -path '*/passwords/*' ')' -print)",
+             platform::root()})
+        .output;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, Uninstall, testing::Bool(), [](const auto& told) {
+  return told.param ? "WithSomebodyAtTheConsole" : "WithNobodyThere";
+});
+
+TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
+  const std::string before = mac.network_state();
+  mac.leave_daemon_to_launchd();
+  if (GetParam()) log_in();
+  enrol_for_carrier();
+  connect();
+
+  // What a user may have made of the folders that root cleans.
+  const files::path home = platform::resolve("/Users/somebody"), precious = home / "precious";
+  files::create_directories(home / "Library/Logs");
+  files::create_directories(home / "Library/Preferences");
+  files::create_directories(precious);
+  std::ofstream(precious / "file") << "mine";
+  files::create_symlink(precious, home / "Library/Logs/Quorvane");
+  std::ofstream(home / "Library/Preferences/com.quorvane.mirrowan.macos.plist") << "{}";
+  files::create_directories(home / "Library/Application Support");
+  std::ofstream(home / "Library/Application Support/com.quorvane.vayl.vpn-operation.lock");
+  ASSERT_EQ(::chown(home.c_str(), nobody, nobody), 0);
+
+  auto uninstalled = mac.run({mac.program("vayl-updater"), "--uninstall-teardown"});
+  EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
+  EXPECT_EQ(uninstalled.output, "Deleting registration.\nFinished uninstallation.\n");
+  EXPECT_THAT(leftovers(), IsEmpty());
+  EXPECT_THAT(bed.devices(), IsEmpty());
+  EXPECT_EQ(mac.network_state(), before);
+  EXPECT_TRUE(files::exists(precious / "file"));
+  EXPECT_NE(mac.run({"pgrep", "--full", platform::resolve("/Applications")}).status, 0);
+  for (const char* job : {"com.quorvane.mirrowan.macos.vayl.daemon", "com.quorvane.vayl.updater"}) {
+    auto unloaded =
+        mac.run({platform::resolve("/bin/launchctl"), "bootout", std::string("system/") + job});
+    EXPECT_EQ(unloaded.status, 3) << job;
+  }
+}
+
+}  // namespace
+}  // namespace scenarios
