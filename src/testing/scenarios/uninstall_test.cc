@@ -1,14 +1,13 @@
 // An administrator removes the client.
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
 
 #include "platform/paths.h"
-#include "platform/users.h"
 #include "scenarios/protected.h"
+#include "scenarios/updates.h"
 
 namespace scenarios {
 namespace {
@@ -16,31 +15,18 @@ namespace {
 namespace files = std::filesystem;
 using testing::IsEmpty;
 
-constexpr unsigned nobody = 65534;
-
 class Uninstall : public ProtectedMac, public testing::WithParamInterface<bool> {
  protected:
   Uninstall() : ProtectedMac({"h3", "network_extension"}) {}
 
-  static void log_in() {
-    const std::string console = platform::resolve("/dev/console");
-    files::create_directories(files::path(console).parent_path());
-    std::ofstream{console};
-    const std::string home = platform::find_user(nobody)->home;
-    files::create_directories(home);
-    for (const std::string& owned : {console, home})
-      ASSERT_EQ(::chown(owned.c_str(), nobody, nobody), 0);
-  }
-
-  // Whatever bears the product's name, or holds one of its secrets. A Mach service is no file on a
-  // Mac.
+  // Whatever bears the product's name, or holds one of its secrets. On a Mac, the log is the
+  // system's, a Mach service no file, and every home stands in /Users.
   std::string leftovers() const {
     return mac
-        .run(
-            {"sh", "-c",
-             R"(find "$0" -path '*/var/log' -prune -o -path '*/platform/xpc' -prune -o -path "$0/nonexistent" -prune \
-                        -o '(' -iname '*quorvane*' -o -iname '*vayl*' -o -path '*/passwords/*' ')' -print)",
-             platform::root()})
+        .run({"sh", "-c",
+              R"(find "$0" -iregex '.*\(quorvane\|vayl\|/passwords/\).*' |
+                 grep -vE '/(log|xpc|nonexistent)/')",
+              platform::root()})
         .output;
   }
 };
@@ -51,7 +37,7 @@ INSTANTIATE_TEST_SUITE_P(, Uninstall, testing::Bool(), [](const auto& told) {
 TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   const std::string before = mac.network_state();
   mac.leave_daemon_to_launchd();
-  if (GetParam()) log_in();
+  if (GetParam()) log_in_as_nobody();
   enrol_for_carrier();
   connect();
 
@@ -65,7 +51,7 @@ TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   std::ofstream(home / "Library/Preferences/com.quorvane.mirrowan.macos.plist") << "{}";
   files::create_directories(home / "Library/Application Support");
   std::ofstream(home / "Library/Application Support/com.quorvane.vayl.vpn-operation.lock");
-  ASSERT_EQ(::chown(home.c_str(), nobody, nobody), 0);
+  ASSERT_EQ(::chown(home.c_str(), 65534, 65534), 0);
 
   auto uninstalled = mac.run({mac.program("vayl-updater"), "--uninstall-teardown"});
   EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;

@@ -1,5 +1,7 @@
 // The updater at work, with requests that the test writes in the daemon's place.
 
+#include <unistd.h>
+
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -8,6 +10,7 @@
 #include "fs/file.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
+#include "platform/users.h"
 #include "plist/plist.h"
 #include "record/describe.h"
 #include "scenarios/product.h"
@@ -39,6 +42,18 @@ std::string pack_nothing(const std::string& version) {
   std::string file = package_path(version);
   std::ofstream(file) << "package com.quorvane.mirrowan.macos " << version << "\nno archive";
   return file;
+}
+
+void log_in_as_nobody() {
+  constexpr unsigned nobody = 65534;
+  const std::string console = platform::resolve("/dev/console");
+  const std::string home = platform::find_user(nobody)->home;
+  std::filesystem::create_directories(platform::resolve("/dev"));
+  std::filesystem::create_directories(home);
+  std::ofstream{console};
+  for (const std::string& owned : {console, home}) {
+    if (::chown(owned.c_str(), nobody, nobody) != 0) throw std::runtime_error("chown " + owned);
+  }
 }
 
 std::string installed_version() {

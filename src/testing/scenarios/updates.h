@@ -15,6 +15,9 @@ std::string pack(const std::string& version);
 // A file that says it is that version, and is no package otherwise.
 std::string pack_nothing(const std::string& version);
 
+// From now on "nobody" sits at the Mac's screen, and has a home.
+void log_in_as_nobody();
+
 // Of the app's bundle.
 std::string installed_version();
 
