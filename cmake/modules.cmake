@@ -110,6 +110,16 @@ function(install_signed program path identifier)
                     COMMAND_ERROR_IS_FATAL ANY)")
 endfunction()
 
+# Installs FILE.in of the caller's folder with its @variables@ filled in, among them the version.
+function(install_property_list file destination)
+  set(source ${CMAKE_SOURCE_DIR}/src/libs/system/product/version.cc)
+  set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
+  file(STRINGS ${source} version REGEX "product-version:")
+  string(REGEX REPLACE ".*product-version:([0-9.]+).*" "\\1" version "${version}")
+  configure_file(${file}.in ${file} @ONLY)
+  install(FILES ${CMAKE_CURRENT_BINARY_DIR}/${file} DESTINATION "${destination}")
+endfunction()
+
 # ---- What the two are made of. The arguments arg_* are those of the caller. ----
 
 macro(add_module main)

@@ -24,16 +24,16 @@ programs="$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents/Resources"
 data="$PLATFORM_ROOT/Library/Application Support/Quorvane"
 export PATH="$programs:$PLATFORM_ROOT/usr/local/bin:$PATH"
 
-# Out of the terminal's reach. The test bed ends it, with all else that runs on the Mac.
+# Out of the terminal's reach. It starts the daemon, and again whenever that ends. The test bed ends it,
+# with all else that runs on the Mac.
 mkdir -p "$PLATFORM_ROOT/var/log"
 setsid --fork "$PLATFORM_ROOT/sbin/launchd" </dev/null &>"$PLATFORM_ROOT/var/log/launchd.out"
-setsid --fork QuorvaneVayl </dev/null &>"$PLATFORM_ROOT/var/log/daemon.out"
 
 deadline=$((SECONDS + 60))
 until vayl-cli status &>/dev/null; do
   if ((SECONDS > deadline)); then
     echo "The daemon does not answer. It has said:" >&2
-    tail "$PLATFORM_ROOT/var/log/daemon.out" >&2
+    tail "$PLATFORM_ROOT/var/log/launchd.out" >&2
     exit 1
   fi
   sleep 0.05

@@ -48,6 +48,7 @@ type Bed struct {
 	clock     sites.Clock
 	signal    sites.Signal
 	speed     sites.Speed
+	downloads sites.Downloads
 	portal    *portal.Portal
 
 	zone                            *names.Zone

@@ -42,6 +42,9 @@ var serviceCommands = []command{
 		username, password := b.speed.Issue()
 		return in.print(username + ":" + password)
 	})},
+	{"package VERSION FILE [--altered]", "sign the file and offer it as the client's package of that version", (*Bed).offerPackage},
+	{"package key", "print the public key of these signatures", with(0, 0,
+		func(b *Bed, in *invocation) error { return in.print(b.downloads.PublicKey()) })},
 	{"devices", "list the enrolled devices", with(0, 0,
 		func(b *Bed, in *invocation) error { return printEach(in, b.registry.Devices()) })},
 	{"devices remove ID", "delete an enrolment, as an administrator does", with(1, 1,
@@ -139,6 +142,14 @@ func (b *Bed) overrideCode(in *invocation) error {
 		return registry.ErrNoDevice
 	}
 	return in.print(device.OverrideCode(time.Now()))
+}
+
+func (b *Bed) offerPackage(in *invocation) error {
+	altered := in.flags.Bool("altered", false, "")
+	if err := in.parse(2, 2); err != nil {
+		return err
+	}
+	return b.downloads.Offer(in.word(0), in.word(1), *altered)
 }
 
 func (b *Bed) setSigner(word string) {

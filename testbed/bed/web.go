@@ -17,6 +17,7 @@ import (
 	"testbed/authority"
 	"testbed/journal"
 	"testbed/plan"
+	"testbed/sites"
 )
 
 // One server answers at all addresses of the internet, and tells the hosts apart by their names.
@@ -126,6 +127,8 @@ func (b *Bed) handler(r *http.Request) journal.Handler {
 		return b.helpDesk.Handler(r)
 	case host.Role == plan.Resolver && r.URL.Path == "/dns-query":
 		return journal.Handler{Kind: "doh", Answer: b.resolveOverHTTPS}
+	case host.Name == sites.DownloadHost:
+		return b.downloads.Handler()
 	}
 	return b.pages.Handler(r)
 }

@@ -2,6 +2,7 @@ package journal
 
 import (
 	"io"
+	"maps"
 	"net/http"
 	"net/http/httptest"
 	"slices"
@@ -83,6 +84,7 @@ func (s *Script) play(w http.ResponseWriter, r *http.Request, usual http.Handler
 	whole := httptest.NewRecorder()
 	answer(whole, r)
 	body, connection := whole.Body.Bytes(), http.NewResponseController(w)
+	maps.Copy(w.Header(), whole.Header())
 	w.Header().Set("Content-Length", strconv.Itoa(len(body)))
 	w.WriteHeader(whole.Code)
 	connection.Flush()

@@ -35,6 +35,8 @@ void add_registration_requests(Dispatcher& dispatcher) {
   dispatcher.forward<ConfigRequest<GetAccount>>();
   dispatcher.forward<ConfigRequest<GetDevices>>();
   dispatcher.on<GetOrganization>(get_organization);
+  dispatcher.on<GetPackageUpdateInProgress>(
+      [](auto, const Call&) { return ask_actor(registration::GetPackageUpdateInProgress{}); });
 
   dispatcher.forward<ConfigRequest<NewRegistration>>();
   dispatcher.forward<ConfigRequest<GuildRegistration>>();

@@ -13,6 +13,7 @@
 #include "actor_emergency_disconnect/emergency_disconnect_actor.h"
 #include "actor_global_acceleration/global_acceleration_actor.h"
 #include "actor_ipc/ipc_actor.h"
+#include "actor_managed_deployment/managed_deployment_actor.h"
 #include "actor_mesh_dns/mesh_dns_actor.h"
 #include "actor_network_extension/network_extension_actor.h"
 #include "actor_network_monitor/network_monitor_actor.h"
@@ -77,6 +78,9 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(bus.register_actor<actor_remote_dex_command::RemoteDexCommandActor>(
       configuration.registration,
       std::make_shared<const actor_remote_dex_command::RealCommandRunner>()));
+
+  CO_TRY(bus.register_actor<actor_managed_deployment::ManagedDeploymentActor>(
+      configuration.settings.configuration()));
 
   actor_ipc::Daemon daemon{configuration, resources.recorder, resources.dump_tasks};
   CO_TRY(

@@ -56,6 +56,12 @@ std::optional<int> ExitStatus::signal() const {
   return WIFSIGNALED(raw) ? std::optional(WTERMSIG(raw)) : std::nullopt;
 }
 
+std::string ExitStatus::to_text() const {
+  auto signalled = signal();
+  return signalled ? "signal: " + std::to_string(*signalled)
+                   : "exit status: " + std::to_string(code().value_or(raw));
+}
+
 platform::Result<Child> Child::start(const Command& command) {
   auto input = TRY(connect(command.input, STDIN_FILENO));
   auto output = TRY(connect(command.output, STDOUT_FILENO));

@@ -21,6 +21,7 @@ struct ExitStatus {
   bool success() const { return raw == 0; }
   std::optional<int> code() const;    // when it ended by itself
   std::optional<int> signal() const;  // when a signal ended it
+  std::string to_text() const;        // "exit status: 1", "signal: 9"
 };
 
 // Owns a child process, which leads a process group of its own. Dropping it kills the group, unless

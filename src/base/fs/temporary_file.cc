@@ -1,10 +1,12 @@
 #include "fs/temporary_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <array>
 
+#include "fs/remove.h"
 #include "platform/random.h"
 
 namespace fs {
@@ -45,6 +47,22 @@ Result<TemporaryFile> TemporaryFile::create(const std::string& directory, std::s
 
 TemporaryFile::~TemporaryFile() {
   if (!path_.empty()) ::unlink(path_.c_str());
+}
+
+Result<TemporaryDirectory> TemporaryDirectory::create(const std::string& directory,
+                                                      std::string_view prefix) {
+  for (int attempt = 0; attempt < most_attempts; ++attempt) {
+    std::string path = directory + '/';
+    path.append(prefix).append(random_name());
+    if (::mkdir(path.c_str(), 0700) == 0) return TemporaryDirectory(std::move(path));
+    if (errno != EEXIST) return platform::last_error();
+  }
+  return std::unexpected(
+      error::IoError(error::IoKind::already_exists, "too many temporary files exist"));
+}
+
+TemporaryDirectory::~TemporaryDirectory() {
+  if (!path_.empty()) std::ignore = remove_dir_all_nofollow(path_);
 }
 
 }  // namespace fs

@@ -4,6 +4,7 @@
 
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "fs/file.h"
 
@@ -37,6 +38,27 @@ class TemporaryFile {
 
   File file_;
   std::string path_;  // empty when there is nothing to remove
+};
+
+// A new directory with a name that was free, for its owner alone. Removed with all in it when this
+// goes.
+class TemporaryDirectory {
+ public:
+  static Result<TemporaryDirectory> create(const std::string& directory,
+                                           std::string_view prefix = ".tmp");
+  TemporaryDirectory(TemporaryDirectory&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+  TemporaryDirectory& operator=(TemporaryDirectory other) noexcept {
+    std::swap(path_, other.path_);
+    return *this;
+  }
+  ~TemporaryDirectory();
+
+  const std::string& path() const { return path_; }
+
+ private:
+  explicit TemporaryDirectory(std::string path) : path_(std::move(path)) {}
+
+  std::string path_;
 };
 
 }  // namespace fs

@@ -28,10 +28,11 @@ constexpr std::uint32_t add(std::uint32_t hash, std::string_view text) {
   return hash;
 }
 
-constexpr std::uint32_t hash = add(add(2'166'136'261, product::version), interface);
-
 }  // namespace
 
-std::uint32_t interface_hash() { return hash; }
+std::uint32_t interface_hash() {
+  static const std::uint32_t hash = add(add(2'166'136'261, product::version), interface);
+  return hash;
+}
 
 }  // namespace api_wire

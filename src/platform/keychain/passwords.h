@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -18,5 +19,10 @@ platform::Result<> set_password(std::string_view service, std::string_view accou
 // caller's to wipe.
 platform::Result<std::string> find_password(std::string_view service, std::string_view account);
 platform::Result<> delete_password(std::string_view service, std::string_view account);
+
+// Deletes those of an account with any service, or with one of that label: an item's label is its
+// service, unless somebody has changed it. That there are none is no failure.
+platform::Result<> delete_generic_passwords(std::string_view account,
+                                            std::optional<std::string_view> label = {});
 
 }  // namespace keychain

@@ -23,5 +23,19 @@ TEST(Passwords, ArePrivateAndStayInTheKeychainWhateverTheirNames) {
   EXPECT_EQ(set_password("service", "", "x").error(), std::errc::invalid_argument);
 }
 
+TEST(Passwords, AreDeletedByAccountAndLabel) {
+  platform::TemporaryRoot root;
+  EXPECT_TRUE(delete_generic_passwords("account"));
+  for (auto service : {"one", "two"}) {
+    ASSERT_TRUE(set_password(service, "account", "x") && set_password(service, "other", "x"));
+  }
+  EXPECT_TRUE(delete_generic_passwords("account", "two"));
+  EXPECT_TRUE(find_password("one", "account"));
+  EXPECT_FALSE(find_password("two", "account"));
+  EXPECT_TRUE(delete_generic_passwords("account"));
+  EXPECT_FALSE(find_password("one", "account"));
+  EXPECT_TRUE(find_password("one", "other"));
+}
+
 }  // namespace
 }  // namespace keychain

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "platform/descriptor.h"
+#include "platform/launchd.h"
 #include "platform/paths.h"
 
 namespace platform {
@@ -70,12 +71,26 @@ Result<> check_file(const std::string& file, const CodeRequirement& requirement)
   return {};
 }
 
+namespace {
+
+// Only root may look at another user's process, so whoever is not asks somebody who is.
+Result<> have_process_checked(int process, const CodeRequirement& requirement) {
+  auto answer =
+      ask_launchd({"check", std::to_string(process), requirement.identifier, requirement.team});
+  if (answer && answer->status == 0) return {};
+  return std::unexpected(CodeError::requirement_not_met);
+}
+
+}  // namespace
+
 Result<> check_process(int process, const CodeRequirement& requirement) {
   // The link leads to the very file that runs, whatever lies at its path by now.
   auto checked = check_file(fmt::format("/proc/{}/exe", process), requirement);
   if (!checked && checked.error() == std::errc::no_such_file_or_directory) {
     return std::unexpected(make_error_code(std::errc::no_such_process));
   }
+  if (!checked && checked.error() == std::errc::permission_denied)
+    return have_process_checked(process, requirement);
   return checked;
 }
 

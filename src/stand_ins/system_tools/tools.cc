@@ -11,6 +11,8 @@
 #include "platform/paths.h"
 #include "platform/private_files.h"
 #include "system_tools/network_setup.h"
+#include "system_tools/packages.h"
+#include "system_tools/sessions.h"
 
 namespace system_tools {
 
@@ -102,12 +104,17 @@ int socketfilterfw(const Arguments& arguments) {
 }  // namespace
 
 std::span<const Tool> all_tools() {
-  static constexpr std::array<Tool, 5> tools = {{
+  static constexpr std::array<Tool, 10> tools = {{
       {"/usr/bin/security", security},
       {"/usr/sbin/system_profiler", system_profiler},
       {"/usr/sbin/diskutil", diskutil},
       {"/usr/sbin/networksetup", networksetup},
       {"/usr/libexec/ApplicationFirewall/socketfilterfw", socketfilterfw},
+      {"/usr/sbin/installer", installer},
+      {"/usr/sbin/pkgutil", pkgutil},
+      {"/bin/launchctl", launchctl},
+      {"/usr/bin/sudo", sudo},
+      {"/usr/bin/defaults", defaults},
   }};
   return tools;
 }

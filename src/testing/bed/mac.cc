@@ -89,6 +89,7 @@ std::string Mac::program(const std::string& name) {
 }
 
 void Mac::start_daemon() {
+  if (daemon_is_job_) return start_launchd();
   if (daemon_) throw std::logic_error("the daemon has been started already");
   daemon_.emplace(start({program("QuorvaneVayl")}));
 }
@@ -107,21 +108,28 @@ std::string Mac::daemon_log() const {
 
 void Mac::wait_for_log(const std::string& text) {
   wait_until("the daemon to log " + text, [&] {
-    const bool ended = !daemon_.value().running();
+    const bool ended = !daemon_is_job_ && !daemon_.value().running();
     if (daemon_log().contains(text)) return true;
     if (ended) throw_if_daemon_ended();
     return false;
   });
 }
 
-void Mac::answer_for_extension(const std::string& answer) {
+void Mac::start_launchd() {
   install();
-  if (!launchd_) launchd_.emplace(start({platform::resolve("/sbin/launchd")}));
+  if (launchd_) return;
+  Words words = {platform::resolve("/sbin/launchd")};
+  if (!daemon_is_job_) words.push_back("--without-jobs");
+  launchd_.emplace(start(words));
+}
+
+void Mac::answer_for_extension(const std::string& answer) {
+  start_launchd();
   bed_({"extension", answer});
 }
 
-// Killed, it could not take the extension along. An extension that has crashed is launched again
-// and the story goes on, so the sanitizer's report is all that shows it.
+// Killed, it could not take the extension and the jobs along. An extension that has crashed is
+// launched again and the story goes on, so the sanitizer's report is all that shows it.
 void Mac::stop_launchd() {
   if (!launchd_) return;
   EXPECT_EQ(launchd_->stop().errors, "") << "launchd or the extension has crashed";
@@ -146,8 +154,8 @@ Outcome Mac::ask_daemon(const Words& command) {
     outcome = run(command);
     const bool unheard = outcome.errors.contains("Maybe the daemon is not running?") ||
                          outcome.errors.contains("FailedToConnectToDaemon");
-    if (!daemon_ || !unheard) return true;
-    throw_if_daemon_ended();
+    if (!unheard || !(daemon_ || daemon_is_job_)) return true;
+    if (daemon_) throw_if_daemon_ended();
     return false;
   });
   return outcome;

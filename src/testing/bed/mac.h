@@ -53,6 +53,9 @@ class Mac {
 
   // Installs them if that has not been done, and returns at once.
   void start_daemon();
+  // For a Mac that has not started anything: its launchd starts the daemon, now and whenever that
+  // ends, and the test only waits for it.
+  void leave_daemon_to_launchd() { daemon_is_job_ = true; }
   // Expects it to end well: with status 0 after SIGTERM, and not before the signal.
   void stop_daemon(int signal = SIGTERM);
   bool daemon_started() const { return daemon_.has_value(); }
@@ -85,11 +88,13 @@ class Mac {
 
  private:
   void install();
+  void start_launchd();
   void throw_if_daemon_ended();
   Outcome ask_daemon(const Words& command);
 
   const Bed& bed_;
   bool installed_ = false;
+  bool daemon_is_job_ = false;
   std::optional<Process> launchd_;
   std::optional<Process> daemon_;
 };

@@ -18,5 +18,17 @@ TEST_F(Start, TheDaemonFollowsItsManagedPolicyAndLeavesTheNetworkAsItWas) {
   EXPECT_EQ(mac.network_state(), before);
 }
 
+TEST_F(Start, TheSystemStartsADaemonAgainThatWasKilled) {
+  mac.leave_daemon_to_launchd();
+  mac.start_daemon();
+  mac.cli({"status"});
+  ::kill(std::stoi(mac.run({"pgrep", "--full", mac.program("QuorvaneVayl")}).output), SIGKILL);
+  bed::wait_until("another daemon", [&] {
+    const std::string log = mac.daemon_log(), start = "Starting the service";
+    return log.find(start) != log.rfind(start);
+  });
+  mac.cli({"status"});
+}
+
 }  // namespace
 }  // namespace scenarios

@@ -22,6 +22,13 @@ struct PackageUpdateStateChanged {
   machine::PackageUpdateState state;
 };
 
+// Whether the updater is installing one, also when that takes so long that the registration is free
+// again.
+struct GetPackageUpdateInProgress {
+  static constexpr auto kind = bus::ActorRequest::GetPackageUpdateInProgress;
+  using Answer = bool;
+};
+
 struct GetRegistrationState {
   static constexpr auto kind = bus::ActorRequest::Config;
   using Answer = RegistrationState;

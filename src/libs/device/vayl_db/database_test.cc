@@ -141,6 +141,31 @@ TEST_F(Database, AnUpdateFromRequestToStatus) {
   EXPECT_THAT(latest_status(database, other).error().to_text(), HasSubstr("`status`"));
 }
 
+TEST_F(Database, KeepsTheNewestStatusesOfAMonth) {
+  using namespace updater;
+  auto database = migrated();
+  auto id = uuid::Uuid::random();
+  auto append = [&](std::int64_t age) {
+    ASSERT_TRUE(append_status(database, {.request_id = id,
+                                         .status = UpdateStatus::Error,
+                                         .target_version = "2",
+                                         .rollback_version = "1",
+                                         .installer_path = "p",
+                                         .error = UpdateError::Timeout,
+                                         .timestamp = now() - age}));
+  };
+  constexpr std::int64_t month = 30 * 24 * 3600;
+  append(month + 10);
+  append(month - 10);
+  EXPECT_EQ(prune_status(database).value(), 1);
+  for (int i = 0; i < 149; ++i) append(0);
+  EXPECT_EQ(prune_status(database).value(), 50);
+  auto left = status_history(database, id).value();
+  ASSERT_EQ(left.size(), 100);
+  EXPECT_EQ(left.front().error, UpdateError::Timeout);
+  EXPECT_EQ(left.front().error_detail, std::nullopt);
+}
+
 TEST_F(Database, Dump) {
   auto database = open(path).value();
   EXPECT_EQ(dump(path).value(), "(no tables)");

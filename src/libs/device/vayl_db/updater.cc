@@ -6,6 +6,7 @@
 #include "paths/paths.h"
 #include "record/describe.h"
 #include "text/quote.h"
+#include "text/utf8.h"
 
 namespace vayl_db::updater {
 
@@ -58,11 +59,14 @@ DESCRIBE_RECORD(UpdateStatusRow) {
   record.field("timestamp", timestamp);
 }
 
-namespace {
-
 std::int64_t now() {
   return std::chrono::floor<std::chrono::seconds>(async::wall_now()).time_since_epoch().count();
 }
+
+namespace {
+
+constexpr std::int64_t oldest_status = 30 * 24 * 3600;
+constexpr std::int64_t most_statuses = 100;
 
 template <class T>
 error::Result<T> parsed(const Row& row, const std::string& column) {
@@ -155,6 +159,42 @@ error::Result<std::vector<UpdateStatusRow>> status_history(Connection& database,
 
 error::IoResult<> notify_request_change() {
   return fs::atomic_write_with(paths::updater_request_sentinel_path(), std::to_string(now()));
+}
+
+error::Result<> append_status(Connection& database, const AppendStatusParams& params) {
+  if (!text::is_utf8(params.installer_path)) {
+    return std::unexpected(error::Error("path contains invalid UTF-8 characters")
+                               .context("failed to serialize status params"));
+  }
+  auto word = [](UpdateError error) { return std::string(record::text_of(error)); };
+  return database.execute(
+      "INSERT INTO update_status (request_id, status, target_version, rollback_version, "
+      "installer_path, error, error_detail, timestamp) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7, ?8)",
+      {params.request_id.to_text(), std::string(record::text_of(params.status)),
+       params.target_version, params.rollback_version, params.installer_path,
+       or_null(params.error.transform(word)), or_null(params.error_detail), params.timestamp});
+}
+
+error::Result<std::uint64_t> prune_status(Connection& database) {
+  auto delete_rows = [&]() -> error::Result<std::uint64_t> {
+    auto old = TRY(database.query("DELETE FROM update_status WHERE timestamp < ?1 RETURNING id",
+                                  {now() - oldest_status}));
+    auto surplus =
+        TRY(database.query("DELETE FROM update_status WHERE id NOT IN "
+                           "(SELECT id FROM update_status ORDER BY id DESC LIMIT ?1) RETURNING id",
+                           {most_statuses}));
+    return old.size() + surplus.size();
+  };
+  TRY(database.execute("BEGIN"), "failed to begin prune transaction");
+  auto deleted = delete_rows();
+  auto committed = deleted ? database.execute("COMMIT") : error::Result<>();
+  if (!deleted || !committed) std::ignore = database.execute("ROLLBACK");
+  TRY(std::move(committed), "failed to commit prune transaction");
+  return deleted;
+}
+
+error::IoResult<> notify_status_change() {
+  return fs::atomic_write_with(paths::updater_status_sentinel_path(), std::to_string(now()));
 }
 
 }  // namespace vayl_db::updater

@@ -78,4 +78,25 @@ error::Result<std::vector<UpdateStatusRow>> status_history(Connection& database,
 // Makes the updater read the request again.
 error::IoResult<> notify_request_change();
 
+// ---- For the updater, the only one that writes statuses ----
+
+struct AppendStatusParams {
+  uuid::Uuid request_id;
+  UpdateStatus status = UpdateStatus::Downloading;
+  std::string target_version;
+  std::string rollback_version;
+  std::string installer_path;
+  std::optional<UpdateError> error;
+  std::optional<std::string> error_detail;
+  std::int64_t timestamp = 0;
+};
+
+std::int64_t now();
+
+error::Result<> append_status(Connection& database, const AppendStatusParams& params);
+// Deletes what is older than 30 days, and all but the newest 100. Returns how many rows that were.
+error::Result<std::uint64_t> prune_status(Connection& database);
+// Makes the daemon read the status.
+error::IoResult<> notify_status_change();
+
 }  // namespace vayl_db::updater

@@ -2,10 +2,12 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 
 #include "error/try.h"
 #include "fs/path.h"
+#include "platform/paths.h"
 #include "platform/processes.h"
 
 namespace child_process {
@@ -42,6 +44,30 @@ error::Result<bool> signal_processes(const std::string& executable,
     }
   }
   return delivered;
+}
+
+async::Task<error::Result<bool>> stop_processes(std::string executable, async::Duration term_wait,
+                                                async::Duration kill_wait) {
+  bool signalled = false;
+  for (auto [signal, patience] : {std::pair(SIGTERM, term_wait), std::pair(SIGKILL, kill_wait)}) {
+    auto processes = CO_TRY(matching_process_ids(executable));
+    if (processes.empty()) co_return signalled;
+    signalled |= CO_TRY(signal_processes(executable, processes, signal));
+    if (CO_TRY(co_await wait_for_process_exit(async::after(patience), executable)))
+      co_return signalled;
+  }
+  co_return std::unexpected(platform::unresolve(executable) +
+                            " did not exit after SIGTERM and SIGKILL");
+}
+
+async::Task<error::Result<bool>> wait_for_process_exit(async::Instant deadline,
+                                                       std::string executable) {
+  constexpr auto longest_pause = std::chrono::milliseconds(100);
+  while (!CO_TRY(matching_process_ids(executable)).empty()) {
+    if (async::now() >= deadline) co_return false;
+    co_await async::sleep_until(std::min(deadline, async::after(longest_pause)));
+  }
+  co_return true;
 }
 
 }  // namespace child_process

@@ -5,6 +5,7 @@
 #include <csignal>
 
 #include "async/blocking.h"
+#include "error/try.h"
 #include "events/log.h"
 #include "platform/code_signature.h"
 #include "text/quote.h"
@@ -50,32 +51,32 @@ std::string VerifiedSpawnError::to_text() const {
 
 async::Task<std::expected<SupervisedChild, VerifiedSpawnError>> spawn_verified(
     std::string program, std::vector<std::string> arguments, std::string requirement) {
-  auto required = platform::parse_requirement(requirement);
-  if (!required) {
-    co_return std::unexpected(
-        VerifiedSpawnError{Kind::code_signature,
-                           error::Error(required.error())
-                               .context("invalid code requirement " + text::quoted(requirement))});
-  }
   auto child = async::Child::start({.program = std::move(program),
                                     .arguments = std::move(arguments),
                                     .input = async::Child::Stream::pipe,
                                     .output = async::Child::Stream::pipe,
                                     .suspended = true});
   if (!child) co_return std::unexpected(VerifiedSpawnError{Kind::spawn, child.error()});
+  co_return co_await resume_verified(std::move(*child), std::move(requirement));
+}
 
-  auto verified = co_await async::blocking([process = child->process(), required = *required] {
-    return verify_running_code(process, required);
-  });
+async::Task<std::expected<SupervisedChild, VerifiedSpawnError>> resume_verified(
+    async::Child child, std::string requirement) {
+  auto verified = co_await async::blocking(
+      [process = child.process(), requirement = std::move(requirement)]() -> error::Result<> {
+        auto required = TRY(platform::parse_requirement(requirement),
+                            "invalid code requirement " + text::quoted(requirement));
+        return verify_running_code(process, required);
+      });
   if (!verified) {
-    co_await kill_and_reap(std::move(*child));
+    co_await kill_and_reap(std::move(child));
     co_return std::unexpected(VerifiedSpawnError{Kind::code_signature, verified.error()});
   }
-  if (auto resumed = child->resume(); !resumed) {
-    co_await kill_and_reap(std::move(*child));
+  if (auto resumed = child.resume(); !resumed) {
+    co_await kill_and_reap(std::move(child));
     co_return std::unexpected(VerifiedSpawnError{Kind::spawn, resumed.error()});
   }
-  co_return supervise(std::move(*child));
+  co_return supervise(std::move(child));
 }
 
 }  // namespace child_process

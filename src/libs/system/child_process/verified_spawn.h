@@ -29,4 +29,8 @@ struct VerifiedSpawnError {
 async::Task<std::expected<SupervisedChild, VerifiedSpawnError>> spawn_verified(
     std::string program, std::vector<std::string> arguments, std::string requirement);
 
+// The same for a child that was started suspended in another way.
+async::Task<std::expected<SupervisedChild, VerifiedSpawnError>> resume_verified(
+    async::Child child, std::string requirement);
+
 }  // namespace child_process

@@ -4,6 +4,15 @@
 
 namespace product {
 
-inline constexpr std::string_view version = "2026.9.3927.0";
+namespace detail {
+// A fixed number of bytes in every program: the marker, the version, and NULs. Packaging writes
+// another version over it (tools/make_package.py), so that the next release can be tested without a
+// second build.
+extern const char version_stamp[64];
+inline constexpr std::string_view version_marker = "product-version:";
+}  // namespace detail
+
+// The version of this client, 2026.9.3927.0 for one.
+inline const std::string_view version = detail::version_stamp + detail::version_marker.size();
 
 }  // namespace product

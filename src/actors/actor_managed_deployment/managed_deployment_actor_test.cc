@@ -1,0 +1,201 @@
+#include "actor_managed_deployment/managed_deployment_actor.h"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "api_client/messages.h"
+#include "async/testing.h"
+#include "async/watch.h"
+#include "bus/testing.h"
+#include "fs/directory.h"
+#include "paths/paths.h"
+#include "platform/temporary_root.h"
+#include "product/version.h"
+#include "settings/global_configuration.h"
+#include "vayl_db/migrations.h"
+
+namespace actor_managed_deployment {
+namespace {
+
+using namespace std::chrono_literals;
+using namespace vayl_db::updater;
+using async::Task;
+using machine::PackageUpdateState;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+settings::SharedConfiguration wanting(std::optional<std::string> version, bool is_managed = true) {
+  settings::GlobalConfiguration configuration;
+  configuration.allow_managed_deployments = is_managed;
+  if (version) configuration.version_config = settings::VersionConfig{*version, "key"};
+  return std::make_shared<settings::GlobalConfiguration>(std::move(configuration));
+}
+
+// A daemon around the actor, and an updater that the test plays.
+struct World {
+  World() {
+    std::ignore = fs::create_dir_all_safe(paths::updater_data_dir());
+    EXPECT_TRUE(vayl_db::run_migrations(paths::vayl_db_path()));
+    bus.fake([](api_client::CancelInFlightRequests) { return std::size_t{0}; });
+    bus.fake([this](const registration::PackageUpdateStateChanged& update) {
+      states.push_back(update.state);
+    });
+  }
+
+  void start(settings::SharedConfiguration configuration) {
+    settings = async::WatchSender<settings::SharedConfiguration>(std::move(configuration));
+    bus.add<ManagedDeploymentActor>(
+        settings->subscribe(),
+        UpdaterJob{.activate = [this] { return note(&is_active, true); },
+                   .deactivate = [this] { return note(&is_active, false); }});
+    bus.start();
+  }
+
+  static Task<error::Result<>> note(std::optional<bool>* place, bool value) {
+    *place = value;
+    co_return {};
+  }
+  static vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).value(); }
+  static std::optional<UpdateRequestRow> request() {
+    auto connection = database();
+    return read_request(connection).value();
+  }
+  static void write(const UpdateRequestRow& request, UpdateStatus status) {
+    auto connection = database();
+    EXPECT_TRUE(append_status(connection, {.request_id = request.request_id,
+                                           .status = status,
+                                           .target_version = request.target_version,
+                                           .timestamp = now()}));
+    EXPECT_TRUE(notify_status_change());
+  }
+  static void hold_lock() { std::ofstream(paths::updater_data_dir() + "/updater-installing.lock"); }
+  static Task<bool> is_installing() {
+    co_return (co_await bus::ask(registration::GetPackageUpdateInProgress{})).value();
+  }
+
+  platform::TemporaryRoot root;
+  std::vector<PackageUpdateState> states;
+  std::optional<bool> is_active;
+  std::optional<async::WatchSender<settings::SharedConfiguration>> settings;
+  bus::TestBus bus;
+};
+
+ASYNC_TEST(ManagedDeployment, TakesTheUpdaterFromTheRequestToTheEnd) {
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(299s);
+  EXPECT_FALSE(world.request());
+  EXPECT_EQ(world.is_active, false);
+  co_await async::sleep(2s);
+  auto request = world.request();
+  CO_ASSERT(request);
+  EXPECT_EQ(request->action, UpdateAction::Download);
+  EXPECT_EQ(request->target_version, "2027.1");
+  EXPECT_EQ(request->rollback_version, product::version);
+  EXPECT_EQ(request->public_key, "key");
+  EXPECT_EQ(world.is_active, true);
+
+  world.write(*request, UpdateStatus::Downloading);
+  co_await async::sleep(1s);
+  world.write(*request, UpdateStatus::Downloaded);
+  co_await async::sleep(1s);
+  EXPECT_EQ(world.request()->action, UpdateAction::Install);
+  EXPECT_TRUE(co_await world.is_installing());
+  EXPECT_THAT(world.states, ElementsAre(PackageUpdateState::InProgress));
+
+  world.write(*request, UpdateStatus::Completed);
+  co_await async::sleep(1s);
+  EXPECT_FALSE(co_await world.is_installing());
+  EXPECT_THAT(world.states, ElementsAre(PackageUpdateState::InProgress, PackageUpdateState::Idle));
+  EXPECT_FALSE(world.request());
+  EXPECT_EQ(world.is_active, false);
+}
+
+ASYNC_TEST(ManagedDeployment, StartsOnlyWhatThePolicyWantsAndCancelsTheRest) {
+  const std::string running(product::version);
+  const settings::SharedConfiguration idle[] = {wanting({}), wanting("2027.1", false),
+                                                wanting(running), wanting(running + ".0")};
+  for (const auto& configuration : idle) {
+    World world;
+    world.start(configuration);
+    co_await async::sleep(400s);
+    EXPECT_FALSE(world.request());
+  }
+
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  const auto first = world.request();
+  CO_ASSERT(first);
+  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
+  co_await async::sleep(121s);
+  EXPECT_EQ(world.request()->action, UpdateAction::Cancel);
+  world.write(*first, UpdateStatus::Cancelled);
+  co_await async::sleep(121s);
+  EXPECT_EQ(world.request()->target_version, "2027.2");
+}
+
+ASYNC_TEST(ManagedDeployment, DoesNotBeginWhileTheMacSleeps) {
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(200s);
+  co_await bus::send_update(network_info::PowerStatusChanged{machine::PowerStatus::Suspend});
+  co_await async::sleep(1000s);
+  co_await bus::send_update(network_info::PowerStatusChanged{machine::PowerStatus::Wakeup});
+  co_await async::sleep(299s);
+  EXPECT_FALSE(world.request());
+  co_await async::sleep(2s);
+  EXPECT_TRUE(world.request());
+}
+
+ASYNC_TEST(ManagedDeployment, GoesOnWhereTheLastDaemonWas) {
+  struct Case {
+    std::optional<UpdateStatus> status;
+    bool is_locked;
+    bool goes_on;
+  };
+  const Case cases[] = {
+      {{}, false, false},
+      {UpdateStatus::Completed, false, false},
+      {UpdateStatus::Downloaded, false, false},
+      {UpdateStatus::Installing, false, false},
+      {UpdateStatus::Installing, true, true},
+      {UpdateStatus::Verifying, true, true},
+  };
+  for (const Case& each : cases) {
+    World world;
+    {
+      auto database = world.database();
+      EXPECT_TRUE(create_request(database, uuid::Uuid::random(), "2027.1", "1", "key"));
+    }
+    const auto request = world.request();
+    if (each.status) world.write(*request, *each.status);
+    if (each.is_locked) world.hold_lock();
+    world.start(wanting("2027.1"));
+    co_await async::sleep(1s);
+    EXPECT_EQ(co_await world.is_installing(), each.goes_on) << &each - cases;
+    EXPECT_EQ(world.request().has_value(), each.goes_on) << &each - cases;
+    if (!each.goes_on) continue;
+    world.write(*request, UpdateStatus::Completed);
+    co_await async::sleep(1s);
+    EXPECT_FALSE(co_await world.is_installing());
+  }
+}
+
+ASYNC_TEST(ManagedDeployment, GivesUpAnUpdaterThatIsLost) {
+  for (bool still_installs : {true, false}) {
+    World world;
+    world.start(wanting("2027.1"));
+    co_await async::sleep(301s);
+    world.write(*world.request(), UpdateStatus::Downloaded);
+    co_await async::sleep(1s);
+    if (still_installs) world.hold_lock();
+    co_await async::sleep(601s);
+    EXPECT_EQ(co_await world.is_installing(), still_installs);
+    EXPECT_EQ(world.states.back(), PackageUpdateState::Idle);
+  }
+}
+
+}  // namespace
+}  // namespace actor_managed_deployment

@@ -1,0 +1,190 @@
+#include "vayl_updater/committed_cleanup.h"
+
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+#include <sys/stat.h>
+
+#include <cstdio>
+
+#include "async/time.h"
+#include "child_process/running.h"
+#include "child_process/user_session.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "fs/directory.h"
+#include "fs/remove.h"
+#include "keychain/passwords.h"
+#include "paths/paths.h"
+#include "platform/paths.h"
+#include "vayl_ipc/client.h"
+
+namespace vayl_updater {
+
+using namespace std::chrono_literals;
+using async::Task;
+
+namespace {
+
+// More than the system takes to kill a daemon that does not end.
+constexpr auto tool_limit = 60s;
+constexpr auto preferences_domain = "com.quorvane.mirrowan.macos";
+constexpr auto app_bundle = "/Applications/Quorvane Vayl.app";
+
+struct LaunchDaemon {
+  std::string label;
+  std::string executable;
+};
+const LaunchDaemon updater = {"com.quorvane.vayl.updater", "vayl-updater"};
+const LaunchDaemon daemon = {"com.quorvane.mirrowan.macos.vayl.daemon", "QuorvaneVayl"};
+
+class CleanupFailures {
+ public:
+  void record(std::string_view step, const error::Error& error) {
+    LOG_ERROR("committed uninstall cleanup step failed")
+        .with("cleanup_step", step)
+        .with("error", error);
+    lines_.push_back(fmt::format("{}: {}", step, error.message()));
+    fmt::print(stderr, "warning: {}\n", lines_.back());
+  }
+  template <class T>
+  void check(std::string_view step, const T& result) {
+    if (!result) record(step, result.error());
+  }
+
+  error::Result<> finish() const {
+    if (lines_.empty()) return {};
+    return std::unexpected("committed uninstall cleanup finished incomplete: " +
+                           fmt::format("{}", fmt::join(lines_, "; ")));
+  }
+
+ private:
+  std::vector<std::string> lines_;
+};
+
+// Of a program whose output nobody needs. It is killed at the limit.
+Task<error::Result<async::ExitStatus>> command_status(async::Child::Command command) {
+  const std::string failure = "failed to execute " + platform::unresolve(command.program);
+  auto child = CO_TRY(async::Child::start(command), failure);
+  auto ended = co_await async::timeout(tool_limit, child.wait());
+  if (!ended) co_return std::unexpected(failure + ": it does not end");
+  co_return CO_TRY(*std::move(ended), failure);
+}
+
+Task<error::Result<async::ExitStatus>> launchctl(std::string command, std::string target) {
+  return command_status({.program = platform::resolve("/bin/launchctl"),
+                         .arguments = {std::move(command), std::move(target)}});
+}
+
+// The calling process may be one of the job's program; it goes on.
+Task<error::Result<>> retire_launch_daemon(LaunchDaemon job) {
+  const std::string target = "system/" + job.label;
+  auto status = CO_TRY(co_await launchctl("bootout", target));
+  if (!status.success()) {
+    LOG_DEBUG("launchctl bootout reported a non-zero status")
+        .with("service", target)
+        .with("status", status);
+  }
+  CO_TRY(co_await child_process::stop_processes(
+      platform::resolve(std::string(app_bundle) + "/Contents/Resources/" + job.executable), 5s,
+      1s));
+  const std::string list = "/Library/LaunchDaemons/" + job.label + ".plist";
+  CO_TRY(fs::remove_path_under_nofollow(platform::resolve("/"), list.substr(1)),
+         "failed to remove " + list);
+  co_return {};
+}
+
+// The service is told, too. That matters to nobody who removes the client, so it may fail.
+Task<> delete_registration() {
+  std::puts("Deleting registration.");
+  auto client = co_await vayl_ipc::AsyncIpcClient::connect();
+  if (!client) {
+    LOG_WARN("could not connect to daemon to delete registration").with("error", client.error());
+    co_return;
+  }
+  auto deleted = co_await client->send(vayl_ipc::request::DeleteRegistration{});
+  if (!deleted) LOG_WARN("daemon did not delete registration").with("error", deleted.error());
+}
+
+void delete_keychain_entries(CleanupFailures& failures) {
+  failures.check("delete VAYLSecret System keychain entries",
+                 keychain::delete_generic_passwords("VAYLSecret"));
+  failures.check("delete VAYLClient System keychain entries",
+                 keychain::delete_generic_passwords("VAYLClient", "VAYL"));
+}
+
+void remove_directory(CleanupFailures& failures, std::string_view step, const std::string& path) {
+  auto removed = fs::remove_dir_all_nofollow(path);
+  if (removed || removed.error().kind() == error::IoKind::not_found) return;
+  failures.record(step, platform::unresolve(path) + ": " + removed.error().to_text());
+}
+
+Task<> forget_package_receipt(CleanupFailures& failures) {
+  constexpr auto step = "forget Quorvane Vayl package receipt";
+  auto status = co_await command_status({.program = platform::resolve("/usr/sbin/pkgutil"),
+                                         .arguments = {"--forget", preferences_domain}});
+  if (!status) {
+    failures.record(step, "failed to run pkgutil --forget: " + status.error().to_text());
+  } else if (!status->success()) {
+    failures.record(step, "pkgutil --forget exited with " + status->to_text());
+  }
+}
+
+Task<> clean_home(CleanupFailures& failures, std::string home) {
+  failures.check("remove per-user Quorvane logs",
+                 fs::remove_path_under_nofollow(home, "Library/Logs/Quorvane"));
+  failures.check("remove per-user Quorvane preferences",
+                 fs::remove_path_under_nofollow(
+                     home, fmt::format("Library/Preferences/{}.plist", preferences_domain)));
+  failures.check("remove per-user VPN operation lock",
+                 fs::remove_path_under_nofollow(
+                     home, "Library/Application Support/com.quorvane.vayl.vpn-operation.lock"));
+  struct stat owner;
+  if (::lstat(home.c_str(), &owner) != 0)
+    co_return failures.record("read user home directory owner", platform::last_error().error());
+  if (owner.st_uid == 0) co_return;
+  auto command = child_process::command_as_user(owner.st_uid, "/usr/bin/defaults");
+  if (!command)
+    co_return failures.record("build preferences-domain removal command", command.error());
+  command->arguments.insert(command->arguments.end(), {"delete", preferences_domain});
+  // It may have no such domain.
+  failures.check("remove per-user Quorvane preferences domain",
+                 co_await command_status(*std::move(command)));
+}
+
+Task<> clean_homes(CleanupFailures& failures) {
+  const std::string folder = platform::resolve("/Users");
+  auto names = fs::read_dir(folder);
+  if (!names) {
+    if (names.error().kind() != error::IoKind::not_found)
+      failures.record("enumerate user home directories", names.error());
+    co_return;
+  }
+  for (const std::string& name : *names) {
+    const std::string home = folder + "/" + name;
+    struct stat entry;
+    if (::lstat(home.c_str(), &entry) != 0) {
+      failures.record("inspect user home directory", platform::last_error().error());
+    } else if (S_ISDIR(entry.st_mode)) {
+      co_await clean_home(failures, home);
+    }
+  }
+}
+
+}  // namespace
+
+Task<error::Result<>> run_committed_cleanup() {
+  CleanupFailures failures;
+  failures.check("retire system/" + updater.label, co_await retire_launch_daemon(updater));
+  co_await delete_registration();
+  failures.check("retire system/" + daemon.label, co_await retire_launch_daemon(daemon));
+  failures.check("remove the daemon's socket",
+                 fs::remove_path_under_nofollow(platform::resolve("/tmp"), "vayl_service"));
+  delete_keychain_entries(failures);
+  remove_directory(failures, "remove Quorvane Vayl application", platform::resolve(app_bundle));
+  co_await forget_package_receipt(failures);
+  remove_directory(failures, "remove system settings and logs", paths::app_data_path());
+  co_await clean_homes(failures);
+  co_return failures.finish();
+}
+
+}  // namespace vayl_updater

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "async/task.h"
+#include "error/error.h"
+
+namespace vayl_updater {
+
+// Removes all that the installer, the daemon and the app have left on this Mac. Every step is
+// tried; the error names those that have failed, which standard error has been told too.
+async::Task<error::Result<>> run_committed_cleanup();
+
+}  // namespace vayl_updater

@@ -1,0 +1,190 @@
+#include "vayl_updater/installation.h"
+
+#include <fmt/chrono.h>
+#include <unistd.h>
+
+#include "async/join.h"
+#include "async/select.h"
+#include "async/time.h"
+#include "child_process/supervised.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "fs/async.h"
+#include "fs/directory.h"
+#include "fs/remove.h"
+#include "paths/paths.h"
+#include "platform/paths.h"
+#include "plist/plist.h"
+#include "semver/version.h"
+#include "text/utf8.h"
+#include "vayl_updater/downgrade_teardown.h"
+#include "vayl_updater/status.h"
+
+namespace vayl_updater {
+
+using namespace std::chrono_literals;
+using namespace vayl_db::updater;
+using async::Task;
+
+namespace {
+
+constexpr auto retry_delay = 60s;
+
+class LockFile {
+ public:
+  static error::Result<LockFile> create() {
+    const std::string path = installation_lock_path();
+    TRY(fs::atomic_write_with(path, std::to_string(::getpid()), {.world_readable = true}),
+        "failed to create lock file at " + path);
+    LOG_DEBUG("Created lock file").with("path", path);
+    return LockFile(path);
+  }
+  LockFile(LockFile&& other) noexcept : path_(std::exchange(other.path_, {})) {}
+  LockFile& operator=(LockFile&&) = delete;
+  ~LockFile() { remove(); }
+
+  void remove() {
+    if (path_.empty()) return;
+    auto removed = fs::remove_file_nofollow(path_);
+    if (!removed && removed.error().kind() != error::IoKind::not_found)
+      LOG_WARN("Failed to delete lock file").with("path", path_).with("err", removed.error());
+    path_.clear();
+  }
+
+ private:
+  explicit LockFile(std::string path) : path_(std::move(path)) {}
+
+  std::string path_;
+};
+
+std::string installer_log_filename(const uuid::Uuid& request_id) {
+  return fmt::format("{}_{:%Y-%m-%dT%H-%M-%S}Z.log", request_id.to_text().substr(0, 8),
+                     std::chrono::floor<std::chrono::seconds>(async::wall_now()));
+}
+
+Task<> write_installer_log(std::string path, child_process::ChildOutput ended) {
+  auto log = co_await fs::async_::open_append_nofollow(path);
+  if (!log) {
+    LOG_WARN("Failed to open installer log file").with("path", path);
+    co_return;
+  }
+  auto written = log->write_all(fmt::format(
+      "\n--- exit status: {} ---\n\n--- stdout ---\n{}\n--- stderr ---\n{}\n",
+      ended.status.to_text(), text::lossy_utf8(ended.output), text::lossy_utf8(ended.error)));
+  if (!written)
+    LOG_WARN("Failed to write installer log").with("path", path).with("err", written.error());
+}
+
+Task<error::Result<>> run_installer(std::string package, uuid::Uuid request_id) {
+  const std::string folder = paths::updater_installer_logs_dir();
+  CO_TRY(co_await fs::async_::create_dir_all_safe(folder),
+         "failed to create installer logs dir " + folder);
+  const std::string log = folder + "/" + installer_log_filename(request_id);
+  auto installer = CO_TRY(
+      child_process::spawn_supervised({.program = platform::resolve("/usr/sbin/installer"),
+                                       .arguments = {"-verboseR", "-pkg", package, "-target", "/"},
+                                       .output = async::Child::Stream::pipe,
+                                       .error = async::Child::Stream::pipe}),
+      "failed to launch macOS installer");
+  auto ended = CO_TRY(co_await installer.wait(), "failed to launch macOS installer");
+  const async::ExitStatus status = ended.status;
+  co_await write_installer_log(log, std::move(ended));
+  if (!status.success())
+    co_return std::unexpected("installer exited with status " + status.to_text());
+  LOG_INFO("Installer completed successfully").with("path", package).with("log", log);
+  co_return {};
+}
+
+// Twice, if need be.
+Task<error::Result<>> run_installer_with_retry(Surroundings* surroundings, std::string package,
+                                               uuid::Uuid request_id) {
+  auto installed = co_await run_installer(package, request_id);
+  if (installed) co_return installed;
+  std::ignore = update_request_status(surroundings->database, request_id,
+                                      {.status = UpdateStatus::Installing,
+                                       .error = UpdateError::InstallerFailed,
+                                       .error_detail = installed.error().to_debug()});
+  LOG_WARN("Installer failed, retrying after 60s").with("err", installed.error());
+  if (co_await async::timeout(retry_delay, surroundings->shutdown.requested())) co_return installed;
+  co_return co_await run_installer(package, request_id);
+}
+
+}  // namespace
+
+error::Result<std::string> read_installed_version() {
+  auto list = TRY(plist::parse(TRY(fs::read_nofollow(
+      platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist")))));
+  const auto* description = list.as_dictionary();
+  if (!description) return std::unexpected("not a dictionary");
+  const auto* version = description->find("CFBundleShortVersionString");
+  if (!version || !version->as_string())
+    return std::unexpected("missing CFBundleShortVersionString");
+  return *version->as_string();
+}
+
+std::string installation_lock_path() {
+  return paths::updater_data_dir() + "/updater-installing.lock";
+}
+
+Task<error::Result<RequestOutcome>> handle_install(Surroundings* surroundings,
+                                                   UpdateRequestRow request) {
+  auto& database = surroundings->database;
+  const uuid::Uuid id = request.request_id;
+  auto downloaded =
+      CO_TRY(update_request_status(database, id, {.status = UpdateStatus::Installing}));
+  auto lock = CO_TRY(LockFile::create(), "failed to create lock file");
+
+  auto prepared = co_await prepare_for_install(request.target_version, &surroundings->shutdown);
+  if (!prepared) {
+    LOG_ERROR("Pre-install teardown failed; package left unchanged")
+        .with("error", prepared.error());
+    lock.remove();
+    CO_TRY(update_request_status(database, id,
+                                 {.status = UpdateStatus::Error,
+                                  .error = UpdateError::PreInstallTeardownFailed,
+                                  .error_detail = prepared.error().to_debug()}));
+    co_return Failed{id, UpdateError::PreInstallTeardownFailed};
+  }
+
+  auto installed = co_await run_installer_with_retry(surroundings, downloaded.installer_path, id);
+  StatusUpdate verifying{.status = UpdateStatus::Verifying};
+  if (!installed) {
+    LOG_ERROR("Installer failed, retries exhausted").with("err", installed.error());
+    verifying.error = UpdateError::InstallerFailed;
+    verifying.error_detail = installed.error().to_debug();
+  }
+  if (auto recorded = update_request_status(database, id, std::move(verifying)); !recorded)
+    LOG_ERROR("Failed to record Verifying; verifying anyway").with("error", recorded.error());
+
+  auto version = read_installed_version();
+  if (*prepared && !(version && semver::is_same_version(*version, request.target_version)))
+    co_await restore_gui(**prepared, &surroundings->shutdown);
+  lock.remove();
+  co_return finish_install(database, request);
+}
+
+error::Result<RequestOutcome> finish_install(vayl_db::Connection& database,
+                                             const UpdateRequestRow& request) {
+  auto version = read_installed_version();
+  if (version && semver::is_same_version(*version, request.target_version)) {
+    TRY(record_status(database, request, {.status = UpdateStatus::Completed}));
+    return Completed{request.target_version};
+  }
+  StatusUpdate failure{.status = UpdateStatus::Error};
+  if (version) {
+    failure.error = UpdateError::PostInstallVersionMismatch;
+    failure.error_detail = "Installed version '" + *version + "' does not match target '" +
+                           request.target_version + "'";
+  } else {
+    failure.error = UpdateError::PostInstallVaylMissing;
+    failure.error_detail = version.error().to_debug();
+  }
+  TRY(record_status(database, request, failure));
+  if (!version) {
+    LOG_ERROR("Failed to read installed version. Assuming VAYL is missing")
+        .with("err", version.error());
+  }
+  return Failed{request.request_id, *failure.error};
+}
+
+}  // namespace vayl_updater

@@ -1,0 +1,81 @@
+#include "vayl_updater/teardown_session.h"
+
+#include "async/join.h"
+#include "async/select.h"
+#include "async/time.h"
+#include "child_process/running.h"
+#include "child_process/supervised.h"
+#include "child_process/user_session.h"
+#include "error/try.h"
+#include "events/log.h"
+#include "platform/paths.h"
+#include "vayl_updater/entitled_application.h"
+#include "vpn_lifecycle/operation_lock.h"
+
+namespace vayl_updater {
+
+using namespace std::chrono_literals;
+using async::on;
+using async::Task;
+using supervision::ShutdownHandle;
+
+namespace {
+
+constexpr auto restoration_limit = 10s;
+
+}  // namespace
+
+std::string_view to_text(UninstallTeardownOutcome outcome) {
+  constexpr std::string_view names[] = {"SafeToProceed", "ExplicitFailure", "Indeterminate"};
+  return names[std::to_underlying(outcome)];
+}
+
+Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,
+                                                           ShutdownHandle* shutdown) {
+  TeardownSession session{.console_user = CO_TRY(child_process::current_console_user())};
+  std::optional<fs::ExclusiveFileLock> lock;
+  // Without a console user the app runs as root, and takes this lock itself.
+  if (session.console_user) {
+    lock = CO_TRY(co_await vpn_lifecycle::acquire_vpn_operation_lock(),
+                  "failed to acquire root's VPN operation lock");
+  }
+  if (co_await async::poll_once(shutdown->requested()))
+    co_return std::unexpected("shutdown requested before stopping the GUI");
+  session.gui_was_running =
+      CO_TRY(co_await child_process::stop_processes(platform::resolve(gui_executable), 1s, 4s));
+  session.outcome = co_await run_entitled_application(mode, session.console_user, shutdown);
+  co_return session;
+}
+
+Task<error::Result<>> restore_pinned_gui(TeardownSession session, ShutdownHandle* shutdown) {
+  if (!session.console_user || !session.gui_was_running) co_return {};
+  auto command = CO_TRY(child_process::command_as_user(*session.console_user, "/usr/bin/open"),
+                        "failed to build pinned GUI restoration command");
+  command.arguments.insert(command.arguments.end(), {"-a", "/Applications/Quorvane Vayl.app"});
+  auto child =
+      CO_TRY(child_process::spawn_supervised(command), "failed to spawn pinned GUI restoration");
+
+  auto ended = co_await async::select(
+      on(shutdown->requested(),
+         [] {
+           return error::Result<async::ExitStatus>(
+               std::unexpected("shutdown requested during pinned GUI restoration"));
+         }),
+      on(async::sleep(restoration_limit),
+         [] {
+           return error::Result<async::ExitStatus>(
+               std::unexpected("pinned GUI restoration deadline expired"));
+         }),
+      on(child.wait(), [](auto report) -> error::Result<async::ExitStatus> {
+        return TRY(std::move(report), "failed to wait for pinned GUI restoration").status;
+      }));
+  if (ended && ended->success()) co_return {};
+  if (ended) co_return std::unexpected("pinned GUI restoration exited with " + ended->to_text());
+  if (auto reaped = co_await child.cancel_and_wait(); !reaped) {
+    co_return std::unexpected(ended.error().context(
+        "failed to cancel and reap pinned GUI restoration: " + reaped.error().to_text()));
+  }
+  co_return std::unexpected(ended.error());
+}
+
+}  // namespace vayl_updater

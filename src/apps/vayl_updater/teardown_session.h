@@ -1,0 +1,40 @@
+// The part of a teardown that only the signed app can do.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "async/task.h"
+#include "error/error.h"
+#include "supervision/shutdown.h"
+
+namespace vayl_updater {
+
+enum class TeardownMode : std::uint8_t { uninstall, downgrade };
+
+// The number is the exit status of an uninstall.
+enum class UninstallTeardownOutcome : std::uint8_t {
+  SafeToProceed,
+  ExplicitFailure,  // the Mac is in its former state
+  Indeterminate,    // nobody knows which state it is in
+};
+std::string_view to_text(UninstallTeardownOutcome outcome);
+
+struct TeardownSession {
+  std::optional<std::uint32_t> console_user;
+  bool gui_was_running = false;
+  UninstallTeardownOutcome outcome{};
+};
+
+// Ends the app, and has its executable do its part. While somebody is logged in, no other program
+// changes the VPN configuration meanwhile.
+async::Task<error::Result<TeardownSession>> run_entitled_teardown(
+    TeardownMode mode, supervision::ShutdownHandle* shutdown);
+
+// Opens the app again if the session has ended it.
+async::Task<error::Result<>> restore_pinned_gui(TeardownSession session,
+                                                supervision::ShutdownHandle* shutdown);
+
+}  // namespace vayl_updater

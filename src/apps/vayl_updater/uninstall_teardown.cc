@@ -1,0 +1,36 @@
+#include "vayl_updater/uninstall_teardown.h"
+
+#include <cstdio>
+
+#include "events/log.h"
+#include "vayl_updater/committed_cleanup.h"
+
+namespace vayl_updater {
+
+using Outcome = UninstallTeardownOutcome;
+
+namespace {
+
+Outcome terminate(std::string_view site, const error::Error& error, Outcome outcome) {
+  LOG_ERROR("manual uninstall teardown terminated").with("failure_site", site).with("error", error);
+  return outcome;
+}
+
+}  // namespace
+
+async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdown) {
+  auto session = co_await run_entitled_teardown(TeardownMode::uninstall, shutdown);
+  if (!session) co_return terminate("entitled_teardown", session.error(), Outcome::Indeterminate);
+  if (session->outcome == Outcome::ExplicitFailure) {
+    if (auto restored = co_await restore_pinned_gui(*session, shutdown); !restored)
+      co_return terminate("restoration", restored.error(), Outcome::ExplicitFailure);
+  }
+  if (session->outcome != Outcome::SafeToProceed) co_return session->outcome;
+
+  if (auto cleaned = co_await run_committed_cleanup(); !cleaned)
+    co_return terminate("committed_cleanup", cleaned.error(), Outcome::Indeterminate);
+  std::puts("Finished uninstallation.");
+  co_return Outcome::SafeToProceed;
+}
+
+}  // namespace vayl_updater

@@ -1,0 +1,140 @@
+#include "system_tools/packages.h"
+
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "platform/descriptor.h"
+#include "platform/package.h"
+#include "platform/paths.h"
+#include "platform/spawn.h"
+
+namespace system_tools {
+
+namespace {
+
+namespace files = std::filesystem;
+
+// Its exit code, or -1.
+int run(platform::Command command) {
+  command.environment = {"PATH=/usr/bin:/bin:/usr/sbin:/sbin"};
+  auto child = platform::spawn(command);
+  int status = -1;
+  if (!child || ::waitpid(*child, &status, 0) < 0) return -1;
+  return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+files::path receipt_of(const std::string& identifier) {
+  return platform::resolve("/var/db/receipts/" + identifier + ".plist");
+}
+
+// On the file system of its target, so that files can be renamed. Nobody but root looks into it.
+class Unpacked {
+ public:
+  Unpacked() {
+    files::remove_all(folder_);  // of one that was killed
+    files::create_directories(folder_);
+    files::permissions(folder_, files::perms::owner_all);
+  }
+  Unpacked(const Unpacked&) = delete;
+  ~Unpacked() {
+    std::error_code ignored;
+    files::remove_all(folder_, ignored);
+  }
+
+  bool unpack(const std::string& package, off_t begin) const {
+    platform::Descriptor archive(::open(package.c_str(), O_RDONLY | O_CLOEXEC));
+    return archive && ::lseek(archive.get(), begin, SEEK_SET) == begin &&
+           run({.program = "/usr/bin/tar",
+                .arguments = {"--extract", "--zstd", "--directory", folder_},
+                .input = archive.get(),
+                .error = STDERR_FILENO}) == 0;
+  }
+
+  // With what the system's installer tells a script: the package, the target folder and the volume.
+  bool run_script(const std::string& name, const std::string& package) const {
+    const files::path script = folder_ / "Scripts" / name;
+    return !files::exists(script) ||
+           run({.program = script, .arguments = {package, "/", platform::root()}}) == 0;
+  }
+
+  void put_in_place() const {
+    const files::path payload = folder_ / "Payload";
+    for (const auto& entry : files::recursive_directory_iterator(payload)) {
+      const files::path target =
+          platform::resolve("/" + entry.path().lexically_relative(payload).string());
+      if (entry.is_directory()) {
+        files::create_directories(target);
+      } else {
+        files::rename(entry.path(), target);
+      }
+    }
+  }
+
+ private:
+  const files::path folder_ = platform::resolve("/var/db/platform/installer");
+};
+
+void leave_receipt(const platform::PackageInfo& info) {
+  const files::path receipt = receipt_of(info.identifier);
+  files::create_directories(receipt.parent_path());
+  std::ofstream(receipt) << fmt::format(
+      "<plist version=\"1.0\">\n<dict>\n\t<key>PackageIdentifier</key>\n\t<string>{}</string>\n"
+      "\t<key>PackageVersion</key>\n\t<string>{}</string>\n</dict>\n</plist>\n",
+      info.identifier, info.version);
+}
+
+int fail(std::string_view reason) {
+  fmt::print(stderr, "installer: {}\n", reason);
+  return 1;
+}
+
+}  // namespace
+
+int installer(const Arguments& arguments) {
+  if (arguments.size() != 5 ||
+      arguments != Arguments{"-verboseR", "-pkg", arguments[2], "-target", "/"})
+    return fail("these arguments are not understood");
+  const std::string& package = arguments[2];
+  auto info = platform::read_package_info(package);
+  if (!info) return fail("Error - the package path specified was invalid: '" + package + "'.");
+  const std::string head = fmt::format("package {} {}\n", info->identifier, info->version);
+  try {
+    Unpacked unpacked;
+    if (!unpacked.unpack(package, static_cast<off_t>(head.size())))
+      return fail("The install failed. (The package is damaged.)");
+    fmt::print("installer:PHASE:Running package scripts…\n");
+    if (!unpacked.run_script("preinstall", package))
+      return fail("The install failed. (The preinstall script has failed.)");
+    fmt::print("installer:PHASE:Writing files…\n");
+    unpacked.put_in_place();
+    leave_receipt(*info);
+    fmt::print("installer:PHASE:Running package scripts…\n");
+    if (!unpacked.run_script("postinstall", package))
+      return fail("The install failed. (The postinstall script has failed.)");
+  } catch (const files::filesystem_error& error) {
+    return fail(fmt::format("The install failed. ({})", error.what()));
+  }
+  fmt::print("installer:%100.000000\ninstaller: The install was successful.\n");
+  return 0;
+}
+
+int pkgutil(const Arguments& arguments) {
+  if (arguments.size() != 2 || arguments[0] != "--forget") {
+    fmt::print(stderr, "these arguments are not understood\n");
+    return 1;
+  }
+  std::error_code failure;
+  if (files::remove(receipt_of(arguments[1]), failure)) {
+    fmt::print("Forgot package '{}' on '/'.\n", arguments[1]);
+    return 0;
+  }
+  fmt::print(stderr, "No receipt for '{}' found at '/'.\n", arguments[1]);
+  return 1;
+}
+
+}  // namespace system_tools

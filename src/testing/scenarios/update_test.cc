@@ -1,0 +1,51 @@
+// An organisation moves its clients to another version.
+
+#include <thread>
+
+#include "platform/paths.h"
+#include "scenarios/protected.h"
+#include "scenarios/updates.h"
+
+namespace scenarios {
+namespace {
+
+using testing::HasSubstr;
+
+const std::string next = "2026.9.3928.0";
+
+class Update : public Protected {};
+TELL_WITH(Update, any_protocol());
+
+TEST_P(Update, HappensByItselfOnceThePolicyNamesTheNextVersion) {
+  mac.leave_daemon_to_launchd();
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  const std::string registration = registration_id();
+  bed({"package", next, pack(next)});
+  bed({"org", R"({"registration": {"version_config": {"target_client_version": ")" + next +
+                  R"(", "public_key": ")" + bed({"package", "key"}) + R"("}}})"});
+
+  // The daemon leaves a Mac alone that has just started.
+  std::this_thread::sleep_for(std::chrono::minutes(5));
+  bed.wait_for_request("download");
+  bed::wait_until("the next version", [] { return installed_version() == next; });
+  mac.wait_for_log("version=" + next);
+  if (GetParam().provider == "network_extension") {
+    // As the app does by itself when it is open.
+    wait_for_status("approve the Quorvane Vayl system extension");
+    mac.answer_for_extension("approve");
+    ask(request::Reconnect{});
+  }
+  wait_for_protection();
+  EXPECT_EQ(registration_id(), registration);
+  EXPECT_THAT(mac.cli({"--version"}), HasSubstr(next));
+  mac.wait_for_log("Update completed successfully");
+  EXPECT_THAT(ask(request::GetStats{vayl_ipc::OutputFormat::Text}), HasSubstr("deploy_status"));
+  bed::wait_until("the updater to rest", [&] {
+    return mac.run({"pgrep", "--full", mac.program("vayl-updater")}).status != 0;
+  });
+  EXPECT_FALSE(ask(request::GetPackageUpdateInProgress{}));
+}
+
+}  // namespace
+}  // namespace scenarios

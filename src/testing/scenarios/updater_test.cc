@@ -1,0 +1,247 @@
+// The updater at work, with requests that the test writes in the daemon's place.
+
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "fs/file.h"
+#include "paths/paths.h"
+#include "platform/paths.h"
+#include "platform/users.h"
+#include "plist/plist.h"
+#include "record/describe.h"
+#include "scenarios/product.h"
+#include "scenarios/updates.h"
+#include "vayl_db/migrations.h"
+
+namespace scenarios {
+
+using namespace vayl_db::updater;
+
+namespace {
+
+std::string package_path(const std::string& version) {
+  return platform::resolve("/tmp/Quorvane Vayl " + version + ".pkg");
+}
+
+vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).value(); }
+
+}  // namespace
+
+std::string pack(const std::string& version) {
+  std::string file = package_path(version);
+  auto packed = bed::Process({PACKAGER, platform::root(), file, version}).wait();
+  if (packed.status != 0) throw std::runtime_error(packed.errors);
+  return file;
+}
+
+std::string pack_nothing(const std::string& version) {
+  std::string file = package_path(version);
+  std::ofstream(file) << "package com.quorvane.mirrowan.macos " << version << "\nno archive";
+  return file;
+}
+
+void log_in_as_nobody() {
+  constexpr unsigned nobody = 65534;
+  const std::string console = platform::resolve("/dev/console");
+  const std::string home = platform::find_user(nobody)->home;
+  std::filesystem::create_directories(platform::resolve("/dev"));
+  std::filesystem::create_directories(home);
+  std::ofstream{console};
+  for (const std::string& owned : {console, home}) {
+    if (::chown(owned.c_str(), nobody, nobody) != 0) throw std::runtime_error("chown " + owned);
+  }
+}
+
+std::string installed_version() {
+  auto list = plist::parse(
+      fs::read_nofollow(platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist"))
+          .value());
+  return *list.value().as_dictionary()->find("CFBundleShortVersionString")->as_string();
+}
+
+UpdateRequest::UpdateRequest(const std::string& target, const std::string& public_key) {
+  auto connection = database();
+  clear_request(connection).value();
+  create_request(connection, id_, target, installed_version(), public_key).value();
+  std::ignore = notify_request_change();  // the updater's folder may not be there yet
+}
+
+void UpdateRequest::install() const {
+  auto connection = database();
+  advance_to_install(connection).value();
+  notify_request_change().value();
+}
+
+void UpdateRequest::cancel() const {
+  auto connection = database();
+  cancel_request(connection, id_).value();
+  notify_request_change().value();
+}
+
+std::string UpdateRequest::status() const {
+  auto connection = database();
+  auto latest = latest_status(connection, id_).value();
+  if (!latest) return "";
+  std::string text(record::text_of(latest->status));
+  if (latest->error) text += " " + std::string(record::text_of(*latest->error));
+  return text;
+}
+
+void UpdateRequest::wait_for_status(const std::string& wanted) const {
+  std::string seen;
+  try {
+    bed::wait_until("the status " + wanted, [&] { return (seen = status()) == wanted; });
+  } catch (const std::runtime_error& error) {
+    throw std::runtime_error(std::string(error.what()) + "; last seen: " + seen);
+  }
+}
+
+namespace {
+
+using testing::IsEmpty;
+
+const std::string next = "2026.9.3928.0";
+
+class Updater : public Product {
+ protected:
+  void SetUp() override {
+    if (!bed) return;
+    mac.program("vayl-updater");
+    paths::create_data_dir().value();
+    vayl_db::run_migrations(paths::vayl_db_path()).value();
+    before_ = installed_version();
+  }
+
+  void run_updater() { updater_.emplace(mac.start({mac.program("vayl-updater")})); }
+  void offer(const std::string& file, const bed::Words& options = {}) {
+    bed::Words words = {"package", next, file};
+    words.insert(words.end(), options.begin(), options.end());
+    bed(words);
+  }
+  UpdateRequest request() { return UpdateRequest(next, bed({"package", "key"})); }
+
+  // Whatever went wrong, the version before works and nothing is left over.
+  void expect_unchanged() {
+    EXPECT_EQ(installed_version(), before_);
+    EXPECT_THAT(mac.run({mac.program("vayl-cli"), "--version"}).output,
+                testing::HasSubstr(before_));
+    bed::wait_until("the packages to go",
+                    [] { return std::filesystem::is_empty(paths::updater_packages_dir()); });
+    EXPECT_FALSE(std::filesystem::exists(paths::updater_data_dir() + "/updater-installing.lock"));
+  }
+
+  std::optional<bed::Process> updater_;
+
+ private:
+  std::string before_;
+};
+
+TEST_F(Updater, RefusesWhatItCannotTrust) {
+  run_updater();
+  struct Case {
+    std::string version;  // of the package that is offered as the next one
+    bed::Words options;
+    std::string key;
+    std::string status;
+  };
+  const std::string key = bed({"package", "key"}), other_key = std::string(43, 'A') + "=";
+  const Case cases[] = {{next, {"--altered"}, key, "error signature_invalid"},
+                        {next, {}, other_key, "error signature_invalid"},
+                        {next, {}, "no key", "error signature_invalid"},
+                        {"2026.9.3000.0", {}, key, "error signature_invalid"},
+                        {next, {}, key, "downloaded"}};
+  for (const Case& each : cases) {
+    offer(pack_nothing(each.version), each.options);
+    UpdateRequest request(next, each.key);
+    request.wait_for_status(each.status);
+    if (each.status == "downloaded") {
+      request.cancel();
+      request.wait_for_status("cancelled");
+    }
+    expect_unchanged();
+  }
+  EXPECT_EQ(updater_->stop().status, 0);
+}
+
+TEST_F(Updater, TriesAgainAfterFaultsThatMayPass) {
+  offer(pack_nothing(next));
+  bed({"script", "download", "503"});
+  bed({"script", "download", "--cut"});
+  UpdateRequest recovered = request();
+  run_updater();
+  recovered.wait_for_status("downloaded");
+  EXPECT_EQ(bed.requests("download").size(), 3);
+
+  bed({"script", "download", "503", "--times", "0"});
+  UpdateRequest failed = request();
+  failed.wait_for_status("error download_failed");
+  EXPECT_EQ(bed.requests("download").size(), 7);
+
+  bed({"script", "clear"});
+  UpdateRequest missing("2026.9.9999.0", bed({"package", "key"}));
+  missing.wait_for_status("error download_failed");
+  EXPECT_EQ(bed.requests("download").size(), 8);
+  expect_unchanged();
+}
+
+TEST_F(Updater, StopsAtOnceWhenItIsTold) {
+  offer(pack_nothing(next));
+  run_updater();
+  bed({"script", "download", "--delay", "10m", "--times", "0"});
+  UpdateRequest cancelled = request();
+  bed.wait_for_request("download");
+  cancelled.cancel();
+  cancelled.wait_for_status("cancelled");
+
+  UpdateRequest interrupted = request();
+  bed.wait_for_request("download", 2);
+  EXPECT_EQ(updater_->stop().status, 0);
+  expect_unchanged();
+
+  bed({"script", "clear"});
+  run_updater();
+  interrupted.wait_for_status("downloaded");
+}
+
+TEST_F(Updater, ThatWasKilledLeavesTheVersionBeforeAndSaysSo) {
+  offer(pack_nothing(next));
+  run_updater();
+  UpdateRequest downloaded = request();
+  downloaded.wait_for_status("downloaded");
+  updater_->stop(SIGKILL);
+  run_updater();
+  downloaded.wait_for_status("error download_failed");
+  expect_unchanged();
+
+  UpdateRequest installing = request();
+  installing.wait_for_status("downloaded");
+  installing.install();
+  installing.wait_for_status("installing installer_failed");
+  updater_->stop(SIGKILL);
+  run_updater();
+  installing.wait_for_status("error post_install_version_mismatch");
+  expect_unchanged();
+}
+
+TEST_F(Updater, LeavesTheVersionBeforeWhenTheInstallerFails) {
+  offer(pack_nothing(next));
+  UpdateRequest failing = request();
+  run_updater();
+  failing.wait_for_status("downloaded");
+  failing.install();
+  failing.wait_for_status("installing installer_failed");
+  EXPECT_TRUE(std::filesystem::exists(paths::updater_data_dir() + "/updater-installing.lock"));
+  std::this_thread::sleep_for(std::chrono::seconds(55));  // until the installer's second attempt
+  failing.wait_for_status("error post_install_version_mismatch");
+  expect_unchanged();
+  EXPECT_EQ(updater_->wait().status, 1);
+  std::filesystem::directory_iterator logs(paths::updater_installer_logs_dir());
+  EXPECT_EQ(std::distance(begin(logs), end(logs)), 2);
+}
+
+}  // namespace
+}  // namespace scenarios

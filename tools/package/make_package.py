@@ -1,0 +1,77 @@
+#!/usr/bin/env python3
+"""Packs an installation of the client for the system's installer.
+
+    make_package.py ROOT FILE [VERSION]
+
+ROOT is what `cmake --install` has filled. Another version than the one that was built is written into the
+programs and the bundles, so that the next release needs no build of its own to be tested.
+"""
+import hashlib
+import os
+import pathlib
+import plistlib
+import re
+import shutil
+import subprocess
+import sys
+import tempfile
+
+IDENTIFIER = "com.quorvane.mirrowan.macos"
+APP = "Applications/Quorvane Vayl.app"
+CONTENT = [APP, "Library/LaunchDaemons"]
+SIGNATURES = "var/db/platform/code_signatures"
+STAMP = re.compile(rb"product-version:\d[\d.]*\0+")  # src/libs/system/product/version.cc
+
+
+def with_version(path, content, version):
+    if path.name == "Info.plist":
+        description = plistlib.loads(content)
+        for key in ("CFBundleShortVersionString", "CFBundleVersion"):
+            description[key] = version
+        return plistlib.dumps(description, sort_keys=False)
+    stamp = b"product-version:" + version.encode()
+    return STAMP.sub(lambda found: stamp.ljust(len(found[0]), b"\0"), content)
+
+
+def pack(root, version, folder):
+    """A signature belongs to a program's content, so each is carried over to the changed one."""
+    payload = folder / "Payload"
+    signatures = payload / SIGNATURES
+    signatures.mkdir(parents=True)
+    for content in CONTENT:
+        for source in sorted((root / content).rglob("*")):
+            if not source.is_file():
+                continue
+            before = source.read_bytes()
+            after = with_version(source, before, version)
+            target = payload / source.relative_to(root)
+            target.parent.mkdir(parents=True, exist_ok=True)
+            target.write_bytes(after)
+            shutil.copymode(source, target)
+            signature = root / SIGNATURES / hashlib.sha256(before).hexdigest()
+            if signature.exists():
+                shutil.copy(signature, signatures / hashlib.sha256(after).hexdigest())
+    (folder / "Scripts").mkdir()
+    for script in ("preinstall", "postinstall"):
+        shutil.copy(pathlib.Path(__file__).with_name(script), folder / "Scripts")
+
+
+def main(root, file, version=None):
+    root = pathlib.Path(root)
+    if not version:
+        version = plistlib.loads((root / APP / "Contents/Info.plist").read_bytes())["CFBundleShortVersionString"]
+    if not re.fullmatch(r"\d+(\.\d+)*", version) or len(version) > 40:
+        sys.exit(f"{version} is no version")
+    with tempfile.TemporaryDirectory(dir=os.path.dirname(os.path.abspath(file))) as folder:
+        pack(root, version, pathlib.Path(folder))
+        with open(file, "wb") as package:
+            package.write(f"package {IDENTIFIER} {version}\n".encode())
+            package.flush()
+            subprocess.run(["tar", "--create", "--zstd", "--owner=0", "--group=0", "--directory", folder,
+                            "Payload", "Scripts"], stdout=package, check=True)
+
+
+if __name__ == "__main__":
+    if len(sys.argv) not in (3, 4):
+        sys.exit(__doc__)
+    main(*sys.argv[1:])
