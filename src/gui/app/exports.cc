@@ -8,6 +8,7 @@
 #include "app/run.h"
 #include "components/style.h"
 #include "desktop/app_service.h"
+#include "desktop/login_item.h"
 #include "engine/engine_lib.h"
 #include "texts/localizations.h"
 
@@ -44,6 +45,7 @@ int vayl_app_run(int argc, char** argv) {
   const QStringList links = QApplication::arguments().mid(1).filter("com.quorvane.vayl:");
   desktop::AppService service;
   if (!service.claim(links)) return 0;
+  desktop::register_login_item();
 
   speak_the_users_language(application);
   components::install_look(application);

@@ -20,6 +20,7 @@ class ExtensionChannel final : public host::SystemExtension {
 
  private:
   void open_settings(std::string address);
+  async::Task<> replace_if_outdated();
 
   host::Opener& opener_;
   vpn_lifecycle::SystemExtensionRequests extensions_;
@@ -29,6 +30,7 @@ class ExtensionChannel final : public host::SystemExtension {
   vpn_lifecycle::VpnOperationCoordinator coordinator_{&provisioner_, &installer_};
   state::Events<host::SysexInstallState> states_;
   async::TaskHandle<bool> opening_;
+  async::TaskHandle<> replacing_;
 };
 
 }  // namespace desktop

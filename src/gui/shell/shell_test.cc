@@ -71,7 +71,7 @@ struct World {
   BannerKeeper banners{
       {manager, repositories, tunnel, status, connectivity, reauth, sysex, portal}};
   WindowLogic window{manager, orchestrator, status, host};
-  TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window}};
+  TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window, desktop}};
 };
 
 ASYNC_TEST(Window, AppearsAlsoWithoutADaemon) {
@@ -130,6 +130,12 @@ ASYNC_TEST(Tray, ConnectsAndDisconnectsAsFarAsItMay) {
   co_await world.tell(daemon_status::DaemonStatus(daemon_status::Connected()));
   co_await world.tell(update::ConfigurationUpdated());
   EXPECT_FALSE(world.item(TrayItem::toggle_connection).is_enabled);
+
+  world.desktop.update_available.set(true);
+  EXPECT_FALSE(world.tray.state()->needs_attention);
+  world.daemon.settings.allow_updates = true;
+  co_await world.tell(update::ConfigurationUpdated());
+  EXPECT_TRUE(world.tray.state()->needs_attention);
 }
 
 ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {
