@@ -2,12 +2,14 @@
 
 #include <QObject>
 
+#include "app/log_folder.h"
 #include "app_state/app_state.h"
 #include "desktop/app_window.h"
 #include "desktop/appearance.h"
 #include "desktop/computer_events.h"
 #include "desktop/extension_channel.h"
 #include "desktop/facilities.h"
+#include "desktop/identity_accounts.h"
 #include "desktop/task_loop.h"
 #include "desktop/tray.h"
 #include "desktop/web_window.h"
@@ -39,7 +41,7 @@ class Application {
   desktop::WebWindow sign_in_page_{[this](std::string link) { open(std::move(link)); }};
   desktop::WebWindow portal_page_;
   desktop::ExtensionChannel extension_{programs_};
-  desktop::NoAccounts accounts_;
+  desktop::IdentityAccounts accounts_;
   desktop::UserSettings settings_;
   desktop::SystemUpdates updates_{tray_};
   state::Events<host::PowerEvent> power_;
@@ -50,7 +52,7 @@ class Application {
   host::Host host_{window_,   programs_, &sign_in_page_, portal_page_, extension_, tray_,
                    accounts_, settings_, updates_,       power_,       app_links_, recovery_};
 
-  ipc_manager::EngineLink link_{std::nullopt};
+  ipc_manager::EngineLink link_{log_folder() + "/ipc.log"};
   app_state::AppState state_{link_, host_};
 
   std::unique_ptr<QWidget> view_;

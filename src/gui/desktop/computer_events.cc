@@ -25,9 +25,14 @@ void ComputerEvents::read_power() {
   const auto events = power_watch_->read_events();
   if (!events) return power_readable_->setEnabled(false);
   for (const power::Event event : *events) {
-    if (event == power::Event::will_sleep) power_.tell(host::PowerEvent::sleep);
-    if (event == power::Event::has_powered_on) power_.tell(host::PowerEvent::wake);
+    if (event == power::Event::will_sleep) tell(host::PowerEvent::sleep, "goes to sleep");
+    if (event == power::Event::has_powered_on) tell(host::PowerEvent::wake, "is awake");
   }
+}
+
+void ComputerEvents::tell(host::PowerEvent event, std::string_view words) {
+  LOG_INFO("The computer {}", words);
+  power_.tell(event);
 }
 
 void ComputerEvents::read_recovery() {

@@ -16,6 +16,7 @@ class ComputerEvents {
 
  private:
   void read_power();
+  void tell(host::PowerEvent event, std::string_view words);
   void read_recovery();
 
   state::Events<host::PowerEvent>& power_;

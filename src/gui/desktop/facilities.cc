@@ -29,11 +29,6 @@ bool UserSettings::set_string(const std::string& key, const std::string& value) 
   return file_.status() == QSettings::NoError;
 }
 
-Task<host::IdentityProvider::Result> NoAccounts::acquire_token_silently(std::string, std::string,
-                                                                        std::vector<std::string>) {
-  co_return std::unexpected(vayl_ipc::SsoTokenError::NoAccount);
-}
-
 SystemUpdates::SystemUpdates(host::Notifications& notifications) : notifications_(notifications) {
   QObject::connect(&next_, &QTimer::timeout, &next_, [this] { check_for_updates(true); });
   next_.start(std::chrono::hours(24));

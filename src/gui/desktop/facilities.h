@@ -25,13 +25,6 @@ class UserSettings final : public host::LocalStorage {
   QSettings file_{QSettings::IniFormat, QSettings::UserScope, "Quorvane", "Vayl"};
 };
 
-// This system has no accounts that would give out tokens.
-class NoAccounts final : public host::IdentityProvider {
- public:
-  async::Task<Result> acquire_token_silently(std::string client_id, std::string tenant_id,
-                                             std::vector<std::string> scopes) override;
-};
-
 // New versions of the app come from the system. Looks for one at the start, and once a day.
 class SystemUpdates final : public host::AppUpdater {
  public:
