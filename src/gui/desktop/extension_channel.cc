@@ -100,6 +100,12 @@ Task<host::SystemExtension::Result> ExtensionChannel::install() {
   co_return translated(co_await coordinator_.install_system_extension());
 }
 
+Task<host::SystemExtension::Result> ExtensionChannel::replace() {
+  const auto outcome = co_await coordinator_.replace_system_extension();
+  if (!outcome) co_return translated(std::unexpected(outcome.error()));
+  co_return Result();
+}
+
 Task<host::SystemExtension::Result> ExtensionChannel::approve_vpn_config() {
   co_return translated(co_await coordinator_.approve_vpn_configuration());
 }

@@ -13,6 +13,7 @@ class ExtensionChannel final : public host::SystemExtension {
 
   async::Task<host::SysexInstallState> get_status() override;
   async::Task<Result> install() override;
+  async::Task<Result> replace() override;
   async::Task<Result> approve_vpn_config() override;
   void open_system_settings_for_approval() override;
   bool open_system_settings_for_vpn() override;

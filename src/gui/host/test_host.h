@@ -30,6 +30,10 @@ struct TestSystemExtension final : SystemExtension {
     asked.push_back("install");
     co_return result;
   }
+  async::Task<Result> replace() override {
+    asked.push_back("replace");
+    co_return result;
+  }
   async::Task<Result> approve_vpn_config() override {
     asked.push_back("approve");
     co_return result;
