@@ -40,7 +40,7 @@ first_window() {
 }
 
 app="$installed/MacOS/Quorvane Vayl"
-report "first window" "$(first_window "Quorvane Ovira Client" "$app")" \
+report "first window" "$(first_window "Quorvane Ovira" "$app")" \
   "an empty window" "$(first_window Empty "$programs/gui_testing_empty_window_speed")" ms
 
 # In hundredths of a second, which is what the system counts in.
@@ -54,7 +54,7 @@ rest() {
   awk -v ticks=$(($(processor_time) - before)) 'BEGIN { print ticks / 20 }'
 }
 
-show "Quorvane Ovira Client" "$app"
+show "Quorvane Ovira" "$app"
 started+=("$process")
 report "resting with its window" "$(rest)" "the limit" 0.2 "% of a core"
 xdotool key alt+F4

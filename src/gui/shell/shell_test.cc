@@ -12,7 +12,6 @@ namespace {
 
 using ipc_manager::answer;
 using std::chrono::milliseconds;
-using std::chrono::seconds;
 using testing::ElementsAre;
 using vayl_ipc::IpcError;
 using vayl_ipc::IpcStatus;
@@ -79,7 +78,7 @@ ASYNC_TEST(Window, AppearsAlsoWithoutADaemon) {
   world.daemon.is_running = false;
   co_await world.start();
   EXPECT_FALSE(world.desktop.is_shown);
-  co_await async::sleep(seconds(3));
+  co_await async::sleep(milliseconds(150));
   EXPECT_TRUE(world.desktop.is_shown);
   world.tray.click_icon();
   EXPECT_FALSE(world.desktop.is_shown);
