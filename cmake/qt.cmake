@@ -1,6 +1,6 @@
 # Qt for the modules in src/gui: they link `qt`. Widgets alone: modules.cmake refuses the parts of Qt that
 # bring a second TLS library into a process with BoringSSL.
-find_package(Qt6 6.4 REQUIRED COMPONENTS DBus Widgets Svg Test)
+find_package(Qt6 6.4 REQUIRED COMPONENTS DBus Widgets Svg Test WebEngineWidgets)
 add_library(qt INTERFACE)
 target_link_libraries(qt INTERFACE Qt6::Widgets Qt6::Svg)
 target_compile_definitions(qt INTERFACE QT_NO_KEYWORDS)  # `emit` and `slots` are names like others

@@ -42,9 +42,11 @@ done
 [ $# = 0 ] || exec "$@"
 
 if [ -n "${APP_USER:-}" ] && [ -n "${DISPLAY:-}${WAYLAND_DISPLAY:-}" ]; then
-  # As the user who has called ./run, not as root.
+  # As the user who has called ./run, not as root, with a home of this Mac.
+  home=$PLATFORM_ROOT$(getent passwd "${APP_USER%:*}" | cut -d: -f6)
+  install -d -m 700 -o "${APP_USER%:*}" -g "${APP_USER#*:}" "$home"
   app=(setpriv --reuid "${APP_USER%:*}" --regid "${APP_USER#*:}" --clear-groups
-    env HOME="$APP_HOME" "$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents/MacOS/Quorvane Vayl")
+    env HOME="$home" "$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents/MacOS/Quorvane Vayl")
   [ -t 0 ] || exec "${app[@]}"
   setsid --fork "${app[@]}" </dev/null &>"$PLATFORM_ROOT/var/log/app.out"
   echo "The app opens on your desktop. Enrol there and connect."

@@ -2,6 +2,7 @@ package api
 
 import (
 	"errors"
+	"io"
 	"net/http"
 	"strings"
 	"time"
@@ -56,7 +57,9 @@ func (a *API) AccessHandler(r *http.Request) journal.Handler {
 			switch {
 			case !exists:
 				http.NotFound(w, r)
-			case known || id == "": // a browser, whose person is taken to have signed in
+			case id == "":
+				signIn(w, r, a.CallbackURL(organization))
+			case known:
 				http.Redirect(w, r, a.CallbackURL(organization), http.StatusFound)
 			default:
 				http.Redirect(w, r, "https://"+r.Host+"/edge-cgi/access/login", http.StatusFound)
@@ -67,14 +70,26 @@ func (a *API) AccessHandler(r *http.Request) journal.Handler {
 			switch {
 			case known:
 				w.WriteHeader(http.StatusOK)
-			case exists && id == "": // a browser, as above
-				http.Redirect(w, r, "com.quorvane.vayl://"+plan.Canonical(r.Host)+"/auth?reauth_result=success", http.StatusFound)
+			case exists && id == "":
+				signIn(w, r, "com.quorvane.vayl://"+plan.Canonical(r.Host)+"/auth?reauth_result=success")
 			default:
 				w.WriteHeader(http.StatusForbidden)
 			}
 		}}
 	}
 	return journal.Handler{Kind: "unknown", Answer: http.NotFound}
+}
+
+const signInPage = `<html lang="en"><title>Sign in</title><h1>Sign in to your organisation</h1>
+<form><input type="hidden" name="signed-in" value="yes"><button autofocus>Sign in</button></form></html>`
+
+// A browser gets a page that waits for its person. Whatever shows no pages is taken to have signed in.
+func signIn(w http.ResponseWriter, r *http.Request, callback string) {
+	if strings.Contains(r.Header.Get("Accept"), "text/html") && !r.URL.Query().Has("signed-in") {
+		io.WriteString(w, signInPage)
+		return
+	}
+	http.Redirect(w, r, callback, http.StatusFound)
 }
 
 func (c *call) accessToken() (any, error) {

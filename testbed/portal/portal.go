@@ -29,7 +29,7 @@ var kinds = map[string]world.Interception{
 }
 
 const loginPage = `<html><title>Welcome</title><form method="post" action="http://` + plan.RouterName +
-	`/login"><button>Accept the terms</button></form></html>`
+	`/login"><button autofocus>Accept the terms</button></form></html>`
 
 // A Portal is safe for concurrent use.
 type Portal struct {

@@ -2,13 +2,19 @@
 
 #include <QObject>
 
+#include "app/log_folder.h"
 #include "app_state/app_state.h"
 #include "desktop/app_window.h"
+#include "desktop/appearance.h"
+#include "desktop/computer_events.h"
 #include "desktop/extension_channel.h"
 #include "desktop/facilities.h"
+#include "desktop/identity_accounts.h"
 #include "desktop/task_loop.h"
 #include "desktop/tray.h"
+#include "desktop/web_window.h"
 #include "ipc_manager/engine_link.h"
+#include "theme/variants.h"
 
 namespace app {
 
@@ -24,29 +30,34 @@ class Application {
   bool wants_relaunch() const { return window_.wants_relaunch(); }
 
  private:
-  void choose_theme();
+  const theme::ThemeVariant& wanted_look() const;
+  void update_look();
 
   desktop::TaskLoop tasks_;
 
   desktop::AppWindow window_;
   desktop::Tray tray_;
   desktop::UserPrograms programs_;
-  desktop::BrowserPages portal_pages_{programs_};
+  desktop::WebWindow sign_in_page_{[this](std::string link) { open(std::move(link)); }};
+  desktop::WebWindow portal_page_;
   desktop::ExtensionChannel extension_{programs_};
-  desktop::NoAccounts accounts_;
+  desktop::IdentityAccounts accounts_;
   desktop::UserSettings settings_;
-  desktop::SystemUpdates updates_;
+  desktop::SystemUpdates updates_{tray_};
   state::Events<host::PowerEvent> power_;
   state::Events<std::string> app_links_;
   state::Events<> recovery_;
-  host::Host host_{window_,   programs_, nullptr,  portal_pages_, extension_, tray_,
-                   accounts_, settings_, updates_, power_,        app_links_, recovery_};
+  desktop::ComputerEvents computer_{power_, recovery_};
+  desktop::Appearance appearance_;
+  host::Host host_{window_,   programs_, &sign_in_page_, portal_page_, extension_, tray_,
+                   accounts_, settings_, updates_,       power_,       app_links_, recovery_};
 
-  ipc_manager::EngineLink link_{std::nullopt};
+  ipc_manager::EngineLink link_{log_folder() + "/ipc.log"};
   app_state::AppState state_{link_, host_};
 
   std::unique_ptr<QWidget> view_;
-  state::Following registration_, tray_state_;
+  const theme::ThemeVariant* look_ = nullptr;
+  std::array<state::Following, 3> followings_;
 };
 
 }  // namespace app

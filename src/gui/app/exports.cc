@@ -5,10 +5,14 @@
 #include <cstdio>
 
 #include "app/application.h"
+#include "app/log_folder.h"
 #include "app/run.h"
 #include "components/style.h"
 #include "desktop/app_service.h"
+#include "desktop/login_item.h"
 #include "engine/engine_lib.h"
+#include "events/subscriber.h"
+#include "logger/file_log.h"
 #include "texts/localizations.h"
 
 namespace {
@@ -44,6 +48,8 @@ int vayl_app_run(int argc, char** argv) {
   const QStringList links = QApplication::arguments().mid(1).filter("com.quorvane.vayl:");
   desktop::AppService service;
   if (!service.claim(links)) return 0;
+  std::ignore = logger::log_to_file(app::log_folder() + "/application.log", events::Level::info);
+  desktop::register_login_item();
 
   speak_the_users_language(application);
   components::install_look(application);
@@ -53,6 +59,8 @@ int vayl_app_run(int argc, char** argv) {
                  engine.error().to_text().c_str());
     return 1;
   }
-  if (run(service, links)) ::execl("/proc/self/exe", argv[0], nullptr);
+  const bool starts_anew = run(service, links);
+  events::flush();
+  if (starts_anew) ::execl("/proc/self/exe", argv[0], nullptr);
   return 0;
 }

@@ -2,8 +2,8 @@
 
 #include "app_bridge/app.h"
 #include "app_bridge/functions.h"
-#include "app_bridge/ipc_log.h"
 #include "async/blocking.h"
+#include "logger/file_log.h"
 #include "uuid/identifier.h"
 
 namespace app_bridge {
@@ -46,7 +46,9 @@ async::Task<TextResult<Client>> new_ipc_client_with_callbacks(
   start("transient updates",
         forward_to_gui("transient update", std::move(updates), std::move(update_callback)));
 
-  if (log_file && co_await async::blocking([path = *log_file] { return setup_ipc_logger(path); }))
+  if (log_file && co_await async::blocking([path = *log_file] {
+        return logger::log_to_file(path, events::Level::debug);
+      }))
     LOG_INFO("Initialized IPC logger").with("log_file", *log_file);
   auto connection = co_await vayl_ipc::AsyncIpcClient::connect();
   if (!connection) co_return std::unexpected(connection.error().to_text());

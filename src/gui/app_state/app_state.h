@@ -50,7 +50,8 @@ struct AppState {
   shell::BannerKeeper banners{
       {manager, repositories, tunnel, status, connectivity, reauth, sysex, captive_portal}};
   shell::WindowLogic window{manager, orchestrator, status, host};
-  shell::TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window}};
+  shell::TrayLogic tray{
+      {tunnel, status, settings, orchestrator, banners, reauth, window, host.updater}};
   shell::PowerEvents power{manager, host.power};
   shell::ClientNotifications notifications{manager, host};
 

@@ -82,6 +82,8 @@ class Style : public QProxyStyle {
     int width = 2 * menu_item_padding + metrics.horizontalAdvance(words[0]);
     if (!item->icon.isNull()) width += artwork::icon_sm + menu_icon_gap;
     if (words.size() > 1) width += theme::spacing.space24 + metrics.horizontalAdvance(words[1]);
+    if (item->checkType != QStyleOptionMenuItem::NotCheckable)
+      width += artwork::icon_sm + menu_icon_gap;
     return {width, theme::body14.line_height + 2 * theme::spacing.space6};
   }
 
@@ -136,6 +138,13 @@ class Style : public QProxyStyle {
       item.icon.paint(&painter, visualRect(item.direction, item.rect, icon), Qt::AlignCenter,
                       enabled ? QIcon::Normal : QIcon::Disabled);
       box.setLeft(icon.right() + 1 + menu_icon_gap);
+    }
+    if (item.checked) {
+      const QRect mark(box.right() + 1 - artwork::icon_sm,
+                       box.center().y() + 1 - artwork::icon_sm / 2, artwork::icon_sm,
+                       artwork::icon_sm);
+      artwork::paint(painter, artwork::Icon::OkCheckOutline,
+                     visualRect(item.direction, item.rect, mark), color);
     }
     const auto words = QString(item.text).remove('&').split('\t');
     box = visualRect(item.direction, item.rect, box);

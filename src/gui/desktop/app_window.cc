@@ -21,7 +21,6 @@ constexpr QSize least_size(380, 520);
 class AppWindow::Frame : public QWidget {
  public:
   Frame() {
-    setWindowTitle("Quorvane Ovira Client");
     setWindowIcon(artwork::app_icon());
     setMinimumSize(least_size);
     auto* layout = new QVBoxLayout(this);
@@ -57,7 +56,10 @@ class AppWindow::Frame : public QWidget {
 AppWindow::AppWindow() : frame_(std::make_unique<Frame>()) {}
 AppWindow::~AppWindow() = default;
 
-void AppWindow::set_content(QWidget* content) { frame_->layout()->addWidget(content); }
+void AppWindow::set_content(QWidget* content) {
+  frame_->setWindowTitle(content->windowTitle());
+  frame_->layout()->addWidget(content);
+}
 void AppWindow::on_activated(std::function<void()> callback) {
   frame_->activated = std::move(callback);
 }

@@ -1,6 +1,11 @@
 #include "desktop/extension_channel.h"
 
+#include <unistd.h>
+
 #include "async/spawn.h"
+#include "events/log.h"
+#include "platform/paths.h"
+#include "platform/processes.h"
 
 namespace desktop {
 
@@ -55,10 +60,35 @@ host::SystemExtension::Result translated(const vpn_lifecycle::Result<>& result) 
   }
 }
 
+bool is_installed() {
+  const auto program = platform::executable_path(::getpid());
+  return program && *program &&
+         platform::unresolve(**program).starts_with("/Applications/Quorvane Vayl.app/");
+}
+
 }  // namespace
 
 ExtensionChannel::ExtensionChannel(host::Opener& opener) : opener_(opener) {
   installer_.on_state_change = [this](const auto& state) { states_.tell(translated(state)); };
+  replacing_ = async::spawn_local("launch replacement", replace_if_outdated());
+}
+
+// A build that runs from elsewhere is being tried out, and leaves the installed extension alone.
+Task<> ExtensionChannel::replace_if_outdated() {
+  if (!is_installed()) {
+    LOG_INFO("not installed in /Applications; skipping launch replacement");
+    co_return;
+  }
+  using Replacement = vpn_lifecycle::VpnOperationCoordinator::Replacement;
+  const auto outcome = co_await coordinator_.replace_system_extension_if_needed();
+  if (!outcome) {
+    LOG_ERROR("launch replacement failed: {}", outcome.error().to_text());
+  } else {
+    LOG_INFO("launch replacement outcome: {}", *outcome == Replacement::replaced ? "replaced"
+                                               : *outcome == Replacement::deferredForManagedOnDemand
+                                                   ? "deferredForManagedOnDemand"
+                                                   : "notNeeded");
+  }
 }
 
 Task<host::SysexInstallState> ExtensionChannel::get_status() {
@@ -68,6 +98,12 @@ Task<host::SysexInstallState> ExtensionChannel::get_status() {
 
 Task<host::SystemExtension::Result> ExtensionChannel::install() {
   co_return translated(co_await coordinator_.install_system_extension());
+}
+
+Task<host::SystemExtension::Result> ExtensionChannel::replace() {
+  const auto outcome = co_await coordinator_.replace_system_extension();
+  if (!outcome) co_return translated(std::unexpected(outcome.error()));
+  co_return Result();
 }
 
 Task<host::SystemExtension::Result> ExtensionChannel::approve_vpn_config() {

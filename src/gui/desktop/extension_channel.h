@@ -13,6 +13,7 @@ class ExtensionChannel final : public host::SystemExtension {
 
   async::Task<host::SysexInstallState> get_status() override;
   async::Task<Result> install() override;
+  async::Task<Result> replace() override;
   async::Task<Result> approve_vpn_config() override;
   void open_system_settings_for_approval() override;
   bool open_system_settings_for_vpn() override;
@@ -20,6 +21,7 @@ class ExtensionChannel final : public host::SystemExtension {
 
  private:
   void open_settings(std::string address);
+  async::Task<> replace_if_outdated();
 
   host::Opener& opener_;
   vpn_lifecycle::SystemExtensionRequests extensions_;
@@ -29,6 +31,7 @@ class ExtensionChannel final : public host::SystemExtension {
   vpn_lifecycle::VpnOperationCoordinator coordinator_{&provisioner_, &installer_};
   state::Events<host::SysexInstallState> states_;
   async::TaskHandle<bool> opening_;
+  async::TaskHandle<> replacing_;
 };
 
 }  // namespace desktop

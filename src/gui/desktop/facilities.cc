@@ -4,7 +4,9 @@
 #include <QUrl>
 
 #include "events/log.h"
-#include "host/url_launcher.h"
+#include "platform/app_updates.h"
+#include "product/version.h"
+#include "texts/localizations.h"
 
 namespace desktop {
 
@@ -14,12 +16,6 @@ Task<bool> UserPrograms::open(std::string url) {
   const bool is_taken = QDesktopServices::openUrl(QUrl(QString::fromStdString(url)));
   if (!is_taken) LOG_ERROR("No program has opened an address for the user");
   co_return is_taken;
-}
-
-// The address comes from the network, which must not choose a program.
-Task<bool> BrowserPages::open(std::string url) {
-  host::UrlLauncher launcher(opener_);
-  co_return co_await launcher.launch(std::move(url));
 }
 
 std::optional<std::string> UserSettings::get_string(const std::string& key) const {
@@ -33,13 +29,24 @@ bool UserSettings::set_string(const std::string& key, const std::string& value) 
   return file_.status() == QSettings::NoError;
 }
 
-Task<host::IdentityProvider::Result> NoAccounts::acquire_token_silently(std::string, std::string,
-                                                                        std::vector<std::string>) {
-  co_return std::unexpected(vayl_ipc::SsoTokenError::NoAccount);
+SystemUpdates::SystemUpdates(host::Notifications& notifications) : notifications_(notifications) {
+  QObject::connect(&next_, &QTimer::timeout, &next_, [this] { check_for_updates(true); });
+  next_.start(std::chrono::hours(24));
+  check_for_updates(true);
 }
 
-void SystemUpdates::check_for_updates(bool) {
-  LOG_INFO("New versions come with the system's packages");
+void SystemUpdates::check_for_updates(bool in_background) {
+  const auto offered = platform::offered_app_version();
+  is_available_.set(offered && *offered != product::version);
+  if (in_background) return;
+  const auto& t = texts::current();
+  notifications_.show(*is_available_
+                          ? host::Notification{t.appUpdate_available_title(),
+                                               t.appUpdate_available_message(*offered),
+                                               {}}
+                          : host::Notification{t.appUpdate_none_title(),
+                                               t.appUpdate_none_message(product::version),
+                                               {}});
 }
 
 }  // namespace desktop

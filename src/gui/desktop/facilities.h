@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QSettings>
+#include <QTimer>
 
 #include "host/host.h"
 
@@ -12,21 +13,6 @@ namespace desktop {
 class UserPrograms final : public host::Opener {
  public:
   async::Task<bool> open(std::string url) override;
-};
-
-// Shows pages in the user's browser. The app can neither close nor raise what is open there, so
-// each page is opened anew when the user asks for it.
-class BrowserPages final : public host::WebWindow {
- public:
-  explicit BrowserPages(host::Opener& opener) : opener_(opener) {}
-
-  async::Task<bool> open(std::string url) override;
-  bool is_open() const override { return false; }
-  void bring_to_front() override {}
-  void close() override {}
-
- private:
-  host::Opener& opener_;
 };
 
 // A file of the user's.
@@ -39,17 +25,18 @@ class UserSettings final : public host::LocalStorage {
   QSettings file_{QSettings::IniFormat, QSettings::UserScope, "Quorvane", "Vayl"};
 };
 
-// This system has no accounts that would give out tokens.
-class NoAccounts final : public host::IdentityProvider {
- public:
-  async::Task<Result> acquire_token_silently(std::string client_id, std::string tenant_id,
-                                             std::vector<std::string> scopes) override;
-};
-
-// The administrator's packages bring new versions here.
+// New versions of the app come from the system. Looks for one at the start, and once a day.
 class SystemUpdates final : public host::AppUpdater {
  public:
+  explicit SystemUpdates(host::Notifications& notifications);
+
   void check_for_updates(bool in_background) override;
+  const state::State<bool>& is_update_available() const override { return is_available_; }
+
+ private:
+  host::Notifications& notifications_;
+  state::State<bool> is_available_;
+  QTimer next_;
 };
 
 }  // namespace desktop

@@ -12,6 +12,7 @@
 #include "async/task.h"
 #include "host/system_extension.h"
 #include "state/events.h"
+#include "state/state.h"
 #include "vayl_ipc/payloads.h"
 
 namespace host {
@@ -77,7 +78,9 @@ class LocalStorage {
 class AppUpdater {
  public:
   virtual ~AppUpdater() = default;
+  // Tells the user what it finds, unless it was done in the background.
   virtual void check_for_updates(bool in_background) = 0;
+  virtual const state::State<bool>& is_update_available() const = 0;
 };
 
 // All of them, which outlive the app's logic.

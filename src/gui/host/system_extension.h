@@ -51,6 +51,8 @@ class SystemExtension {
 
   virtual async::Task<SysexInstallState> get_status() = 0;
   virtual async::Task<Result> install() = 0;
+  // Puts the app's own copy in the place of another one, after stopping that.
+  virtual async::Task<Result> replace() = 0;
   // Adds the VPN configuration, for which the system asks the user.
   virtual async::Task<Result> approve_vpn_config() = 0;
   virtual void open_system_settings_for_approval() = 0;

@@ -30,6 +30,10 @@ struct TestSystemExtension final : SystemExtension {
     asked.push_back("install");
     co_return result;
   }
+  async::Task<Result> replace() override {
+    asked.push_back("replace");
+    co_return result;
+  }
   async::Task<Result> approve_vpn_config() override {
     asked.push_back("approve");
     co_return result;
@@ -70,6 +74,7 @@ struct TestHost : Window, Opener, Notifications, IdentityProvider, LocalStorage,
     return true;
   }
   void check_for_updates(bool) override { ++update_checks; }
+  const state::State<bool>& is_update_available() const override { return update_available; }
 
   bool is_shown = false, has_quit = false, has_relaunched = false, can_open = true;
   std::vector<std::string> opened;
@@ -78,6 +83,7 @@ struct TestHost : Window, Opener, Notifications, IdentityProvider, LocalStorage,
   async::Duration token_delay{};
   std::map<std::string, std::string> stored;
   int update_checks = 0;
+  state::State<bool> update_available;
 
   TestWebWindow sign_in_window, portal_window;
   TestSystemExtension extension;

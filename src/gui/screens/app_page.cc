@@ -5,7 +5,6 @@
 #include "artwork/pictures.h"
 #include "components/button.h"
 #include "components/layout.h"
-#include "components/menu.h"
 #include "screens/about_page.h"
 #include "screens/banner_stack.h"
 #include "screens/home_page.h"
@@ -32,7 +31,11 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   bar_ = make_bar();
   auto* update = new BannerStack(app.banners, {shell::Banner::package_update}, go_home);
   update->setContentsMargins(24, 16, 24, 0);
-  setLayout(row({drawer_, Piece(column({bar_, update, Piece(pages_, 1)}), 1)}));
+  auto* page = new QWidget;
+  page->setLayout(column({bar_, update, Piece(pages_, 1)}));
+  setLayout(row({drawer_, Piece(page, 1)}));
+  slide_in_ = new SlideIn(this, page);
+  bar_->hide();
   go_to(home);
   tunnel_ = app.tunnel.state().follow([this](auto&) { update_attention(); });
   reauth_ = app.reauth.state().follow_changes([this](auto&) { update_attention(); });
@@ -41,8 +44,7 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
 QWidget* AppPage::make_bar() {
   auto* button = new Button(artwork::Icon::Hamburger2Outline,
                             texts::current().navigation_expandMenu_tooltip());
-  on_click(button, [this] { open_menu(); });
-  menu_button_ = button;
+  on_click(button, [this] { slide_in_->open(); });
   auto* bar = new QWidget;
   auto* line = row({button, Gap{8}, artwork::logo_view(), Stretch{}});
   line->setContentsMargins(12, 8, 12, 0);
@@ -50,21 +52,10 @@ QWidget* AppPage::make_bar() {
   return bar;
 }
 
-void AppPage::open_menu() {
-  std::vector<MenuItem> items;
-  for (int index = 0; const Destination& destination : destinations_)
-    items.push_back({destination.label, destination.icon, [this, at = index++] { go_to(at); }});
-  const bool is_reversed = layoutDirection() == Qt::RightToLeft;
-  // The menu grows towards the start of the line from the corner that it is given.
-  constexpr int menu_width = 200;
-  const QPoint corner(is_reversed ? menu_button_->width() - menu_width : menu_width,
-                      menu_button_->height() + 4);
-  open_menu_at(menu_button_, menu_button_->mapToGlobal(corner), items);
-}
-
 void AppPage::go_to(int destination) {
   pages_->setCurrentIndex(destination);
   drawer_->select(destination);
+  slide_in_->close();
 }
 
 void AppPage::update_attention() {
@@ -74,8 +65,15 @@ void AppPage::update_attention() {
 
 void AppPage::resizeEvent(QResizeEvent*) {
   const bool is_narrow = width() <= widest_without_drawer;
-  drawer_->setVisible(!is_narrow);
+  if (is_narrow == (drawer_->parentWidget() == slide_in_)) return;
   bar_->setVisible(is_narrow);
+  if (is_narrow) {
+    layout()->removeWidget(drawer_);
+    slide_in_->take(drawer_);
+  } else {
+    slide_in_->release();
+    static_cast<QBoxLayout*>(layout())->insertWidget(0, drawer_);
+  }
 }
 
 }  // namespace screens

@@ -2,6 +2,7 @@
 
 #include "app_state/app_state.h"
 #include "screens/navigation.h"
+#include "screens/slide_in.h"
 
 class QStackedWidget;
 
@@ -20,14 +21,13 @@ class AppPage : public QWidget {
 
  private:
   QWidget* make_bar();
-  void open_menu();
   void update_attention();
 
   app_state::AppState& app_;
   std::vector<Destination> destinations_;
   NavigationDrawer* drawer_;
-  QWidget* bar_;  // takes the drawer's place in narrow windows
-  QWidget* menu_button_ = nullptr;
+  QWidget* bar_;       // opens the drawer in narrow windows
+  SlideIn* slide_in_;  // has the drawer there
   QStackedWidget* pages_;
   state::Following tunnel_, reauth_;
 };

@@ -47,6 +47,8 @@ void MainView::show_phase(onboarding::Phase phase) {
       break;
   }
   layout()->addWidget(face_);
+  window()->setWindowTitle(phase == onboarding::Phase::starting ? "Quorvane Ovira"
+                                                                : "Quorvane Ovira Client");
 }
 
 void MainView::show_registration(const RegistrationState& state) {

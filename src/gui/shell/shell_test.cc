@@ -12,7 +12,6 @@ namespace {
 
 using ipc_manager::answer;
 using std::chrono::milliseconds;
-using std::chrono::seconds;
 using testing::ElementsAre;
 using vayl_ipc::IpcError;
 using vayl_ipc::IpcStatus;
@@ -71,7 +70,7 @@ struct World {
   BannerKeeper banners{
       {manager, repositories, tunnel, status, connectivity, reauth, sysex, portal}};
   WindowLogic window{manager, orchestrator, status, host};
-  TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window}};
+  TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window, desktop}};
 };
 
 ASYNC_TEST(Window, AppearsAlsoWithoutADaemon) {
@@ -79,7 +78,7 @@ ASYNC_TEST(Window, AppearsAlsoWithoutADaemon) {
   world.daemon.is_running = false;
   co_await world.start();
   EXPECT_FALSE(world.desktop.is_shown);
-  co_await async::sleep(seconds(3));
+  co_await async::sleep(milliseconds(150));
   EXPECT_TRUE(world.desktop.is_shown);
   world.tray.click_icon();
   EXPECT_FALSE(world.desktop.is_shown);
@@ -130,6 +129,12 @@ ASYNC_TEST(Tray, ConnectsAndDisconnectsAsFarAsItMay) {
   co_await world.tell(daemon_status::DaemonStatus(daemon_status::Connected()));
   co_await world.tell(update::ConfigurationUpdated());
   EXPECT_FALSE(world.item(TrayItem::toggle_connection).is_enabled);
+
+  world.desktop.update_available.set(true);
+  EXPECT_FALSE(world.tray.state()->needs_attention);
+  world.daemon.settings.allow_updates = true;
+  co_await world.tell(update::ConfigurationUpdated());
+  EXPECT_TRUE(world.tray.state()->needs_attention);
 }
 
 ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {

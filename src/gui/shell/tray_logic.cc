@@ -32,6 +32,8 @@ TrayLogic::TrayLogic(Sources sources) : sources_(sources) {
   followings_.push_back(sources.settings.state().follow_changes([this](auto&) { update(); }));
   followings_.push_back(sources.orchestrator.phase().follow_changes([this](auto&) { update(); }));
   followings_.push_back(sources.banners.facts().follow_changes([this](auto&) { update(); }));
+  followings_.push_back(
+      sources.updater.is_update_available().follow_changes([this](auto&) { update(); }));
   update();
 }
 
@@ -41,11 +43,13 @@ void TrayLogic::update() {
   const auto& settings = sources_.settings.state()->settings;
   const auto& banners = *sources_.banners.facts();
   const auto& tunnel = *sources_.tunnel.state();
+  const bool has_update =
+      *sources_.updater.is_update_available() && settings && settings->app_settings.allow_updates;
   TrayState state{
       .tunnel = tunnel,
       .can_toggle = is_in_use && !status.daemon_connection_problem &&
                     (!wants_connection(tunnel) || status.is_connection_toggle_available()),
-      .needs_attention = banners.reauth_required || banners.has_cert_error};
+      .needs_attention = banners.reauth_required || banners.has_cert_error || has_update};
   if (is_in_use && settings) {
     state.modes = settings->available_operation_modes();
     state.current_mode = settings->app_settings.operation_mode;

@@ -42,6 +42,7 @@ class TrayLogic {
     const BannerKeeper& banners;
     sign_in::ReauthController& reauth;
     WindowLogic& window;
+    const host::AppUpdater& updater;
   };
   // All outlive it.
   explicit TrayLogic(Sources sources);

@@ -9,7 +9,8 @@ using async::Task;
 
 namespace {
 
-constexpr auto longest_wait_for_content = std::chrono::seconds(3);
+// A daemon that runs has answered by then. Else the user sees that the app is starting.
+constexpr auto longest_wait_for_content = std::chrono::milliseconds(150);
 constexpr auto patience_when_quitting = std::chrono::seconds(10);
 
 }  // namespace

@@ -10,8 +10,7 @@ namespace shell {
 
 class WindowLogic {
  public:
-  // All outlive it. Shows the window as soon as there is something to show, and after a few seconds
-  // in any case.
+  // All outlive it. Shows the window as soon as there is something to show, and soon in any case.
   WindowLogic(ipc_manager::IpcManager& manager, const onboarding::Orchestrator& orchestrator,
               const home::UIStatusMessageKeeper& status, host::Host& host);
 

@@ -148,7 +148,14 @@ void SysexLogic::on_extension_state(const SysexInstallState& told) {
 Task<> SysexLogic::refresh_status() {
   const int generation = generation_;
   const SysexInstallState now = co_await channel_.get_status();
-  if (generation == generation_) on_extension_state(now);
+  if (generation != generation_) co_return;
+  on_extension_state(now);
+  if (now.kind != SysexInstallState::needs_replacement) co_return;
+  // The daemon has given it up for that. The new one's state comes as an event.
+  if (auto done = co_await channel_.replace(); !done) {
+    LOG_ERROR("SysexLogic: replacement failed").with("err", done.error());
+    if (generation == generation_) state_.set(install_failed);
+  }
 }
 
 Task<> SysexLogic::run_install() {

@@ -5,6 +5,7 @@
 //   the extension's          its state is shown; the user         the daemon is asked to reconnect
 //   approval                 installs it, or allows it in the
 //                            system's settings
+//   a newer extension        the app's own takes its place        the same
 //   the VPN configuration's  the system asks the user             the same
 //   approval
 //   what a policy forbids    that is shown                        nothing

@@ -39,6 +39,17 @@ struct World {
   SysexLogic logic{manager, extension};
 };
 
+ASYNC_TEST(SysexLogic, ReplacesAnOutdatedExtensionUnasked) {
+  World world;
+  co_await world.manager.initialize();
+  world.extension.state = {SysexInstallState::needs_replacement, ""};
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
+  EXPECT_THAT(world.extension.asked, ElementsAre("replace"));
+  world.extension.changes.tell({SysexInstallState::installed, "1.1"});
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(world.reconnects, 1);
+}
+
 ASYNC_TEST(SysexLogic, LeadsThroughTheInstallation) {
   World world;
   co_await world.manager.initialize();

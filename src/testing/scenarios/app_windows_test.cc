@@ -1,51 +1,15 @@
 // The app as a person at the Mac has it: its real windows, used from outside by an ordinary user.
 
-#include <fcntl.h>
-#include <unistd.h>
+#include <filesystem>
+#include <fstream>
 
-#include "fs/file.h"
-#include "platform/descriptor.h"
-#include "scenarios/product.h"
+#include "platform/paths.h"
+#include "scenarios/person.h"
 
 namespace scenarios {
 namespace {
 
 using testing::HasSubstr;
-
-// app_user.py says what it can do.
-class Person {
- public:
-  explicit Person(bed::Mac& mac) {
-    int ends[2];
-    if (::pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
-    platform::Descriptor input(ends[0]);
-    words_ = platform::Descriptor(ends[1]);
-    // Its text, since the user may not read the file where it lies.
-    const std::string program = fs::read_to_string_nofollow(APP_USER).value();
-    process_.emplace(mac.start({"--nobody", "dbus-run-session", "--", "/usr/bin/python3", "-c",
-                                program, mac.program("../MacOS/Quorvane Vayl")},
-                               input.get()));
-  }
-
-  void press(const std::string& control) { tell("press " + control); }
-  void see(const std::string& text) { tell("see " + text); }
-  void press_keys(const std::string& keys) { tell("keys " + keys); }
-
- private:
-  void tell(const std::string& line) {
-    said_ += line + "\n";
-    const std::string sent = line + "\n";
-    if (::write(words_.get(), sent.data(), sent.size()) != std::ssize(sent))
-      throw std::runtime_error("the person has left");
-    bed::wait_until(line,
-                    [&] { return process_->output().contains(said_) || !process_->running(); });
-    if (!process_->output().contains(said_)) throw std::runtime_error(process_->wait().errors);
-  }
-
-  platform::Descriptor words_;
-  std::optional<bed::Process> process_;
-  std::string said_;
-};
 
 class AppWindows : public Product {};
 
@@ -62,6 +26,16 @@ TEST_F(AppWindows, AConsumerEnrolsConnectsAndFetchesThroughTheTunnel) {
   person.see("Disconnected");
 }
 
+TEST_F(AppWindows, TheKeyboardIsEnough) {
+  start();
+  Person person(mac);
+  person.reach("Agree to terms & continue");
+  person.press_keys("Return");
+  person.reach("Connect");
+  person.press_keys("Return");
+  person.see("Connected");
+}
+
 TEST_F(AppWindows, TellsOfADaemonThatHasGoneUntilItIsBack) {
   start();
   mac.cli({"registration", "new"});
@@ -72,6 +46,93 @@ TEST_F(AppWindows, TellsOfADaemonThatHasGoneUntilItIsBack) {
   start();
   person.press("Connect");
   person.see("Connected");
+}
+
+TEST_F(AppWindows, StayInTheBarUntilTheUserQuits) {
+  start();
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  person.press("Connect");
+  person.see("Connected");
+  person.close_window();
+  person.miss("Connected");
+  person.click_icon();
+  person.see("Connected");
+  person.close_window();
+  person.miss("Connected");
+  person.launch_again();
+  person.see("Connected");
+
+  person.close_window();
+  person.choose_quit_from_icon();
+  person.press("Cancel");
+  person.miss("Cancel");
+  person.choose_quit_from_icon();
+  person.see("Cancel");
+  person.press("Quit");
+  person.see_the_app_end();
+  mac.wait_for_status("Disconnected");
+  EXPECT_TRUE(
+      std::filesystem::exists(Person::home() + "/.config/autostart/com.quorvane.vayl.desktop"));
+}
+
+TEST_F(AppWindows, AreOpenedAnewWhenTheSystemHasRecovered) {
+  const std::string folder = platform::resolve("/var/db/platform/recovery");
+  std::filesystem::create_directories(folder);
+  start();
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  person.see("Disconnected");
+  person.close_window();
+  person.miss("Disconnected");
+  std::ofstream(folder + "/recovered") << "now";
+  person.see("Disconnected");
+}
+
+TEST_F(AppWindows, ShowTheLoginPageOfANetworkUntilItIsOpen) {
+  bed.set_policy(R"({"captive_portal": 180})");
+  enrol();
+  bed({"portal", "redirect"});
+  Person person(mac);
+  person.press("Connect");
+  person.see("Awaiting WiFi authorization");
+  person.leave_page("http://router.home.arpa");
+  person.see("Connected");
+  person.miss("Awaiting WiFi authorization");
+}
+
+TEST_F(AppWindows, TellOfANetworkWithSmallPackets) {
+  enrol();
+  Person person(mac);
+  person.press("Connect");
+  person.see("Connected");
+  bed({"mtu", "1290"});
+  person.see("Network limitations detected");
+  bed({"mtu", "1500"});
+  person.press("Disconnect");
+  person.miss("Network limitations detected");
+}
+
+TEST_F(AppWindows, TellOfSomebodyWhoReadsTheTraffic) {
+  enrol();
+  bed({"certificates", "untrusted"});
+  Person person(mac);
+  person.press("Connect");
+  person.see("QZ_TLS_INTERCEPTION_CHECK");
+  bed({"certificates", "trusted"});
+  person.press("Retry connection");
+  person.see("Connected");
+}
+
+TEST_F(AppWindows, TellOfACertificateThatTheMacMisses) {
+  enrol();
+  std::filesystem::remove_all(platform::resolve("/var/db/platform/trusted_roots"));
+  Person person(mac);
+  person.press("Connect");
+  person.see("Certificate error detected");
+  bed({"trust"});
+  person.press("Disconnect");
+  person.miss("Certificate error detected");
 }
 
 }  // namespace

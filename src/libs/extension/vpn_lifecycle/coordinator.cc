@@ -48,7 +48,8 @@ auto VpnOperationCoordinator::replace_system_extension() -> Task<Result<Replacem
 
 auto VpnOperationCoordinator::replace_system_extension_if_needed() -> Task<Result<Replacement>> {
   auto turn = CO_TRY(co_await wait_for_turn(always));
-  auto state = co_await installer_->refresh_status(SysexInstaller::Purpose::gui);
+  if (CO_TRY(co_await provisioner_->is_active_or_armed())) co_return Replacement::none;
+  auto state = co_await installer_->refresh_status(SysexInstaller::Purpose::lifecycle);
   if (state.kind != SysexInstallState::needsReplacement) co_return Replacement::none;
   co_return co_await replace(always);
 }

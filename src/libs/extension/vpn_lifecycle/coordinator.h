@@ -20,7 +20,8 @@ class VpnOperationCoordinator {
   async::Task<Result<>> install_system_extension();
   async::Task<Result<>> approve_vpn_configuration();
   async::Task<Result<Replacement>> replace_system_extension();
-  async::Task<Result<Replacement>> replace_system_extension_if_needed();  // at the launch
+  // At the launch: an outdated one, unless a tunnel runs or may start by itself.
+  async::Task<Result<Replacement>> replace_system_extension_if_needed();
 
  private:
   using IsCurrent = std::function<bool()>;

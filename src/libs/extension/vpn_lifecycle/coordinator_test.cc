@@ -59,8 +59,9 @@ ASYNC_TEST(VpnOperationCoordinator, ReplacesTheExtensionOnceAndNotUnderAnAdminis
   EXPECT_TRUE(co_await app.provisioner.provision_configuration(OnDemandPolicy::arm));
   network_extension::install_test_extension(app.extension, "2");
 
+  EXPECT_EQ(co_await app.coordinator.replace_system_extension_if_needed(), Replacement::none);
   change_system([](auto& state) { state.tunnels[0].is_managed = true; });
-  EXPECT_EQ(co_await app.coordinator.replace_system_extension_if_needed(),
+  EXPECT_EQ(co_await app.coordinator.replace_system_extension(),
             Replacement::deferredForManagedOnDemand);
   EXPECT_EQ(app.state().tunnels[0].status, VpnStatus::connecting);
 
@@ -73,6 +74,9 @@ ASYNC_TEST(VpnOperationCoordinator, ReplacesTheExtensionOnceAndNotUnderAnAdminis
   EXPECT_THAT(fs::read_to_string_nofollow(platform::resolve("/var/log/system.log")).value(),
               testing::HasSubstr("actionForReplacingExtension existing=1.1 new=1.2; returning"));
   EXPECT_EQ(co_await app.provisioner.is_active_or_armed(), false);
+
+  network_extension::install_test_extension(app.extension, "3");
+  EXPECT_EQ(co_await app.coordinator.replace_system_extension_if_needed(), Replacement::replaced);
 }
 
 ASYNC_TEST(SysexInstaller, LetsOnlyTheLifecycleGiveUpOnASlowSystem) {
