@@ -6,8 +6,10 @@
 #include "components/button.h"
 #include "components/layout.h"
 #include "components/menu.h"
+#include "diagnostics_screen/page.h"
 #include "screens/about_page.h"
 #include "screens/banner_stack.h"
+#include "screens/feedback_dialog.h"
 #include "screens/home_page.h"
 
 namespace screens {
@@ -26,6 +28,8 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   const auto go_home = [this] { go_to(home); };
   destinations_ = {
       {t.navigation_home_label(), artwork::Icon::HomeOutline, new HomePage(app, go_home)},
+      {t.navigation_diagnostics_label(), artwork::Icon::ActivityOutline,
+       new diagnostics_screen::DiagnosticsPage(app)},
       {t.navigation_about_label(), artwork::Icon::InfoOutline, make_about_page(app)}};
   for (const Destination& destination : destinations_) pages_->addWidget(destination.page);
   drawer_ = new NavigationDrawer(destinations_, [this](int index) { go_to(index); });
@@ -35,6 +39,8 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   setLayout(row({drawer_, Piece(column({bar_, update, Piece(pages_, 1)}), 1)}));
   go_to(home);
   tunnel_ = app.tunnel.state().follow([this](auto&) { update_attention(); });
+  feedback_ = app.feedback.state().follow(
+      [this](const feedback::FeedbackState& state) { show_feedback_entry(state); });
   reauth_ = app.reauth.state().follow_changes([this](auto&) { update_attention(); });
 }
 
@@ -54,6 +60,8 @@ void AppPage::open_menu() {
   std::vector<MenuItem> items;
   for (int index = 0; const Destination& destination : destinations_)
     items.push_back({destination.label, destination.icon, [this, at = index++] { go_to(at); }});
+  if (!feedback_label_.isEmpty())
+    items.push_back({feedback_label_, artwork::Icon::ChatOutline, [this] { ask_for_help(); }});
   const bool is_reversed = layoutDirection() == Qt::RightToLeft;
   // The menu grows towards the start of the line from the corner that it is given.
   constexpr int menu_width = 200;
@@ -65,6 +73,24 @@ void AppPage::open_menu() {
 void AppPage::go_to(int destination) {
   pages_->setCurrentIndex(destination);
   drawer_->select(destination);
+}
+
+void AppPage::show_feedback_entry(const feedback::FeedbackState& state) {
+  using feedback::FeedbackSupportStatus;
+  const auto& t = texts::current();
+  QString label;
+  if (state.support.kind == FeedbackSupportStatus::form) label = t.navigation_shareFeedback_label();
+  if (state.support.kind == FeedbackSupportStatus::link) label = t.navigation_support_label();
+  if (std::exchange(feedback_label_, label) != label)
+    drawer_->show_action(label, artwork::Icon::ChatOutline, [this] { ask_for_help(); });
+}
+
+void AppPage::ask_for_help() {
+  if (app_.feedback.state()->support.kind == feedback::FeedbackSupportStatus::link) {
+    app_.feedback.open_support_url();
+  } else {
+    show_feedback_dialog(this, app_.feedback);
+  }
 }
 
 void AppPage::update_attention() {
