@@ -14,6 +14,7 @@ import (
 	"testbed/authority"
 	"testbed/capture"
 	"testbed/edge"
+	"testbed/helpdesk"
 	"testbed/journal"
 	"testbed/names"
 	"testbed/plan"
@@ -42,6 +43,7 @@ type Bed struct {
 	api       *api.API
 	edge      *edge.Edge
 	pages     sites.Pages
+	helpDesk  helpdesk.Desk
 	clock     sites.Clock
 	signal    sites.Signal
 	portal    *portal.Portal
@@ -74,6 +76,7 @@ func (b *Bed) load() error {
 	b.authority, errs[0] = authority.Load(filepath.Join(b.root, Folder, "authority.pem"))
 	b.registry, errs[1] = registry.Load(filepath.Join(b.root, Folder, "registry.json"))
 	b.api = &api.API{Registry: b.registry, Authority: b.authority}
+	b.helpDesk.Folder = filepath.Join(b.root, Folder, "help-desk")
 	return errors.Join(errs[:]...)
 }
 

@@ -104,6 +104,8 @@ func (b *Bed) handler(r *http.Request) journal.Handler {
 		return b.api.Handler(r, host.Role)
 	case host.Role == plan.Access:
 		return b.api.AccessHandler(r)
+	case host.Role == plan.HelpDesk:
+		return b.helpDesk.Handler(r)
 	case host.Role == plan.Resolver && r.URL.Path == "/dns-query":
 		return journal.Handler{Kind: "doh", Answer: b.resolveOverHTTPS}
 	}

@@ -23,6 +23,7 @@ const (
 	Resolver
 	Edge
 	Probe
+	HelpDesk
 )
 
 // A Host is a name with its addresses. A name that begins with "*." stands for any one label there.
@@ -112,7 +113,7 @@ var Hosts = []Host{
 	{"time.quorvane.example", Site, TimeAddresses},
 	{"www.quorvane.example", Site, web},
 	{"help.quorvane.example", Site, web},
-	{"support.quorvane.example", Site, web},
+	{"support.quorvane.example", HelpDesk, web},
 	{"downloads.quorvane.example", Site, web},
 	{"www.os-vendor.example", Site, vendors},
 	{"enrollment.os-vendor.example", Site, addresses("198.51.100.81 2001:db8:181::1")},
