@@ -49,6 +49,9 @@ class AccessibleDisclosure : public QAccessibleWidget {
   explicit AccessibleDisclosure(Disclosure* line)
       : QAccessibleWidget(line, QAccessible::Button, line->accessibleName()) {}
 
+  QAccessible::Role role() const override {
+    return line().can_expand() ? QAccessible::Button : QAccessible::Grouping;
+  }
   QAccessible::State state() const override {
     QAccessible::State state = QAccessibleWidget::state();
     state.expandable = line().can_expand();

@@ -51,7 +51,7 @@ void DiagnosticsKeeper::pause() {
 }
 
 Task<> DiagnosticsKeeper::ask_for_frequent_stats() {
-  std::ignore = co_await calls_.enable_frequent_connection_stats();
+  has_frequent_stats_ = (co_await calls_.enable_frequent_connection_stats()).has_value();
 }
 
 Task<std::optional<DiagnosticsNetwork>> DiagnosticsKeeper::read_network(bool is_due) {
@@ -70,6 +70,9 @@ Task<> DiagnosticsKeeper::refresh() {
       calls_.get_vayl_stats(), calls_.get_vayl_dns_stats(), read_network(is_network_due));
   auto stats = value_of(std::move(stats_answer), "statistics");
   if (stats && !stats->vayl_is_on) stats.reset();
+  // The daemon refuses them without a tunnel, and a new tunnel knows nothing of them.
+  if (!stats) has_frequent_stats_ = false;
+  if (stats && !has_frequent_stats_) co_await ask_for_frequent_stats();
 
   const DiagnosticsSample sample = sample_of(stats);
   const bool is_loss_rising =

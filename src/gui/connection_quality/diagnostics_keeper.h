@@ -72,6 +72,7 @@ class DiagnosticsKeeper {
   std::optional<double> previous_loss_;
   bool speed_test_running_ = false;
   int tick_ = 0;
+  bool has_frequent_stats_ = false;  // of the present tunnel
   Polling refreshing_;
   Polling frequent_stats_;
 };

@@ -53,6 +53,17 @@ ASYNC_TEST(DiagnosticsKeeper, MeasuresOnlyWhileItIsStarted) {
   EXPECT_THAT(world.told, ElementsAre("often", "seldom", "often", "seldom"));
 }
 
+ASYNC_TEST(DiagnosticsKeeper, HasEachTunnelMeasureOften) {
+  World world;
+  world.stats.vayl_is_on = false;
+  DiagnosticsKeeper keeper(world.calls);
+  keeper.start();
+  co_await async::sleep(seconds(3));
+  world.stats.vayl_is_on = true;
+  co_await async::sleep(seconds(10));
+  EXPECT_THAT(world.told, ElementsAre("often", "often"));
+}
+
 ASYNC_TEST(DiagnosticsKeeper, RatesALossOnlyWhileItGrows) {
   World world;
   DiagnosticsKeeper keeper(world.calls);

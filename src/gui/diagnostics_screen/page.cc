@@ -197,13 +197,13 @@ DiagnosticsPage::DiagnosticsPage(app_state::AppState& app) : app_(app) {
 void DiagnosticsPage::showEvent(QShowEvent*) {
   if (!content_) {
     content_ = new Content(app_);
-    auto* scroll = new QScrollArea;
-    scroll->setFrameShape(QFrame::NoFrame);
-    scroll->setWidgetResizable(true);
-    scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroll->setFocusPolicy(Qt::NoFocus);
-    scroll->setWidget(content_);
-    layout()->addWidget(scroll);
+    scroll_ = new QScrollArea;
+    scroll_->setFrameShape(QFrame::NoFrame);
+    scroll_->setWidgetResizable(true);
+    scroll_->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scroll_->setFocusPolicy(Qt::NoFocus);
+    scroll_->setWidget(content_);
+    layout()->addWidget(scroll_);
   }
   content_->start();
 }
@@ -213,7 +213,8 @@ void DiagnosticsPage::hideEvent(QHideEvent*) {
   if (!content_) return;
   content_->pause();
   if (!isHidden()) return;
-  layout()->takeAt(0)->widget()->deleteLater();
+  scroll_->hide();
+  scroll_->deleteLater();
   content_ = nullptr;
 }
 

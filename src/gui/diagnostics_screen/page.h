@@ -4,6 +4,8 @@
 
 #include "app_state/app_state.h"
 
+class QScrollArea;
+
 namespace diagnostics_screen {
 
 // How good the connection is, now and since the page was opened. It measures only while it can be
@@ -20,7 +22,8 @@ class DiagnosticsPage : public QWidget {
  private:
   class Content;
   app_state::AppState& app_;
-  Content* content_ = nullptr;  // while the page is open
+  Content* content_ = nullptr;  // while the page is open, in the area below
+  QScrollArea* scroll_ = nullptr;
   state::Following collections_;
 };
 

@@ -22,7 +22,7 @@ using help_desk::HelpDesk;
 
 namespace {
 
-constexpr auto patience = std::chrono::seconds(20);  // with small pages
+constexpr auto patience = std::chrono::seconds(10);  // with small pages
 
 Delivery delivery_of(const help_desk::Failure& failure) {
   return failure.kind == help_desk::Failure::Kind::unreachable ? Delivery::unreachable

@@ -16,7 +16,8 @@ async::Task<std::optional<TraceRepository::Place>> TraceRepository::fetch(
   const std::string url =
       "https://" + std::string(product::connectivity_check_host) + "/edge-cgi/trace";
   auto response = co_await client.get(url).send();
-  if (response && response->status == 200) {
+  if (!response) co_return std::nullopt;
+  if (response->status == 200) {
     if (auto page = co_await response->bytes(longest_page)) page_ = *std::move(page);
   } else {
     LOG_INFO("Unable to GET {}.{}", url, page_ ? " Using cached value." : "");

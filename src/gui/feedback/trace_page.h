@@ -8,14 +8,14 @@
 
 namespace feedback {
 
-// How the edge sees this device, for tickets. The last good answer serves when there is no new one.
+// How the edge sees this device, for tickets.
 class TraceRepository {
  public:
   struct Place {
     std::string colo;  // the data centre; empty when it is not told
     std::string loc;   // the country; likewise
   };
-  // Nothing when the edge does not answer, and never has.
+  // Nothing when the edge cannot be reached. An answer that is no page has the last page's place.
   async::Task<std::optional<Place>> fetch(http_client::Client client);
 
  private:
