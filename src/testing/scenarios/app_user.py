@@ -4,12 +4,19 @@ usage: dbus-run-session app_user.py APP
 
 Starts a display and the app on it, and does what the standard input tells, a line each:
 
-    press NAME   uses the control with this name, once it can be used
-    see TEXT     waits until the window shows it
-    keys KEY...  presses these keys, as xdotool names them
+    press NAME      uses the control with this name, once it can be used
+    see TEXT        waits until the screen shows it
+    miss TEXT       waits until it no longer does
+    reach NAME      presses Tab until the control with this name has the keyboard
+    keys KEY...     presses these keys, as xdotool names them
+    leave TEXT      presses Return until the screen no longer shows it: a screen reader may hear nothing of
+                    a web page, nor whether it has the keyboard yet
+    icon BUTTON     clicks the icon in the bar: 1 is the left button of the mouse, 3 the right one
+    launch [LINK]   starts the app once more, as a link does, and waits until that has ended
+    end             waits until the app has ended
 
-Each line is answered with itself when it is done. A failure ends the program, with all that the window
-shows.
+Each line is answered with itself when it is done. A failure ends the program, with all that the screen
+shows. If APP_PICTURES names a folder, ImageMagick puts a picture of the screen there after each line.
 """
 
 import os
@@ -20,7 +27,10 @@ import time
 
 import pyatspi
 
-PATIENCE = 90  # seconds; the machine may be busy
+PICTURES = os.environ.get("APP_PICTURES")
+PATIENCE = 60  # seconds; the machine may be busy
+BAR = ["--edge", "top", "--align", "right", "--widthtype", "pixel", "--width", "32", "--height", "32"]
+ICON = "1084", "16"
 
 
 def start_display():
@@ -48,26 +58,41 @@ def shown(node):
 def everything_shown():
     found = []
     for program in children(pyatspi.Registry.getDesktop(0)):
-        for window in children(program):
-            try:
+        try:
+            for window in children(program):
                 found += shown(window)
-            except Exception:  # it has changed meanwhile
-                pass
+        except Exception:  # it has changed or ended meanwhile
+            pass
     return found
 
 
-def wait_for(name, is_right=lambda node: True):
+def find(name, is_right=lambda node: True):
+    for node in everything_shown():
+        try:
+            if name in node.name and is_right(node):
+                return node
+        except Exception:  # as above
+            pass
+    return None
+
+
+def wait_until(what, condition):
     deadline = time.monotonic() + PATIENCE
     while time.monotonic() < deadline:
-        for node in everything_shown():
-            try:
-                if name in node.name and is_right(node):
-                    return node
-            except Exception:
-                pass
+        found = condition()
+        if found:
+            return found
         time.sleep(0.1)
     lines = [f"{node.getRoleName()}: {node.name}" for node in everything_shown() if node.name]
-    sys.exit(f"{name!r} has not come. The screen shows:\n" + "\n".join(lines))
+    sys.exit(f"{what}. The screen shows:\n" + "\n".join(lines))
+
+
+def wait_for(name, is_right=lambda node: True):
+    return wait_until(f"{name!r} has not come", lambda: find(name, is_right))
+
+
+def miss(name):
+    wait_until(f"{name!r} has not gone", lambda: not find(name))
 
 
 def can_be_pressed(node):
@@ -75,28 +100,74 @@ def can_be_pressed(node):
 
 
 def press(name):
-    wait_for(name, lambda node: node.name == name and can_be_pressed(node)).queryAction().doAction(0)
+    def has_pressed():
+        node = find(name, lambda node: node.name == name and can_be_pressed(node))
+        try:
+            return node and [node.queryAction().doAction(0)]
+        except Exception:  # another has taken its place
+            return None
+
+    wait_until(f"{name!r} has not come, or cannot be pressed", has_pressed)
+
+
+def xdotool(*words):
+    subprocess.run(["xdotool", *words], check=True)
 
 
 def press_keys(names):
-    subprocess.run(["xdotool", "key", "--delay", "50", *names.split()], check=True)
+    xdotool("key", "--delay", "50", *names.split())
 
 
-ACTIONS = {"press": press, "see": wait_for, "keys": press_keys}
+def reach(name):
+    def has_keyboard(node):
+        return node.name == name and node.getState().contains(pyatspi.STATE_FOCUSED)
+
+    wait_for(name)
+    for _ in range(20):
+        if find(name, has_keyboard):
+            return
+        press_keys("Tab")
+        time.sleep(0.2)
+    sys.exit(f"The keyboard does not reach {name!r}")
+
+
+def leave(name):
+    def has_gone():
+        if not find(name):
+            return True
+        press_keys("Return")
+        time.sleep(1)
+        return False
+
+    wait_for(name)
+    wait_until(f"{name!r} has not gone", has_gone)
+
+
+def click_icon(button):
+    xdotool("mousemove", *ICON, "click", button, "mousemove", "0", "0")
+
+
+def launch(link):
+    subprocess.run([*sys.argv[1:], *link.split()], check=True, timeout=PATIENCE)
 
 
 def main():
-    home = tempfile.mkdtemp()
-    os.environ.update(HOME=home, XDG_RUNTIME_DIR=home, QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1", LANG="C.UTF-8",
+    os.environ.update(XDG_RUNTIME_DIR=tempfile.mkdtemp(), QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1", LANG="C.UTF-8",
                       ASAN_OPTIONS="detect_leaks=0")
     start_display()
-    subprocess.Popen(["openbox"], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    for program in ["openbox"], ["trayer", *BAR]:
+        subprocess.Popen(program, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
-    for line in sys.stdin:
-        action, _, argument = line.strip().partition(" ")
-        ACTIONS[action](argument)
-        print(line.strip(), flush=True)
+    actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "leave": leave,
+               "icon": click_icon, "launch": launch, "end": lambda _: app.wait(PATIENCE)}
+    for number, line in enumerate(sys.stdin):
+        line = line.rstrip("\n")
+        action, _, argument = line.partition(" ")
+        actions[action](argument)
+        if PICTURES:
+            subprocess.run(["import", "-window", "root", f"{PICTURES}/{os.getpid()}-{number:02}-{action}.png"])
+        print(line, flush=True)
     app.terminate()
 
 
