@@ -26,7 +26,7 @@ DESCRIBE_RECORD(Direction) {
 struct Path {
   double unloaded_latency_ms = 0;
   double jitter_ms = 0;
-  double packet_loss_rate = 0;
+  std::optional<double> packet_loss_rate;
   Direction download, upload;
   RECORD(Path);
 };

@@ -86,6 +86,7 @@ TEST_F(AppDiagnostics, CollectAnArchive) {
 TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
   enrol();
   SKIP_UNLESS_SUPPORTED(request::GetDexData{});
+  ask(request::SetAlwaysOn{true});
   bed({"org", R"({"registration": {"dex_tests": [{
          "test_id": "7f2f3c4e-1d7a-4b57-9b5a-0d8f0f8f4c11", "name": "The wiki", "interval": 300,
          "enabled": true, "updated": "2026-01-01T00:00:00Z", "created": "2026-01-01T00:00:00Z",
@@ -99,8 +100,12 @@ TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
 }
 
 TEST_F(AppDiagnostics, RunASpeedTest) {
-  enrol();
+  start();
   SKIP_UNLESS_SUPPORTED(request::GetSpeedTestResults{});
+  bed.set_policy(bed({"speed-servers"}));
+  mac.cli({"registration", "token", bed.sign_in_url()});
+  ask(request::SetAlwaysOn{true});
+  mac.wait_for_status("Connected");
   Person person(mac);
   person.press("Diagnostics");
   person.press("Run speed test");
