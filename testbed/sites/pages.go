@@ -27,7 +27,7 @@ func (p Pages) Handler(r *http.Request) journal.Handler {
 	visitor := plan.AddressOf(r.RemoteAddr)
 	switch r.URL.Path {
 	case "/edge-cgi/trace":
-		return text("trace", "fl=%s\nh=%s\nip=%s\ncolo=%s\nhttp=%s\nvia=%s\n",
+		return text("trace", "fl=%s\nh=%s\nip=%s\ncolo=%s\nloc=NL\nhttp=%s\nvia=%s\n",
 			p.Metal(), r.Host, visitor, p.Colo, strings.ToLower(r.Proto), plan.Via(visitor))
 	case "/edge-cgi/l4-stats":
 		return text("trace", "peer=%s\nhttp=%s\n", r.RemoteAddr, strings.ToLower(r.Proto))

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include "connection_quality/troubleshooting_keeper.h"
+#include "feedback/feedback_logic.h"
 #include "home/connection_button.h"
 #include "home/connection_progress.h"
 #include "home/ui_status_message_keeper.h"
@@ -45,6 +47,9 @@ struct AppState {
 
   settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
   connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
+
+  connection_quality::TroubleshootingKeeper troubleshooting{manager.calls()};
+  feedback::FeedbackLogic feedback{manager.calls(), repositories, registration, host};
 
   shell::CaptivePortalKeeper captive_portal{manager, tunnel, host.portal_window};
   shell::BannerKeeper banners{

@@ -3,7 +3,9 @@
 #include <QAccessibleWidget>
 
 #include "components/combobox_field.h"
+#include "components/disclosure.h"
 #include "components/link.h"
+#include "components/picture.h"
 
 namespace components {
 namespace {
@@ -42,12 +44,48 @@ class AccessibleCombobox : public QAccessibleWidget {
   ComboboxField& field() const { return *static_cast<ComboboxField*>(widget()); }
 };
 
+class AccessibleDisclosure : public QAccessibleWidget {
+ public:
+  explicit AccessibleDisclosure(Disclosure* line)
+      : QAccessibleWidget(line, QAccessible::Button, line->accessibleName()) {}
+
+  QAccessible::Role role() const override {
+    return line().can_expand() ? QAccessible::Button : QAccessible::Grouping;
+  }
+  QAccessible::State state() const override {
+    QAccessible::State state = QAccessibleWidget::state();
+    state.expandable = line().can_expand();
+    state.expanded = line().is_expanded();
+    return state;
+  }
+  QStringList actionNames() const override {
+    return line().can_expand() ? QStringList{pressAction()} : QStringList();
+  }
+  void doAction(const QString& action) override {
+    if (actionNames().contains(action)) line().click();
+  }
+
+ private:
+  Disclosure& line() const { return *static_cast<Disclosure*>(widget()); }
+};
+
+class AccessiblePicture : public QAccessibleWidget {
+ public:
+  explicit AccessiblePicture(Picture* picture) : QAccessibleWidget(picture) {}
+
+  QAccessible::Role role() const override {
+    return widget()->accessibleName().isEmpty() ? QAccessible::Client : QAccessible::Graphic;
+  }
+};
+
 }  // namespace
 
 void install_accessibility() {
   QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
     if (auto* link = dynamic_cast<Link*>(object)) return new AccessibleLink(link);
     if (auto* field = dynamic_cast<ComboboxField*>(object)) return new AccessibleCombobox(field);
+    if (auto* line = dynamic_cast<Disclosure*>(object)) return new AccessibleDisclosure(line);
+    if (auto* picture = dynamic_cast<Picture*>(object)) return new AccessiblePicture(picture);
     return nullptr;
   });
 }

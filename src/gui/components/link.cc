@@ -95,6 +95,11 @@ Paragraph* Paragraph::center() {
   return this;
 }
 
+void Paragraph::align_to_end(bool at_end) {
+  setAlignment(at_end ? Qt::AlignTrailing : Qt::AlignLeading);
+  write();
+}
+
 void Paragraph::write() {
   const auto& colors = theme::colors();
   const QColor link = colors.text.brand;
@@ -116,7 +121,8 @@ void Paragraph::write() {
   setFont(style_.font());
   const bool rightward = direction_of(content_, layoutDirection()) == Qt::LeftToRight;
   const bool is_centred = (alignment() & Qt::AlignHCenter) != 0;
-  const char* usual_side = layoutDirection() == Qt::LeftToRight ? "left" : "right";
+  const bool is_at_end = (alignment() & Qt::AlignTrailing) != 0;
+  const char* usual_side = (layoutDirection() == Qt::LeftToRight) != is_at_end ? "left" : "right";
   setText(QStringLiteral(
               "<p dir=\"%1\" align=\"%2\" style=\"color:%3;line-height:%4px;margin:0\">%5</p>")
               .arg(rightward ? "ltr" : "rtl", is_centred ? "center" : usual_side)

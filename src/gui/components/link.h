@@ -48,6 +48,7 @@ class Paragraph : public QLabel {
   void set_content(const QString& text, std::vector<InlineLink> links = {});
   // Returns itself, for use in layouts.
   Paragraph* center();
+  void align_to_end(bool at_end);
 
  protected:
   void changeEvent(QEvent* event) override;

@@ -157,6 +157,27 @@ Text resumes_at(const std::optional<repositories::DerivedClientAppSettings>& der
   return t.connectionResumesAt(std::min(override_end.value_or(never), pause_end.value_or(never)));
 }
 
+// ---- Why it is not connected, when the user has not disconnected ----
+
+bool is_paused(const Disconnected& disconnected) {
+  return std::holds_alternative<Paused>(disconnected.reason) ||
+         std::holds_alternative<DisabledByOverride>(disconnected.reason);
+}
+
+Text words(const Disconnected& disconnected, const UIStatusMessageState& status, const Texts& t) {
+  const auto& reason = disconnected.reason;
+  if (std::holds_alternative<EmergencyDisconnect>(reason))
+    return t.homePage_status_adminDirectedDisconnect();
+  if (is_paused(disconnected))
+    return status.setting_data ? resumes_at(status.setting_data->derived, t) : Text();
+  if (std::holds_alternative<DisabledForEthernet>(reason)) return t.disabledEthernetNetworks();
+  if (std::holds_alternative<DisabledForWiFi>(reason)) return t.disabledWiFiNetworks();
+  const auto* wifi = status.iface_kind ? std::get_if<machine::WiFi>(&*status.iface_kind) : nullptr;
+  if (std::holds_alternative<DisabledForNetwork>(reason) && wifi && !wifi->ssid.empty())
+    return t.disabledOnTrustedNetwork(wifi->ssid);
+  return {};
+}
+
 // ---- By the state ----
 
 struct Subtitle {
@@ -189,18 +210,8 @@ struct Subtitle {
 
   Text operator()(const Disconnected& disconnected) const {
     if (!status.setting_data) return {};
-    const auto& reason = disconnected.reason;
-    if (std::holds_alternative<EmergencyDisconnect>(reason))
-      return t.homePage_status_adminDirectedDisconnect();
-    if (std::holds_alternative<Paused>(reason) ||
-        std::holds_alternative<DisabledByOverride>(reason))
-      return resumes_at(status.setting_data->derived, t);
-    if (std::holds_alternative<DisabledForEthernet>(reason)) return t.disabledEthernetNetworks();
-    if (std::holds_alternative<DisabledForWiFi>(reason)) return t.disabledWiFiNetworks();
-    const auto* wifi =
-        status.iface_kind ? std::get_if<machine::WiFi>(&*status.iface_kind) : nullptr;
-    if (std::holds_alternative<DisabledForNetwork>(reason) && wifi && !wifi->ssid.empty())
-      return t.disabledOnTrustedNetwork(wifi->ssid);
+    const Text reason = words(disconnected, status, t);
+    if (!reason.empty() || is_paused(disconnected)) return reason;
     return unprotected_message(status.setting_data->app_settings.operation_mode, status.is_guild,
                                t);
   }
@@ -219,6 +230,13 @@ Text status_label(const TunnelConnectionState& state, const Texts& t) {
 Text status_subtitle(const TunnelConnectionState& state, const UIStatusMessageState& status,
                      const Texts& t) {
   return std::visit(Subtitle{status, t}, state);
+}
+
+Text status_reason(const TunnelConnectionState& state, const UIStatusMessageState& status,
+                   const Texts& t) {
+  if (const auto* disconnected = std::get_if<Disconnected>(&state))
+    return words(*disconnected, status, t);
+  return state.is_connected() ? Text() : status_subtitle(state, status, t);
 }
 
 }  // namespace home

@@ -14,5 +14,9 @@ texts::Text status_label(const TunnelConnectionState& state, const Texts& texts)
 // The line below it; may be empty.
 texts::Text status_subtitle(const TunnelConnectionState& state, const UIStatusMessageState& status,
                             const Texts& texts);
+// What the daemon is doing, or why it is not connected. Empty when it is, and when the user has
+// disconnected.
+texts::Text status_reason(const TunnelConnectionState& state, const UIStatusMessageState& status,
+                          const Texts& texts);
 
 }  // namespace home

@@ -5,8 +5,10 @@
 #include "artwork/pictures.h"
 #include "components/button.h"
 #include "components/layout.h"
+#include "diagnostics_screen/page.h"
 #include "screens/about_page.h"
 #include "screens/banner_stack.h"
+#include "screens/feedback_dialog.h"
 #include "screens/home_page.h"
 
 namespace screens {
@@ -25,6 +27,8 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   const auto go_home = [this] { go_to(home); };
   destinations_ = {
       {t.navigation_home_label(), artwork::Icon::HomeOutline, new HomePage(app, go_home)},
+      {t.navigation_diagnostics_label(), artwork::Icon::ActivityOutline,
+       new diagnostics_screen::DiagnosticsPage(app)},
       {t.navigation_about_label(), artwork::Icon::InfoOutline, make_about_page(app)}};
   for (const Destination& destination : destinations_) pages_->addWidget(destination.page);
   drawer_ = new NavigationDrawer(destinations_, [this](int index) { go_to(index); });
@@ -38,6 +42,8 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   bar_->hide();
   go_to(home);
   tunnel_ = app.tunnel.state().follow([this](auto&) { update_attention(); });
+  feedback_ = app.feedback.state().follow(
+      [this](const feedback::FeedbackState& state) { show_feedback_entry(state); });
   reauth_ = app.reauth.state().follow_changes([this](auto&) { update_attention(); });
 }
 
@@ -56,6 +62,24 @@ void AppPage::go_to(int destination) {
   pages_->setCurrentIndex(destination);
   drawer_->select(destination);
   slide_in_->close();
+}
+
+void AppPage::show_feedback_entry(const feedback::FeedbackState& state) {
+  using feedback::FeedbackSupportStatus;
+  const auto& t = texts::current();
+  QString label;
+  if (state.support.kind == FeedbackSupportStatus::form) label = t.navigation_shareFeedback_label();
+  if (state.support.kind == FeedbackSupportStatus::link) label = t.navigation_support_label();
+  if (std::exchange(feedback_label_, label) != label)
+    drawer_->show_action(label, artwork::Icon::ChatOutline, [this] { ask_for_help(); });
+}
+
+void AppPage::ask_for_help() {
+  if (app_.feedback.state()->support.kind == feedback::FeedbackSupportStatus::link) {
+    app_.feedback.open_support_url();
+  } else {
+    show_feedback_dialog(this, app_.feedback);
+  }
 }
 
 void AppPage::update_attention() {

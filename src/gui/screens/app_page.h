@@ -22,6 +22,8 @@ class AppPage : public QWidget {
  private:
   QWidget* make_bar();
   void update_attention();
+  void ask_for_help();
+  void show_feedback_entry(const feedback::FeedbackState& state);
 
   app_state::AppState& app_;
   std::vector<Destination> destinations_;
@@ -29,7 +31,8 @@ class AppPage : public QWidget {
   QWidget* bar_;       // opens the drawer in narrow windows
   SlideIn* slide_in_;  // has the drawer there
   QStackedWidget* pages_;
-  state::Following tunnel_, reauth_;
+  state::Following tunnel_, reauth_, feedback_;
+  QString feedback_label_;  // empty when the user has nobody to turn to
 };
 
 }  // namespace screens

@@ -4,6 +4,7 @@
 #include "components/modal.h"
 #include "components/toast.h"
 #include "screens/app_page.h"
+#include "screens/feedback_dialog.h"
 #include "screens/onboarding_page.h"
 #include "screens/start_page.h"
 
@@ -18,6 +19,7 @@ MainView::MainView(app_state::AppState& app) : app_(app) {
     return [this, message = QString(text), variant] { Toast::show(this, {message, variant}); };
   };
   const auto& t = texts::current();
+  followings_ = follow_feedback(this, app.feedback);
   followings_.push_back(
       app.orchestrator.phase().follow([this](onboarding::Phase phase) { show_phase(phase); }));
   followings_.push_back(app.registration.state().follow(

@@ -74,7 +74,7 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     }
     painter.setPen(QColor(foreground));
     painter.setFont((isChecked() ? theme::bold14 : theme::body14).font());
-    const QRectF place = mirrored({38, 0, width() - 44.0, double(height())});
+    const QRectF place = mirrored({38, 0, width() - 40.0, double(height())});
     painter.drawText(place, Qt::AlignVCenter | (is_reversed ? Qt::AlignRight : Qt::AlignLeft),
                      painter.fontMetrics().elidedText(text(), Qt::ElideRight, int(place.width())));
   }
@@ -106,6 +106,17 @@ NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
 
 void NavigationDrawer::select(int destination) {
   entries_[static_cast<std::size_t>(destination)]->setChecked(true);
+}
+
+void NavigationDrawer::show_action(const QString& label, artwork::Icon icon,
+                                   std::function<void()> press) {
+  if (action_) action_->hide(), action_->deleteLater();  // it may have led here
+  action_ = nullptr;
+  if (label.isEmpty()) return;
+  action_ = new Entry({label, icon, nullptr});
+  action_->setCheckable(false);
+  on_click(action_, std::move(press));
+  layout()->addWidget(action_);
 }
 
 void NavigationDrawer::show_attention(int destination, bool wants) {

@@ -21,6 +21,8 @@ class NavigationDrawer : public QWidget {
   NavigationDrawer(const std::vector<Destination>& destinations, std::function<void(int)> go_to);
 
   void select(int destination);
+  // An entry at the end that opens no page; empty when there is none.
+  void show_action(const QString& label, artwork::Icon icon, std::function<void()> press);
   // Puts a dot on it: something there wants the user.
   void show_attention(int destination, bool wants);
 
@@ -30,6 +32,7 @@ class NavigationDrawer : public QWidget {
  private:
   class Entry;
   std::vector<Entry*> entries_;
+  Entry* action_ = nullptr;
 };
 
 }  // namespace screens

@@ -1,0 +1,24 @@
+#include "connection_quality/diagnostics.h"
+
+namespace connection_quality {
+
+Diagnostics::Diagnostics(const ipc_manager::DaemonCalls& calls)
+    : connection(calls), load(calls), dex(calls), speed_test(calls) {
+  speed_tests_ = speed_test.state().follow([this](const SpeedTestState& state) {
+    connection.set_speed_test_running(state.phase == SpeedTestPhase::running);
+  });
+}
+
+void Diagnostics::start() {
+  connection.start();
+  dex.start();
+  load.start();
+}
+
+void Diagnostics::pause() {
+  connection.pause();
+  dex.pause();
+  load.pause();
+}
+
+}  // namespace connection_quality

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <string>
+
+#include "connection_quality/diagnostics.h"
+#include "home/ui_status_message_keeper.h"
+
+namespace connection_quality {
+
+struct ReportFacts {
+  const Diagnostics& diagnostics;
+  const home::TunnelConnectionState& tunnel;
+  const home::UIStatusMessageState& status;
+  std::optional<vayl_ipc::OperationMode> mode;
+};
+
+// What the diagnostics page shows, as a text to paste into a ticket. Always in English.
+std::string connection_report(const ReportFacts& facts, timing::WallTime now);
+
+}  // namespace connection_quality

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "async/spawn.h"
+#include "connection_quality/speed_tests.h"
+#include "ipc_manager/calls.h"
+#include "state/state.h"
+
+namespace connection_quality {
+
+// Starts speed tests and follows them, once a second.
+class SpeedTestKeeper {
+ public:
+  // Takes over a test that the daemon runs or has finished. The calls outlive it.
+  explicit SpeedTestKeeper(const ipc_manager::DaemonCalls& calls);
+
+  const state::State<SpeedTestState>& state() const { return state_; }
+  // Does nothing while one runs.
+  void run();
+
+ private:
+  using Answer = async::Task<vayl_ipc::IpcResult<std::string>>;
+
+  async::Task<std::optional<SpeedTestState>> read(Answer answer);
+  async::Task<> load_last_results();
+  async::Task<> start_test();
+  async::Task<> follow_test();
+  SpeedTestState with_earlier_samples(SpeedTestState next) const;
+
+  const ipc_manager::DaemonCalls& calls_;
+  state::State<SpeedTestState> state_;
+  async::TaskHandle<> working_;
+};
+
+}  // namespace connection_quality

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "async/task.h"
+
+namespace feedback {
+
+// A new folder with the client's logs, which only this user can open. It goes with this object
+// unless it is kept.
+class DebugBundle {
+ public:
+  // Runs vayl-diag, which takes about a minute. What cannot be had is left out; nothing when there
+  // is no place for a folder.
+  static async::Task<std::optional<DebugBundle>> collect();
+
+  DebugBundle(DebugBundle&& other) noexcept
+      : folder_(std::exchange(other.folder_, {})), files_(std::move(other.files_)) {}
+  ~DebugBundle();
+
+  const std::vector<std::string>& files() const { return files_; }  // their paths
+  // Unpacks the logs for a person and gives their folder, which stays until a later bundle finds it
+  // an hour old. Nothing when there is no archive or it is damaged. Blocks.
+  std::optional<std::string> unpack_for_viewing() &&;
+
+ private:
+  explicit DebugBundle(std::string folder) : folder_(std::move(folder)) {}
+  static std::optional<DebugBundle> create();
+
+  std::string folder_;
+  std::vector<std::string> files_;
+};
+
+}  // namespace feedback

@@ -1,0 +1,91 @@
+#pragma once
+
+#include <string>
+
+#include "feedback/feedback_queue.h"
+#include "feedback/feedback_repository.h"
+#include "repositories/repositories.h"
+#include "sign_in/registration_logic.h"
+#include "state/events.h"
+#include "state/state.h"
+
+namespace feedback {
+
+// What the app offers to those who want help: its own form, the page of their organisation, or
+// nothing.
+struct FeedbackSupportStatus {
+  enum Kind : std::uint8_t { none, form, link };
+  Kind kind = none;
+  std::string url;  // of the page
+  bool operator==(const FeedbackSupportStatus&) const = default;
+};
+
+// As the user left the form.
+struct FeedbackDraft {
+  std::string email, subject, description;
+  bool share_debug_info = true;
+  bool operator==(const FeedbackDraft&) const = default;
+};
+
+struct FeedbackState {
+  FeedbackSupportStatus support;
+  bool is_consumer = false;
+  bool in_progress = false;            // the feedback is being sent
+  bool view_logs_in_progress = false;  // the logs are being collected for the user
+  FeedbackDraft draft;
+  bool operator==(const FeedbackState&) const = default;
+};
+
+enum class Submission : std::uint8_t {
+  sent,
+  queued,  // and will be sent later
+  failed,  // the draft is still there
+};
+
+// Feedback to the maker. It is sent whether or not its form is still open.
+class FeedbackLogic {
+ public:
+  // All outlive it.
+  FeedbackLogic(const ipc_manager::DaemonCalls& calls,
+                const repositories::Repositories& repositories,
+                const sign_in::RegistrationLogic& registration, host::Host& host);
+  // The same with another way to deliver.
+  FeedbackLogic(const ipc_manager::DaemonCalls& calls,
+                const repositories::Repositories& repositories,
+                const sign_in::RegistrationLogic& registration, host::Host& host, Deliver deliver);
+
+  const state::State<FeedbackState>& state() const { return state_; }
+  const state::Events<Submission>& submissions() const { return submissions_; }
+  // A link has asked for the form.
+  const state::Events<>& requests() const { return requests_; }
+
+  void update_draft(FeedbackDraft draft);
+  // Sends the draft. `locale` is the language in which the form was shown.
+  void submit(std::string locale);
+
+  void view_logs();
+  void open_support_url();
+  void open_help_center();
+  void view_diagnostics_documentation();
+
+ private:
+  void choose_support();
+  void on_link(const std::string& link);
+  void open(std::string url);
+  async::Task<> deliver(Feedback feedback);
+  async::Task<> show_logs();
+
+  const repositories::Repositories& repositories_;
+  const sign_in::RegistrationLogic& registration_;
+  host::Host& host_;
+  state::State<FeedbackState> state_;
+  state::Events<Submission> submissions_;
+  state::Events<> requests_;
+  FeedbackRepository repository_;
+  Deliver deliver_;
+  FeedbackQueue queue_;
+  state::Following settings_, registrations_, links_;
+  async::TaskHandle<> delivering_, showing_logs_;
+};
+
+}  // namespace feedback

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "async/task.h"
+#include "record/record.h"
+
+namespace feedback {
+
+// What a person tells the help desk. It is personal, and stands in no log.
+struct Feedback {
+  std::string email;
+  std::string subject;
+  std::string body;
+  std::string locale;  // the language: "pt"
+  bool share_debug_info = false;
+  bool operator==(const Feedback&) const = default;
+};
+
+enum class Delivery : std::uint8_t {
+  sent,
+  refused,      // there was an answer, and it was not yes
+  unreachable,  // it may pass as soon as there is a network
+};
+using Deliver = std::function<async::Task<Delivery>(Feedback feedback)>;
+
+}  // namespace feedback

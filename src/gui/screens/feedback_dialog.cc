@@ -1,0 +1,156 @@
+#include "screens/feedback_dialog.h"
+
+#include "components/flow.h"
+#include "components/input.h"
+#include "components/layout.h"
+#include "components/link.h"
+#include "components/modal.h"
+#include "components/toast.h"
+#include "components/toggles.h"
+#include "texts/localizations.h"
+
+namespace screens {
+
+using namespace components;
+using feedback::FeedbackLogic;
+using feedback::FeedbackState;
+using feedback::Submission;
+
+namespace {
+
+constexpr double share_of_window = 0.85;
+
+class FeedbackForm : public QWidget {
+ public:
+  FeedbackForm(FeedbackLogic& logic, std::function<void()> close);
+
+ private:
+  void show_state(const FeedbackState& state);
+  void read_fields();
+  void submit();
+
+  FeedbackLogic& logic_;
+  Paragraph* help_center_;
+  Input *email_, *subject_;
+  InputArea* description_;
+  Checkbox* share_;
+  Button *view_logs_, *cancel_, *submit_;
+  state::Following states_, submissions_;
+};
+
+FeedbackForm::FeedbackForm(FeedbackLogic& logic, std::function<void()> close) : logic_(logic) {
+  const auto& t = texts::current();
+  const QString help = t.visitHelpCenter();
+  help_center_ = new Paragraph(QString(t.helpCenterRegularlyUpdatedAnswersCommon()) + " " + help,
+                               {{help, [&logic] { logic.open_help_center(); }}}, theme::body13);
+  help_center_->setContentsMargins(0, 0, 0, 16);
+  email_ = new Input(t.feedbackForm_email_label(), t.feedbackForm_email_placeholder());
+  email_->field().setInputMethodHints(Qt::ImhEmailCharactersOnly);
+  email_->set_validator(validators::compose(
+      {validators::required(t.validEmailRequired()), validators::email(t.validEmailRequired())}));
+  subject_ = new Input(t.feedbackForm_subject_label(), t.brieflyDescribeIssue());
+  subject_->set_validator(validators::required(t.subjectRequired()));
+  description_ = new InputArea(t.description(), t.describeIssueImprovementMuchDetailCan());
+  description_->set_validator(validators::required(t.descriptionRequired()));
+  share_ = new Checkbox(t.shareDebugInformation(), t.sharingDebugInfoLikeExtensionApp());
+  auto* documentation =
+      new Link(t.diagnosticsDocumentation(), theme::body14.in(link_color), Link::ExternalIcon::Yes);
+  view_logs_ = new Button(t.viewLogs(), ButtonVariant::Ghost);
+  cancel_ = new Button(t.cancel(), ButtonVariant::Secondary);
+  submit_ = new Button(t.submitFeedback());
+  auto* logs = new QWidget;  // keeps the others at the end when there are no logs to view
+  logs->setLayout(row({view_logs_}));
+  auto* decisions = new QWidget;
+  decisions->setLayout(row({cancel_, Gap{12}, submit_}));
+  auto* buttons = new WrapRow(12, 8, WrapRow::Lines::spread);
+  buttons->addWidget(logs);
+  buttons->addWidget(decisions);
+  constexpr int beside_box = 26;
+  setLayout(column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}, share_,
+                    Gap{4}, row({Gap{beside_box}, documentation, Stretch{}}), Gap{16}, buttons,
+                    Gap{24}}));
+
+  const feedback::FeedbackDraft draft = logic.state()->draft;
+  email_->set_text(QString::fromStdString(draft.email));
+  subject_->set_text(QString::fromStdString(draft.subject));
+  description_->field().setPlainText(QString::fromStdString(draft.description));
+
+  for (Input* input : {email_, subject_})
+    connect(&input->field(), &QLineEdit::textChanged, this, [this] { read_fields(); });
+  connect(&description_->field(), &QPlainTextEdit::textChanged, this, [this] { read_fields(); });
+  on_toggle(share_, [&logic](bool wanted) {
+    auto changed = logic.state()->draft;
+    changed.share_debug_info = wanted;
+    logic.update_draft(std::move(changed));
+  });
+  on_click(documentation, [&logic] { logic.view_diagnostics_documentation(); });
+  on_click(view_logs_, [&logic] { logic.view_logs(); });
+  on_click(cancel_, close);
+  on_click(submit_, [this] { submit(); });
+  states_ = logic.state().follow([this](const FeedbackState& state) { show_state(state); });
+  submissions_ = logic.submissions().follow([close = std::move(close)](Submission submission) {
+    if (submission != Submission::failed) close();
+  });
+}
+
+void FeedbackForm::show_state(const FeedbackState& state) {
+  help_center_->setVisible(state.is_consumer);
+  view_logs_->setVisible(state.is_consumer);
+  view_logs_->set_loading(state.view_logs_in_progress, texts::current().viewLogs());
+  for (QWidget* control :
+       std::initializer_list<QWidget*>{email_, subject_, description_, share_, cancel_})
+    control->setEnabled(!state.in_progress);
+  share_->setChecked(state.draft.share_debug_info);
+  submit_->set_loading(state.in_progress, texts::current().submitFeedback());
+  if (!state.in_progress)
+    submit_->setEnabled(!state.draft.email.empty() && !state.draft.subject.empty() &&
+                        !state.draft.description.empty());
+}
+
+void FeedbackForm::read_fields() {
+  logic_.update_draft({email_->text().toStdString(), subject_->text().toStdString(),
+                       description_->text().toStdString(), logic_.state()->draft.share_debug_info});
+}
+
+void FeedbackForm::submit() {
+  // All of them, so that each shows what it lacks.
+  const bool is_email_right = email_->validate(), has_subject = subject_->validate();
+  if (!description_->validate() || !is_email_right || !has_subject) return;
+  const std::string_view locale = texts::current().locale_name();
+  logic_.submit(std::string(locale.substr(0, locale.find('_'))));
+}
+
+}  // namespace
+
+void show_feedback_dialog(QWidget* context, FeedbackLogic& logic) {
+  auto modal = std::make_shared<QPointer<Modal>>();
+  auto* form = new FeedbackForm(logic, [modal] {
+    if (*modal) (*modal)->close();
+  });
+  const int width = static_cast<int>(context->window()->width() * share_of_window);
+  *modal = Modal::show(context, texts::current().feedbackDialog_title(), form, {},
+                       {.width = width, .padding = {24, 24, 24, 0}, .title = theme::heading24});
+}
+
+std::vector<state::Following> follow_feedback(QWidget* context, FeedbackLogic& logic) {
+  std::vector<state::Following> followings;
+  followings.push_back(logic.submissions().follow([context](Submission submission) {
+    const auto& t = texts::current();
+    switch (submission) {
+      case Submission::sent:
+        Toast::show(context, {t.feedbackSubmittedSuccessfully(), ToastVariant::Success});
+        break;
+      case Submission::queued:
+        Toast::show(context, {t.feedbackSubmissionEnqueued(), ToastVariant::Success});
+        break;
+      case Submission::failed:
+        Toast::show(context, {t.errorSubmittingFeedback(), ToastVariant::Error});
+        break;
+    }
+  }));
+  followings.push_back(
+      logic.requests().follow([context, &logic] { show_feedback_dialog(context, logic); }));
+  return followings;
+}
+
+}  // namespace screens

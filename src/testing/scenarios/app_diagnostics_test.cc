@@ -1,0 +1,141 @@
+// The app's diagnostics page and its feedback, in the hands of somebody whose network is bad.
+
+#include <filesystem>
+
+#include "fs/file.h"
+#include "platform/users.h"
+#include "scenarios/person.h"
+#include "vayl_ipc/answers.h"
+
+namespace scenarios {
+namespace {
+
+using testing::AllOf;
+using testing::HasSubstr;
+
+// A daemon without the part that a story is about has nothing to tell it with.
+#define SKIP_UNLESS_SUPPORTED(asked) \
+  if (status_of(asked) == "NotSupported") GTEST_SKIP() << "the daemon does not answer this yet"
+
+class AppDiagnostics : public Product {
+ protected:
+  // What the person has saved.
+  static std::string saved_file(const std::string& begin) {
+    const std::string home = platform::find_user("nobody").value().home;
+    for (const auto& file : std::filesystem::directory_iterator(home + "/Downloads"))
+      if (file.path().filename().string().starts_with(begin)) return file.path();
+    throw std::runtime_error("there is no file " + begin);
+  }
+};
+
+TEST_F(AppDiagnostics, ShowABadNetworkAndSaveAReport) {
+  enrol();
+  Person person(mac);
+  person.press("Connect");
+  person.see("Connected");
+  bed({"lose", "5"});
+  auto traffic = mac.start({"ping", "-q", "-i", "0.01", "203.0.113.10"});
+  person.press("Diagnostics");
+  person.see("TST data center");
+  person.see("% loss");
+  person.miss("Tunnel round trip · 0% loss");
+  person.see("GB memory");
+  person.see("192.168.1.2");
+
+  person.press("Troubleshooting tools");
+  person.press("Save report");
+  person.see("Report saved to");
+  const std::string report =
+      fs::read_to_string_nofollow(saved_file("quorvane-ovira-report-")).value();
+  EXPECT_THAT(report, AllOf(HasSubstr("Status: Connected\nTunnel: "), HasSubstr("via TST"),
+                            HasSubstr("\nNetwork: Wi-Fi (home) on en0 · gateway 192.168.1.1\n"),
+                            HasSubstr("\nSystem: CPU ")));
+}
+
+TEST_F(AppDiagnostics, BearADaemonThatGoes) {
+  start();
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  person.press("Diagnostics");
+  person.see("GB memory");
+  mac.stop_daemon(SIGKILL);
+  person.press("Troubleshooting tools");
+  person.press("Collect");
+  person.see("Couldn't collect diagnostics");
+  start();
+  person.press("Home");
+  person.press("Connect");
+  person.press("Diagnostics");
+  person.see("TST data center");
+}
+
+TEST_F(AppDiagnostics, CollectAnArchive) {
+  start();
+  SKIP_UNLESS_SUPPORTED(request::GetDiagnosticsCollection{});
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  person.press("Diagnostics");
+  person.press("Troubleshooting tools");
+  person.press("Collect");
+  person.see("Collecting diagnostics");
+  person.press("Home");  // it goes on
+  person.see("Diagnostics saved to");
+  EXPECT_EQ(mac.run({"unzip", "-tq", saved_file("vayl-debugging-info-")}).status, 0);
+}
+
+TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
+  enrol();
+  SKIP_UNLESS_SUPPORTED(request::GetDexData{});
+  ask(request::SetAlwaysOn{true});
+  bed({"org", R"({"registration": {"dex_tests": [{
+         "test_id": "7f2f3c4e-1d7a-4b57-9b5a-0d8f0f8f4c11", "name": "The wiki", "interval": 300,
+         "enabled": true, "updated": "2026-01-01T00:00:00Z", "created": "2026-01-01T00:00:00Z",
+         "data": {"kind": "http", "method": "GET", "host": "https://site.example/"}}]}})"});
+  ask(request::RefreshRegistration{});
+  Person person(mac);
+  person.press("Diagnostics");
+  person.see("The wiki");
+  person.see("site.example · just now");
+  person.see("1/1");
+}
+
+TEST_F(AppDiagnostics, RunASpeedTest) {
+  start();
+  SKIP_UNLESS_SUPPORTED(request::GetSpeedTestResults{});
+  bed.set_policy(bed({"speed-servers"}));
+  mac.cli({"registration", "token", bed.sign_in_url()});
+  ask(request::SetAlwaysOn{true});
+  mac.wait_for_status("Connected");
+  Person person(mac);
+  person.press("Diagnostics");
+  person.press("Run speed test");
+  person.see("Without the client · measuring");
+  person.see("Measured at");
+}
+
+TEST_F(AppDiagnostics, SendFeedbackOnceThatWasWrittenOffline) {
+  start();
+  mac.cli({"registration", "new"});
+  bed({"block", "tcp", "reject"});
+  {
+    Person person(mac);
+    person.press("Share feedback");
+    person.reach("Email");
+    person.press_keys("m e at h o m e period e x a m p l e Tab");
+    person.press_keys("S l o w Tab");
+    person.press_keys("I t space i s space s l o w");
+    person.press("Submit feedback");
+    person.see("Feedback submission enqueued");
+  }
+  bed({"unblock"});
+  Person person(mac);
+  std::this_thread::sleep_for(std::chrono::seconds(60));  // it waits for two minutes
+  const auto ticket = bed.wait_for_request("help_desk_ticket");
+  EXPECT_THAT(ticket.body,
+              AllOf(HasSubstr(R"("email":"me@home.example")"), HasSubstr(R"("subject":"Slow")"),
+                    HasSubstr(R"({"id":900000000008,"value":"TST"})")));
+  EXPECT_EQ(bed.requests("help_desk_ticket").size(), 1u);
+}
+
+}  // namespace
+}  // namespace scenarios
