@@ -2,13 +2,16 @@
 
 #pragma once
 
+#include "global_acceleration/global_acceleration_keeper.h"
 #include "home/connection_button.h"
 #include "home/connection_progress.h"
 #include "home/ui_status_message_keeper.h"
 #include "host/host.h"
 #include "ipc_manager/ipc_manager.h"
 #include "onboarding/orchestrator.h"
+#include "profile/profile_keeper.h"
 #include "repositories/repositories.h"
+#include "setting_lists/setting_lists.h"
 #include "settings_keeper/settings_keeper.h"
 #include "shell/client_notifications.h"
 #include "shell/power_events.h"
@@ -44,11 +47,14 @@ struct AppState {
   onboarding::Orchestrator orchestrator{registration, tunnel, onboarding};
 
   settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
+  setting_lists::SettingLists lists{manager.calls(), repositories};
+  global_acceleration::GlobalAccelerationKeeper global_acceleration{manager.calls(), repositories};
   connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
 
   shell::CaptivePortalKeeper captive_portal{manager, tunnel, host.portal_window};
   shell::BannerKeeper banners{
       {manager, repositories, tunnel, status, connectivity, reauth, sysex, captive_portal}};
+  profile::ProfileKeeper profile{repositories, settings, tunnel, banners};
   shell::WindowLogic window{manager, orchestrator, status, host};
   shell::TrayLogic tray{{tunnel, status, settings, orchestrator, banners, reauth, window}};
   shell::PowerEvents power{manager, host.power};

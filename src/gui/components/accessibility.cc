@@ -4,6 +4,7 @@
 
 #include "components/combobox_field.h"
 #include "components/link.h"
+#include "components/modal.h"
 
 namespace components {
 namespace {
@@ -48,6 +49,8 @@ void install_accessibility() {
   QAccessible::installFactory([](const QString&, QObject* object) -> QAccessibleInterface* {
     if (auto* link = dynamic_cast<Link*>(object)) return new AccessibleLink(link);
     if (auto* field = dynamic_cast<ComboboxField*>(object)) return new AccessibleCombobox(field);
+    if (auto* dialog = dynamic_cast<Modal*>(object))
+      return new QAccessibleWidget(dialog, QAccessible::Dialog);
     return nullptr;
   });
 }
