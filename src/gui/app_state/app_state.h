@@ -4,13 +4,16 @@
 
 #include "connection_quality/troubleshooting_keeper.h"
 #include "feedback/feedback_logic.h"
+#include "global_acceleration/global_acceleration_keeper.h"
 #include "home/connection_button.h"
 #include "home/connection_progress.h"
 #include "home/ui_status_message_keeper.h"
 #include "host/host.h"
 #include "ipc_manager/ipc_manager.h"
 #include "onboarding/orchestrator.h"
+#include "profile/profile_keeper.h"
 #include "repositories/repositories.h"
+#include "setting_lists/setting_lists.h"
 #include "settings_keeper/settings_keeper.h"
 #include "shell/client_notifications.h"
 #include "shell/power_events.h"
@@ -46,6 +49,8 @@ struct AppState {
   onboarding::Orchestrator orchestrator{registration, tunnel, onboarding};
 
   settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
+  setting_lists::SettingLists lists{manager.calls(), repositories};
+  global_acceleration::GlobalAccelerationKeeper global_acceleration{manager.calls(), repositories};
   connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
 
   connection_quality::TroubleshootingKeeper troubleshooting{manager.calls()};
@@ -54,6 +59,7 @@ struct AppState {
   shell::CaptivePortalKeeper captive_portal{manager, tunnel, host.portal_window};
   shell::BannerKeeper banners{
       {manager, repositories, tunnel, status, connectivity, reauth, sysex, captive_portal}};
+  profile::ProfileKeeper profile{repositories, settings, tunnel, banners};
   shell::WindowLogic window{manager, orchestrator, status, host};
   shell::TrayLogic tray{
       {tunnel, status, settings, orchestrator, banners, reauth, window, host.updater}};

@@ -5,6 +5,7 @@
 #include "components/combobox_field.h"
 #include "components/disclosure.h"
 #include "components/link.h"
+#include "components/modal.h"
 #include "components/picture.h"
 
 namespace components {
@@ -86,6 +87,8 @@ void install_accessibility() {
     if (auto* field = dynamic_cast<ComboboxField*>(object)) return new AccessibleCombobox(field);
     if (auto* line = dynamic_cast<Disclosure*>(object)) return new AccessibleDisclosure(line);
     if (auto* picture = dynamic_cast<Picture*>(object)) return new AccessiblePicture(picture);
+    if (auto* dialog = dynamic_cast<Modal*>(object))
+      return new QAccessibleWidget(dialog, QAccessible::Dialog);
     return nullptr;
   });
 }

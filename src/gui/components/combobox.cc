@@ -7,6 +7,7 @@
 #include "components/draw_text.h"
 #include "components/layout.h"
 #include "components/option_list.h"
+#include "components/tooltip.h"
 #include "theme/current.h"
 
 namespace components {
@@ -116,8 +117,8 @@ void Combobox::set_groups(const std::vector<ComboboxGroup>& groups) {
 }
 
 void Combobox::make_searchable(const QString& search_hint, const QString& nothing_found,
-                               Filter filter) {
-  searchable_ = true;
+                               Filter filter, int least_options) {
+  searchable_from_ = least_options;
   search_hint_ = search_hint;
   nothing_found_ = nothing_found;
   filter_ = std::move(filter);
@@ -134,15 +135,28 @@ void Combobox::show_value() {
   const int shown = shown_option().value_or(-1);
   field_->setCurrentIndex(shown < field_->count() ? shown : -1);
   field_->update();
+  update_tooltip();
 }
+
+// A choice that is cut off can be read in full under the pointer.
+void Combobox::update_tooltip() {
+  const int room =
+      field_->width() - 2 * theme::spacing.space12 - artwork::icon_sm - theme::spacing.space8;
+  const QString text = field_->currentText();
+  const bool is_cut = QFontMetrics(theme::body14.font()).horizontalAdvance(text) > room;
+  set_tooltip(field_, is_cut ? text : QString(), {.side = TooltipSide::Bottom, .wide = true});
+}
+
+void Combobox::resizeEvent(QResizeEvent*) { update_tooltip(); }
 
 bool Combobox::is_open() const { return list_ && list_->isVisible(); }
 
 void Combobox::open() {
   if (is_open() || !isEnabled()) return;
   field_->setFocus();
+  const bool searchable = searchable_from_ && field_->count() >= *searchable_from_;
   const OptionListContent content{
-      groups_,      shown_option(), item_text_, searchable_, field_->accessibleName(),
+      groups_,      shown_option(), item_text_, searchable, field_->accessibleName(),
       search_hint_, nothing_found_, filter_};
   auto* list = new OptionList(this, content, [this](int option) { pick(option); });
   list->setAttribute(Qt::WA_DeleteOnClose);

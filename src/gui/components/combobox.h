@@ -37,10 +37,11 @@ class Combobox : public QWidget {
   void expand();
   void set_item_text(ItemText text) { item_text_ = text; }
 
-  // Puts a search field over the list. Without a filter, options that contain the words match,
-  // whatever the case. `nothing_found` stands in place of the list when none does.
-  void make_searchable(const QString& search_hint, const QString& nothing_found,
-                       Filter filter = {});
+  // Puts a search field over the list, once it has that many options. Without a filter, options
+  // that contain the words match, whatever the case. `nothing_found` stands in place of the list
+  // when none does.
+  void make_searchable(const QString& search_hint, const QString& nothing_found, Filter filter = {},
+                       int least_options = 0);
 
   // The choice as the owner knows it. Once it is set, a pick does not change what is shown: the
   // owner sets it anew when the change is made. Without it the field shows the last pick.
@@ -52,19 +53,23 @@ class Combobox : public QWidget {
   void close();
   bool is_open() const;
 
+ protected:
+  void resizeEvent(QResizeEvent* event) override;
+
  private:
   friend class ComboboxField;
   struct List;
 
   void pick(int option);
   void show_value();
+  void update_tooltip();
 
   std::vector<ComboboxGroup> groups_;  // one without a label when there are none
   QString hint_;
   QString search_hint_;
   QString nothing_found_;
   Filter filter_;
-  bool searchable_ = false;
+  std::optional<int> searchable_from_;  // this number of options
   ItemText item_text_ = ItemText::Ellipsis;
   std::optional<int> value_;
   std::optional<int> last_pick_;

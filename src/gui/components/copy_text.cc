@@ -93,7 +93,7 @@ class SlidingButton : public QAbstractButton, public HasFocusRing {
 
 CopyableText::CopyableText(const QString& text, const theme::TextStyle& style, QWidget* parent)
     : QWidget(parent),
-      text_(new Text(text, style, this)),
+      text_(new Text({}, style, this)),
       button_(new Button(artwork::Icon::CopyDuplicateOutline, texts::current().copy(),
                          ButtonVariant::Ghost, ButtonSize::Xs, this)) {
   text_->limit_lines(1);
@@ -109,11 +109,19 @@ CopyableText::CopyableText(const QString& text, const theme::TextStyle& style, Q
   set_tooltip(button_, texts::current().copy());
   on_click(button_, [this] { copy(); });
   setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+  set_text(text);
 }
 
 void CopyableText::set_text(const QString& text) {
-  text_->setText(text);
+  is_missing_ = text.isEmpty();
+  text_->setText(is_missing_ ? QString(texts::current().notAvailable()) : text);
+  button_->setVisible(!is_missing_);
   updateGeometry();
+  place();
+}
+
+void CopyableText::stand_at_end() {
+  is_at_end_ = true;
   place();
 }
 
@@ -136,8 +144,10 @@ void CopyableText::place() {
   const QRect all(0, 0, width(), height());
   const QRect button(std::min(text_end, width() - side), (height() - side) / 2, side, side);
   const QRect text(0, 0, shows_button() ? button.left() : text_end, height());
-  text_->setGeometry(QStyle::visualRect(layoutDirection(), all, text));
-  button_->setGeometry(QStyle::visualRect(layoutDirection(), all, button));
+  const bool is_mirrored = (layoutDirection() == Qt::RightToLeft) != is_at_end_;
+  const auto direction = is_mirrored ? Qt::RightToLeft : Qt::LeftToRight;
+  text_->setGeometry(QStyle::visualRect(direction, all, text));
+  button_->setGeometry(QStyle::visualRect(direction, all, button));
   button_->update();
 }
 

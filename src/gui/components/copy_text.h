@@ -11,7 +11,8 @@ namespace components {
 
 // Looks like plain text. A small copy button appears at its end while the pointer is over it or the
 // keyboard is at the button, and shows a check mark for 2 seconds after a copy. The text gives up
-// room for the button.
+// room for the button. An empty text stands for a value that is missing: it reads "N/A" and cannot
+// be copied.
 class CopyableText : public QWidget {
  public:
   explicit CopyableText(const QString& text,
@@ -19,7 +20,9 @@ class CopyableText : public QWidget {
                         QWidget* parent = nullptr);
 
   void set_text(const QString& text);
-  QString text() const { return text_->text(); }
+  // Puts the text at the end of the line, and the button before it.
+  void stand_at_end();
+  QString text() const { return is_missing_ ? QString() : text_->text(); }
 
   QSize sizeHint() const override;
   QSize minimumSizeHint() const override;
@@ -38,6 +41,8 @@ class CopyableText : public QWidget {
 
   Text* text_;
   Button* button_;
+  bool is_missing_ = false;
+  bool is_at_end_ = false;
   QBasicTimer copied_;
 };
 

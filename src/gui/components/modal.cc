@@ -38,6 +38,8 @@ class Card : public QWidget {
     layout()->setContentsMargins(edge, edge, edge, edge);
   }
 
+  QWidget* content() const { return content_; }
+
   int height_for(int width) const {
     constexpr int edges = 2 * (shadow_room + 1);
     const int inner = width - edges;
@@ -69,6 +71,11 @@ ButtonColors close_button_colors() {
   return {colors.text.primary, colors.bg.base, colors.bg.base, colors.ring.base};
 }
 
+Modal* dialog_of(QWidget* part) {
+  auto* dialog = dynamic_cast<Modal*>(part);
+  return dialog ? dialog : dialog_of(part->parentWidget());
+}
+
 QWidget* make_content(const QString& title, QWidget* body, Button* close_button,
                       const std::vector<ModalAction>& actions, const ModalLook& look) {
   auto* heading = new Text(title, look.title);
@@ -90,7 +97,10 @@ QWidget* make_content(const QString& title, QWidget* body, Button* close_button,
     for (const auto& action : actions) {
       if (&action != &actions.front()) buttons->addSpacing(theme::spacing.space8);
       auto* button = new Button(action.label, action.variant);
-      if (action.press) on_click(button, action.press);
+      on_click(button, [button, action] {
+        if (action.closes) dialog_of(button)->close();
+        if (action.press) action.press();
+      });
       buttons->addWidget(button);
     }
     lines->addLayout(buttons);
@@ -136,6 +146,7 @@ Modal::Modal(QWidget* window, QWidget* card, const ModalLook& look)
   card->setParent(this);
   setFocusPolicy(Qt::StrongFocus);
   window->installEventFilter(this);
+  static_cast<Card*>(card)->content()->installEventFilter(this);
   appear_->on_step([this] { update(); });
   place();
   disable_page();
@@ -201,7 +212,8 @@ bool Modal::event(QEvent* event) {
 }
 
 bool Modal::eventFilter(QObject* object, QEvent* event) {
-  if (object == parentWidget() && event->type() == QEvent::Resize) place();
+  const bool is_window = object == parentWidget();
+  if (event->type() == (is_window ? QEvent::Resize : QEvent::LayoutRequest)) place();
   return QWidget::eventFilter(object, event);
 }
 

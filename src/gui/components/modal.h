@@ -9,11 +9,12 @@ class QFrame;
 
 namespace components {
 
-// A button of a dialog. It does not close the dialog by itself.
+// A button of a dialog.
 struct ModalAction {
   QString label;
   ButtonVariant variant = ButtonVariant::Primary;
-  std::function<void()> press;
+  std::function<void()> press = {};
+  bool closes = false;  // the dialog, before `press` is called
 };
 
 struct ModalLook {

@@ -93,9 +93,9 @@ QWidget* make_header(const SurfaceHeader& header) {
 SurfaceList::SurfaceList(const std::vector<QWidget*>& items, QWidget* parent)
     : QWidget(parent), items_(items) {
   auto* layout = column({});
+  layout->setSpacing(1);  // for the line; a part that is hidden has none
   const int all = theme::spacing.space20;
   for (QWidget* item : items) {
-    if (item != items.front()) layout->addSpacing(1);
     item->setContentsMargins(all, all, all, all);
     layout->addWidget(item);
   }

@@ -9,6 +9,7 @@ namespace repositories {
 using async::Task;
 using registration::RegistrationInfo;
 using registration::VaylDevice;
+using vayl_ipc::GlobalAccelerationStatus;
 using vayl_ipc::IpcError;
 using vayl_ipc::IpcResult;
 using vayl_ipc::IpcStatus;
@@ -44,6 +45,7 @@ Repositories::Repositories(const ipc_manager::IpcManager& manager)
       support_url("support URL", [this] { return calls_.get_support_url(); }),
       fallback_domains("fallback domains", [this] { return calls_.get_fallback_domains(); }),
       devices("devices", [this] { return fetch_devices(); }),
+      global_acceleration("global acceleration", [this] { return fetch_global_acceleration(); }),
       manager_(manager),
       calls_(manager.calls()),
       updates_(manager.updates().follow([this](const auto& told) { on_update(told); })),
@@ -61,6 +63,9 @@ void Repositories::on_update(const vayl_ipc::TransientUpdate& told) {
   support_url.mark_dirty();
   settings.mark_dirty();
   fallback_domains.mark_dirty();
+  // What holds for one organisation is not shown for another.
+  if (is_registration) global_acceleration.put(std::nullopt);
+  global_acceleration.mark_dirty();
   if (is_registration) devices.mark_dirty();
 }
 
@@ -132,6 +137,14 @@ Task<IpcResult<ClientSplitTunnelConfig>> Repositories::fetch_split_tunnel() {
 Task<IpcResult<std::vector<VaylDevice>>> Repositories::fetch_devices() {
   if (CO_TRY(co_await product()) == ProductType::gatefold) co_return std::vector<VaylDevice>();
   co_return co_await calls_.get_devices();
+}
+
+Task<IpcResult<std::optional<GlobalAccelerationStatus>>> Repositories::fetch_global_acceleration() {
+  const auto registered = CO_TRY(co_await registration.get());
+  if (!registered || !is_gatefold(*registered)) co_return std::nullopt;
+  auto status = CO_TRY(co_await calls_.get_global_acceleration_status());
+  status.vayl_stats.reset();  // they change all the time, and have a request of their own
+  co_return status;
 }
 
 }  // namespace repositories

@@ -34,6 +34,8 @@ class Repositories {
   state::Cached<std::string> support_url;
   state::Cached<std::vector<vayl_ipc::DomainWithDescription>> fallback_domains;
   state::Cached<std::vector<registration::VaylDevice>> devices;  // none in an organisation
+  // Of an organisation's device; absent on others.
+  state::Cached<std::optional<vayl_ipc::GlobalAccelerationStatus>> global_acceleration;
 
   // The product that the registration is for; fails when there is none.
   async::Task<vayl_ipc::IpcResult<ProductType>> product();
@@ -59,6 +61,7 @@ class Repositories {
   Result<DerivedClientAppSettings> fetch_derived_settings();
   Result<ClientSplitTunnelConfig> fetch_split_tunnel();
   Result<std::vector<registration::VaylDevice>> fetch_devices();
+  Result<std::optional<vayl_ipc::GlobalAccelerationStatus>> fetch_global_acceleration();
 
   void on_update(const vayl_ipc::TransientUpdate& update);
 

@@ -1,10 +1,9 @@
 #include "screens/about_page.h"
 
-#include <QScrollArea>
-
 #include "components/button.h"
 #include "components/copy_text.h"
-#include "components/layout.h"
+#include "components/follow.h"
+#include "components/page.h"
 #include "components/surface.h"
 #include "components/surface_rows.h"
 #include "product/version.h"
@@ -63,33 +62,34 @@ class Cards : public QWidget {
   state::Following settings_, connectivity_;
 };
 
+// An administrator may have forbidden updates.
+QWidget* make_version_card(app_state::AppState& app) {
+  const auto& t = texts::current();
+  const auto version = QString::fromUtf8(product::version.data(), product::version.size());
+  auto* check = new Button(t.aboutPage_checkForUpdate_button(), ButtonVariant::Secondary);
+  on_click(check, [&app] { app.host.updater.check_for_updates(false); });
+  auto* card =
+      new Surface(nullptr, actions_right_row(t.aboutPage_version_label(),
+                                             new CopyableText(version, theme::body14), {check}));
+  follow(card, app.settings.state(), [check](const settings_keeper::SettingsState& state) {
+    check->setVisible(state.settings && state.settings->app_settings.allow_updates);
+  });
+  return card;
+}
+
 }  // namespace
 
 QWidget* make_about_page(app_state::AppState& app) {
   const auto& t = texts::current();
   const auto link_row = [&](const QString& label, const char* path) {
-    return actions_right_row(label, new QWidget, {make_link_button(app.host, label, path)});
+    return make_header(
+        {.title = label, .trailing = make_link_button(app.host, label, path), .below = 0});
   };
-  const auto version = QString::fromUtf8(product::version.data(), product::version.size());
-  auto* content = new QWidget;
-  auto* page =
-      column({new Text(t.navigation_about_label(), theme::heading24), Gap{12},
-              new Surface(nullptr, simple_row(t.aboutPage_version_label(),
-                                              new CopyableText(version, theme::body14))),
-              Gap{16},
-              new SurfaceList(
-                  {link_row(t.aboutPage_privacyPolicy_link(), "/application-privacy-policy"),
-                   link_row(t.aboutPage_termsOfService_link(), "/application-terms"),
-                   link_row(t.aboutPage_thirdPartyLicenses_link(), "/vayl-3rdparty-licenses")}),
-              Gap{16}, new Cards(app), Stretch{}});
-  page->setContentsMargins(32, 24, 32, 24);
-  content->setLayout(page);
-  auto* scroll = new QScrollArea;
-  scroll->setFrameShape(QFrame::NoFrame);
-  scroll->setWidgetResizable(true);
-  scroll->setFocusPolicy(Qt::NoFocus);
-  scroll->setWidget(content);
-  return scroll;
+  auto* links =
+      new SurfaceList({link_row(t.aboutPage_privacyPolicy_link(), "/application-privacy-policy"),
+                       link_row(t.aboutPage_termsOfService_link(), "/application-terms"),
+                       link_row(t.aboutPage_thirdPartyLicenses_link(), "/vayl-3rdparty-licenses")});
+  return make_page(t.navigation_about_label(), {make_version_card(app), links, new Cards(app)});
 }
 
 }  // namespace screens

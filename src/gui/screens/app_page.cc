@@ -8,8 +8,11 @@
 #include "diagnostics_screen/page.h"
 #include "screens/about_page.h"
 #include "screens/banner_stack.h"
+#include "screens/connectivity_page.h"
 #include "screens/feedback_dialog.h"
 #include "screens/home_page.h"
+#include "screens/profile_page.h"
+#include "settings_screen/settings_page.h"
 
 namespace screens {
 
@@ -24,16 +27,21 @@ constexpr int home = 0;
 
 AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidget) {
   const auto& t = texts::current();
-  const auto go_home = [this] { go_to(home); };
+  auto* settings = settings_screen::make_settings_page(app);
+  const auto open_settings = [this, settings] { go_to(pages_->indexOf(settings)); };
   destinations_ = {
-      {t.navigation_home_label(), artwork::Icon::HomeOutline, new HomePage(app, go_home)},
+      {t.navigation_home_label(), artwork::Icon::HomeOutline, new HomePage(app, open_settings)},
+      {t.navigation_connectivity_label(), artwork::Icon::NetworkOutline,
+       make_connectivity_page(app)},
       {t.navigation_diagnostics_label(), artwork::Icon::ActivityOutline,
        new diagnostics_screen::DiagnosticsPage(app)},
+      {t.navigation_settings_label(), artwork::Icon::GearOutline, settings},
+      {t.navigation_profile_label(), artwork::Icon::PersonOutline, make_profile_page(app)},
       {t.navigation_about_label(), artwork::Icon::InfoOutline, make_about_page(app)}};
   for (const Destination& destination : destinations_) pages_->addWidget(destination.page);
   drawer_ = new NavigationDrawer(destinations_, [this](int index) { go_to(index); });
   bar_ = make_bar();
-  auto* update = new BannerStack(app.banners, {shell::Banner::package_update}, go_home);
+  auto* update = new BannerStack(app.banners, {shell::Banner::package_update}, open_settings);
   update->setContentsMargins(24, 16, 24, 0);
   auto* page = new QWidget;
   page->setLayout(column({bar_, update, Piece(pages_, 1)}));

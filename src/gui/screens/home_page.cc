@@ -11,6 +11,7 @@
 #include "screens/error_panel.h"
 #include "screens/footer.h"
 #include "screens/links.h"
+#include "settings_screen/pickers.h"
 
 namespace screens {
 
@@ -51,9 +52,10 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
   place_->setFixedHeight(place_height);
   place_->setLayout(column({connection_}));
   auto* content = new QWidget;
-  auto* page = column({new BannerStack(app.banners, {Banner::captive_portal}, open_settings),
-                       Stretch{}, place_, Gap{12}, row({Stretch{}, post_quantum_, Stretch{}}),
-                       Gap{8}, note_, Stretch{}, Gap{16}, make_footer()});
+  auto* page =
+      column({new BannerStack(app.banners, {Banner::captive_portal}, open_settings), Stretch{},
+              place_, Gap{12}, row({Stretch{}, post_quantum_, Stretch{}}), Gap{8}, note_, Gap{16},
+              settings_screen::make_home_choices(app), Stretch{}, Gap{16}, make_footer()});
   page->setContentsMargins(side_margin, 16, side_margin, 16);
   content->setLayout(page);
   auto* scroll = new QScrollArea;

@@ -1,6 +1,7 @@
 #include "sign_in/registration_logic.h"
 
 #include "events/log.h"
+#include "texts/localizations.h"
 
 namespace sign_in {
 
@@ -47,7 +48,8 @@ Task<> RegistrationLogic::log_out() {
   state_.change([&](RegistrationState& state) {
     state.is_loading = false;
     if (left && !*left) return;
-    state.error_message = deleted ? "Failed to logout" : deleted.error().to_text();
+    state.error_message =
+        deleted ? std::string(texts::current().failedLogout()) : deleted.error().to_text();
   });
 }
 

@@ -60,7 +60,7 @@ void RowEditor::begin(const QString& first, const QString& second, Check check) 
   first_->set_text(first);
   if (second_) second_->set_text(second);
   first_->set_error({});
-  valid_ = !first.trimmed().isEmpty();  // an existing entry can be saved unchanged
+  valid_ = verdict().valid;  // nothing is wrong before the user has written
   set_saving(false);
   show();
   raise();
@@ -72,10 +72,14 @@ void RowEditor::set_saving(bool saving) {
   save_button_->setEnabled(can_save());
 }
 
+Verdict RowEditor::verdict() const {
+  return check_ ? check_(first()) : Verdict{{}, !first().isEmpty()};
+}
+
 void RowEditor::first_changed() {
-  const Verdict verdict = check_ ? check_(first()) : Verdict{{}, !first().isEmpty()};
-  valid_ = verdict.valid;
-  first_->set_error(verdict.problem);
+  const Verdict now = verdict();
+  valid_ = now.valid;
+  first_->set_error(now.problem);
   set_saving(saving_);
   if (resized_) resized_();
 }

@@ -45,6 +45,7 @@ class RowEditor : public QWidget {
   void keyPressEvent(QKeyEvent* event) override;
 
  private:
+  Verdict verdict() const;
   void first_changed();
 
   components::Input* first_;

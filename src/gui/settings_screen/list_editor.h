@@ -1,0 +1,32 @@
+#pragma once
+
+#include <QWidget>
+
+#include "setting_lists/editable_list.h"
+#include "tables/modifiable_table.h"
+
+namespace settings_screen {
+
+// How one list looks, and the words that are its own.
+struct ListLook {
+  QString title;
+  // Stands above the table.
+  std::function<QString(std::size_t entries)> note;
+  std::vector<tables::TableColumn> columns;
+  bool is_copyable = false;  // the first column
+  int most_height = 280;
+};
+
+struct EditorWords {
+  QString add;
+  QString restore_defaults = {};  // empty for a list without defaults
+  tables::EditorHints hints = {};
+};
+
+// Each opens a dialog over the window of `context`.
+void edit_list(QWidget* context, const ListLook& look, const EditorWords& words,
+               setting_lists::EditableList& list);
+void view_list(QWidget* context, const ListLook& look,
+               const std::vector<setting_lists::Entry>& entries);
+
+}  // namespace settings_screen

@@ -1,0 +1,108 @@
+#include "app_pictures/device.h"
+
+#include "components/layout.h"
+#include "screens/main_view.h"
+
+namespace app_pictures {
+
+using ipc_manager::answer;
+using vayl_ipc::DomainWithDescription;
+using vayl_ipc::HostWithDescription;
+using vayl_ipc::IpNetWithDescription;
+using vayl_ipc::OperationMode;
+
+namespace {
+
+const std::vector<IpNetWithDescription> networks = {
+    {ip::Network::from_text("10.0.0.0/8").value(), "Private networks"},
+    {ip::Network::from_text("172.16.0.0/12").value(), std::nullopt},
+    {ip::Network::from_text("192.168.0.0/16").value(), std::nullopt},
+    {ip::Network::from_text("2001:db8:40::/48").value(), "The laboratory in the old building"}};
+const std::vector<HostWithDescription> hosts = {{"printer.office.example", "Second floor"},
+                                                {"a-host-with-a-very-long-name.branch.example"}};
+const std::vector<DomainWithDescription> domains = {{"intranet"}, {"home.arpa", "This house"}};
+
+registration::RegistrationVirtualNetwork network(const std::string& name) {
+  return {.id = name, .name = name, .comment = {}, .is_default = false};
+}
+
+}  // namespace
+
+Device::Device(Owner owner) {
+  daemon_.registration->id = identifiers::RegistrationId(
+      identifiers::ConsumerRegistrationId::from_text("6f1c0a52-9d3e-4b7a-8c15-2e90d47b63fa")
+          .value());
+  daemon_.registration->device_id.value =
+      uuid::Uuid::from_text("0b8e2f6d-51c7-4a39-b2d4-7f60e1c98a35").value();
+  daemon_.settings.allow_updates = true;
+  owner == Owner::consumer ? belong_to_consumer() : belong_to_organization();
+
+  auto& calls = daemon_.calls;
+  calls.get_fallback_domains = [] { return answer<std::vector<DomainWithDescription>>(domains); };
+  calls.get_network_info_ffi = [] {
+    return answer<network_info::NetworkInfoReply>(
+        {{.info = {},
+          .tunnel_interface_v4 = ip::Address::from_text("172.16.0.2").value(),
+          .tunnel_interface_v6 =
+              ip::Address::from_text("2001:db8:110:8a36:e1c4:9f05:7b21:d3aa").value()}});
+  };
+  calls.get_vayl_stats = [] {
+    vayl_stats::VaylStats stats;
+    stats.protocol = vayl_stats::TunnelConnectionProtocol::Http3;
+    stats.edge_info = {.colo = "AMS", .metal = {}};
+    stats.tls_info.emplace().post_quantum_enabled = true;
+    return answer<vayl_stats::VaylStats>(stats);
+  };
+
+  app_ = std::make_unique<app_state::AppState>(daemon_, desktop_.host);
+  window_ = std::make_unique<QWidget>();
+  window_->setLayout(components::column({new screens::MainView(*app_)}));
+}
+
+Device::~Device() = default;
+
+void Device::belong_to_consumer() {
+  auto& settings = daemon_.settings;
+  settings.operation_mode = OperationMode::VaylProxy;
+  settings.vayl_tunnel_protocol = settings::VaylTunnelProtocol::Masque;
+  settings.proxy_port = 40000;
+  settings.disable_for_wifi = true;
+  for (const char* name : {"cafe", "Grandmother's house"})
+    settings.disable_for_networks.push_back(settings::TrustedSSID::of(name).value());
+  daemon_.calls.get_excluded_ips = [] {
+    return answer<std::vector<IpNetWithDescription>>(networks);
+  };
+  daemon_.calls.get_excluded_hosts = [] { return answer<std::vector<HostWithDescription>>(hosts); };
+}
+
+void Device::belong_to_organization() {
+  auto& registered = *daemon_.registration;
+  registered.account =
+      registration::VaylAccount::Team{.id = {}, .managed = {}, .organization = "acme"};
+  for (const char* name : {"Production", "Laboratory"})
+    registered.virtual_networks.push_back(network(name));
+  registered.virtual_network_in_use = "Production";
+
+  auto& settings = daemon_.settings;
+  settings.operation_mode = OperationMode::VaylWithDnsOverHttps;
+  settings.switch_locked = true;
+  settings.lan_allow_minutes = api_wire::AllowedForMinutes{30};
+  settings.gateway_id = "1f0a9c52d7";
+  settings.profile_id = "default-profile";
+
+  auto& calls = daemon_.calls;
+  calls.get_mdm_configurations = [] {
+    return answer<vayl_ipc::MdmConfigurations>(
+        {{.active = std::nullopt, .available = {"Office", "Field work"}}});
+  };
+  calls.get_included_hosts = [] { return answer<std::vector<HostWithDescription>>(hosts); };
+  calls.get_included_routes = [] { return answer<std::vector<IpNetWithDescription>>(networks); };
+  calls.get_global_acceleration_status = [] {
+    vayl_ipc::GlobalAccelerationStatus status;
+    auto& decision = status.global_acceleration.emplace();
+    decision.autoswitch = decision.allow_manual_override = true;
+    return answer<vayl_ipc::GlobalAccelerationStatus>(status);
+  };
+}
+
+}  // namespace app_pictures

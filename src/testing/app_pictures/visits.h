@@ -1,0 +1,30 @@
+// The pages and dialogs of the app, and the ways to them.
+
+#pragma once
+
+#include <QString>
+#include <string>
+#include <vector>
+
+#include "app_pictures/device.h"
+
+namespace app_pictures {
+
+struct Visit {
+  std::string name;
+  Owner owner;
+  // The controls to press, one after the other, by what a screen reader says: the name, or
+  // "name: description" where several have the same name.
+  std::vector<QString> presses;
+};
+
+// In the language in force.
+std::vector<Visit> visits();
+
+// Lets the app run until nothing moves any more.
+void settle();
+
+// Goes there. False when a control cannot be found or pressed.
+bool go_to(const Visit& visit, QWidget& window);
+
+}  // namespace app_pictures
