@@ -90,8 +90,9 @@ std::expected<CaptureTool, InvokeVaylDexError> start_capture(const PcapOptions& 
     return std::unexpected(
         InvokeVaylDexError{InvokeVaylDexError::CommandFailedToRun, std::move(tool.error())});
   }
-  // The tool takes a limit of no minutes for one.
-  return CaptureTool{*std::move(tool), std::max<async::Duration>(options.time_limit, 1min)};
+  // As the tool takes it.
+  return CaptureTool{*std::move(tool),
+                     std::clamp<async::Duration>(options.time_limit, 1min, 365 * 24h)};
 }
 
 async::Task<error::IoResult<ChildOutput>> await_capture(CaptureTool capture,
