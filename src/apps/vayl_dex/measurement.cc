@@ -102,7 +102,7 @@ class SpeedTest {
     if (const auto* url = std::get_if<std::string>(&options_.credentials)) {
       auto response = CO_TRY(co_await http_client::Client(http_).get(*url).send());
       CO_TRY(response.error_for_status());
-      const std::string text = CO_TRY(co_await response.bytes(64 * 1024));
+      const std::string text = CO_TRY(co_await response.bytes(64 << 10));
       auto read = CO_TRY(record::from_json<dex_commands::ShortLivedTurnCredentials>(text),
                          "unreadable TURN credentials");
       options_.credentials = turn::Credentials{read.username, read.credential};

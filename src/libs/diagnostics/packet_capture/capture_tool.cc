@@ -18,7 +18,7 @@ using dex_commands::PcapOptions;
 
 constexpr auto time_to_quit = 5s;
 constexpr auto time_to_finish = 30s;  // after its limit: for writing the last packets
-constexpr std::size_t longest_output = 16 * 1024 * 1024;
+constexpr std::size_t longest_output = 16 << 20;
 
 InvokeVaylDexError bad_argument(std::string argument) {
   return {InvokeVaylDexError::BadArgument, std::move(argument)};
