@@ -8,7 +8,7 @@
 #include "events/log.h"
 #include "fs/directory.h"
 #include "fs/path.h"
-#include "fs/temporary_directory.h"
+#include "fs/temporary_file.h"
 #include "packet_capture/capture_tool.h"
 #include "platform/paths.h"
 #include "record/describe.h"
