@@ -43,9 +43,6 @@ func serve(root string, options []string) error {
 	if err != nil {
 		return err
 	}
-	if temporary {
-		defer os.RemoveAll(root)
-	}
 	defer socket.Close()
 	logFile, err := os.Create(filepath.Join(folder, "log"))
 	if err != nil {
@@ -54,7 +51,10 @@ func serve(root string, options []string) error {
 	log.SetOutput(logFile)
 	started, err := bed.Start(root)
 	if err != nil {
-		return err
+		return err // the starter reads it in the root
+	}
+	if temporary {
+		defer os.RemoveAll(root)
 	}
 	go socket.Serve(started.Execute)
 	fmt.Println("ready")

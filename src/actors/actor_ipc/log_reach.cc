@@ -15,7 +15,7 @@ std::optional<std::int64_t> first_time(const std::string& path) {
   if (!file) return std::nullopt;
   auto beginning = fs::read_most(*file, longest_time);
   if (!beginning) return std::nullopt;
-  auto time = timing::DateTime::from_text(beginning->substr(0, beginning->find_first_of(" \n")));
+  auto time = timing::DateTime::from_text(beginning->substr(0, beginning->find(' ')));
   if (!time) return std::nullopt;
   return std::chrono::duration_cast<std::chrono::milliseconds>(time->time().time_since_epoch())
       .count();

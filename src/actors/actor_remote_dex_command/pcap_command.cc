@@ -25,7 +25,7 @@ using enum api_dex::RemoteDexCommandErrorName;
 
 // No larger archive is uploaded, and no larger capture is made for one.
 constexpr std::uint32_t largest_capture_mb = 500;
-constexpr std::uint64_t megabyte = 1024 * 1024;
+constexpr std::uint64_t megabyte = 1 << 20;
 
 constexpr const char* fits_nothing =
     "data did not match any variant of untagged enum VaylDexPcapOutput";
@@ -38,7 +38,7 @@ std::unexpected<RemoteDexCommandError> failed(api_dex::RemoteDexCommandErrorName
 std::string shown_failures(const std::vector<CaptureError>& failures) {
   std::string text;
   for (const CaptureError& failure : failures) {
-    text += (text.empty() ? "" : ", ") + failure.to_text();
+    text.append(text.empty() ? "" : ", ").append(failure.to_text());
   }
   return text;
 }

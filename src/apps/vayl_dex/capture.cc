@@ -19,7 +19,7 @@ using api_dex::CaptureFailure;
 using api_dex::CaptureResult;
 using Clock = std::chrono::steady_clock;
 
-constexpr std::uint64_t megabyte = 1024 * 1024;
+constexpr std::uint64_t megabyte = 1 << 20;
 
 // What is typed or sent to the tool while it captures.
 class Orders {
@@ -109,7 +109,7 @@ std::expected<std::vector<CaptureResult>, CaptureError> capture_packets(
   if (!std::filesystem::is_directory(options.directory, ignored))
     return std::unexpected(CaptureError{.code = CaptureError::Code::OutputPathMustBeDirectory});
 
-  constexpr std::uint64_t most_minutes = 60 * 24 * 365;
+  constexpr std::uint64_t most_minutes = 365 * 24 * std::uint64_t{60};
   const auto time =
       std::chrono::minutes(std::clamp<std::uint64_t>(options.time_limit_min, 1, most_minutes));
   const std::uint64_t megabytes = std::min(options.size_limit_mb, UINT64_MAX / megabyte);

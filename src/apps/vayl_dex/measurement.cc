@@ -102,7 +102,7 @@ class SpeedTest {
     if (const auto* url = std::get_if<std::string>(&options_.credentials)) {
       auto response = CO_TRY(co_await http_client::Client(http_).get(*url).send());
       CO_TRY(response.error_for_status());
-      const std::string text = CO_TRY(co_await response.bytes(64 * 1024));
+      const std::string text = CO_TRY(co_await response.bytes(64 << 10));
       auto read = CO_TRY(record::from_json<dex_commands::ShortLivedTurnCredentials>(text),
                          "unreadable TURN credentials");
       options_.credentials = turn::Credentials{read.username, read.credential};
@@ -128,6 +128,7 @@ class SpeedTest {
     async::Instant start = async::now();  // of what `rate` covers
     async::Interval ticks(async::after(report_interval), report_interval);
     bool is_over = false;
+    bool is_answered = true;  // by a server that can be asked
     auto on_tick = [&](async::Instant) {
       const async::Instant now = async::now();
       const std::uint64_t count = *bytes;
@@ -141,12 +142,11 @@ class SpeedTest {
         start = now;
       }
     };
-    while (!is_over && !probing_has_ended_) {
+    while (!is_over && is_answered) {
       co_await async::select(async::on(ticks.tick(), on_tick),
-                             async::on(probing, [this] { probing_has_ended_ = true; }));
+                             async::on(probing, [&] { is_answered = false; }));
     }
-    if (rate == 0 || latencies.empty() || std::exchange(probing_has_ended_, false))
-      co_return std::nullopt;
+    if (rate == 0 || latencies.empty() || !is_answered) co_return std::nullopt;
     const double latency = median(latencies);
     co_return RpmResults{.throughput_bps = rate,
                          .loaded_latency_ms = latency,
@@ -157,7 +157,6 @@ class SpeedTest {
   const ReportProgress report_;
   const http_client::Options http_;
   SpeedTestStepReport progress_;
-  bool probing_has_ended_ = false;
 };
 
 }  // namespace

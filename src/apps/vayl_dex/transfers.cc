@@ -30,7 +30,7 @@ class Noise final : public http::BodySource {
 
  private:
   const Counter sent_;
-  std::array<std::uint8_t, 64 * 1024> piece_;
+  std::array<std::uint8_t, (64 << 10)> piece_;
   std::uint64_t size_ = 0;  // of the piece that is being sent
   std::uint64_t left_ = transfer_size;
 };
@@ -80,7 +80,8 @@ async::Task<> probe(http_client::Options options, std::string base_url, async::D
     auto response = co_await client.get(base_url + "/download?bytes=1").timeout(limit).send();
     const bool done = response && response->error_for_status() && co_await response->bytes(1);
     if (done && is_warm) latencies->push_back(Milliseconds(async::now() - start).count());
-    if (!done && response.error().is_timeout()) latencies->push_back(Milliseconds(limit).count());
+    if (!response && response.error().is_timeout())
+      latencies->push_back(Milliseconds(limit).count());
     failures = done ? 0 : failures + 1;
     is_warm = done;
     co_await async::sleep(pause);

@@ -141,7 +141,7 @@ TEST_F(Commands, MeasureTheSpeedInsideTheTunnelAndOutside) {
   enrol_for_carrier();
   connect();
   bed.wait_for_request("notifications");
-  bed({"rate", "50"});
+  bed({"rate", "20"});
   const std::string id = order("speed-test", "{}");
   bed::wait_until("the tool to run", [&] {
     const std::string programs = mac.run_as_nobody({"ps", "-ww", "-eo", "args"}).output;
@@ -157,8 +157,8 @@ TEST_F(Commands, MeasureTheSpeedInsideTheTunnelAndOutside) {
   EXPECT_EQ(body->command.id.to_text(), id);
   for (const auto& side : {body->results.inside_tunnel, body->results.outside_tunnel}) {
     ASSERT_TRUE(side);
-    EXPECT_THAT(side->download.throughput_bps / 1e6, AllOf(Gt(40), Lt(52)));
-    EXPECT_THAT(side->upload.throughput_bps / 1e6, AllOf(Gt(40), Lt(52)));
+    EXPECT_THAT(side->download.throughput_bps / 1e6, AllOf(Gt(16), Lt(21)));
+    EXPECT_THAT(side->upload.throughput_bps / 1e6, AllOf(Gt(16), Lt(21)));
     EXPECT_THAT(side->packet_loss_rate, Optional(Lt(0.03)));
   }
 }

@@ -18,7 +18,7 @@ using dex_commands::PcapOptions;
 
 constexpr auto time_to_quit = 5s;
 constexpr auto time_to_finish = 30s;  // after its limit: for writing the last packets
-constexpr std::size_t longest_output = 16 * 1024 * 1024;
+constexpr std::size_t longest_output = 16 << 20;
 
 InvokeVaylDexError bad_argument(std::string argument) {
   return {InvokeVaylDexError::BadArgument, std::move(argument)};
@@ -90,8 +90,9 @@ std::expected<CaptureTool, InvokeVaylDexError> start_capture(const PcapOptions& 
     return std::unexpected(
         InvokeVaylDexError{InvokeVaylDexError::CommandFailedToRun, std::move(tool.error())});
   }
-  // The tool takes a limit of no minutes for one.
-  return CaptureTool{*std::move(tool), std::max<async::Duration>(options.time_limit, 1min)};
+  // As the tool takes it.
+  return CaptureTool{*std::move(tool),
+                     std::clamp<async::Duration>(options.time_limit, 1min, 365 * 24h)};
 }
 
 async::Task<error::IoResult<ChildOutput>> await_capture(CaptureTool capture,
