@@ -18,8 +18,10 @@ namespace {
 fs::Result<> overwrite(const std::string& path, fs::TemporaryFile& archive) {
   fs::File target(platform::Descriptor(::open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC)));
   if (target.descriptor() < 0) return std::unexpected(platform::last_error().error());
-  // Fails for whom the file does not belong to, who cannot make it more private.
-  std::ignore = ::fchmod(target.descriptor(), 0600);
+  // A device stays as it is. Whoever does not own the file cannot make it more private.
+  struct ::stat status{};
+  if (::fstat(target.descriptor(), &status) == 0 && S_ISREG(status.st_mode))
+    std::ignore = ::fchmod(target.descriptor(), 0600);
   ::lseek(archive.file().descriptor(), 0, SEEK_SET);
   std::vector<std::uint8_t> piece(256 << 10);
   while (std::size_t size = TRY(archive.file().read(piece)))

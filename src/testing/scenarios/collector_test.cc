@@ -69,8 +69,11 @@ using testing::Not;
 
 TEST_F(Collector, TellsOfAConnectedMacButNoSecrets) {
   enrol_unattended();
+  mac.cli({"debug", "qlog", "enable"});
   mac.cli({"connect"});
   mac.wait_for_status("Connected");
+  mac.run_cli_as_nobody({"debug", "extra", "start"});
+  mac.run_cli_as_nobody({"debug", "extra", "stop"});
   std::filesystem::permissions(paths::mdm_path_override(), std::filesystem::perms(0644));
   const bed::Process careless =
       mac.start({"sh", "-c", "sleep 600; : vayl-cli registration token hush-7"});
@@ -88,6 +91,9 @@ TEST_F(Collector, TellsOfAConnectedMacButNoSecrets) {
                                                HasSubstr("result: Successful")));
   EXPECT_THAT(entry("captive-portal-detections.txt"), Not(HasSubstr("Ok(Detected")));
   EXPECT_THAT(entry("daemon.log"), HasSubstr("Connected"));
+  EXPECT_THAT(entry("firewall-rules.txt"), HasSubstr("utun0"));
+  EXPECT_THAT(entry("vayl.db"), testing::StartsWith("SQLite format 3"));
+  EXPECT_THAT(entries_with("JSON-SEQ"), HasSubstr(".sqlog\n"));
   EXPECT_THAT(entry("mdm.xml"), HasSubstr("REDACTED"));
   EXPECT_THAT(entry("vayl-diag-log.txt"), HasSubstr("Gathering system info"));
 
@@ -117,6 +123,12 @@ TEST_F(Collector, ExplainsWhatIsMissingWithoutTheDaemon) {
   EXPECT_THAT(entry("connectivity.txt"), AllOf(HasSubstr("unknown"), HasSubstr("via=direct"),
                                                HasSubstr("no connection to the daemon")));
   EXPECT_THAT(entry("netstat.txt"), HasSubstr("default via 192.168.1.1"));
+}
+
+TEST_F(Collector, MeasuresANarrowPath) {
+  bed({"mtu", "1400"});
+  collect();
+  EXPECT_THAT(entry("connectivity.txt"), HasSubstr("PMTU:\n\t1400 bytes"));
 }
 
 TEST_F(Collector, ShowsThatHttp3AloneIsBlocked) {

@@ -51,6 +51,7 @@ TEST_F(Feedback, ReachesTheHelpDeskWithTheArchiveThatThePersonAttaches) {
       AllOf(HasSubstr(R"("subject":"No network","comment":{"body":"It fails.","uploads":[)"),
             HasSubstr(R"({"id":900000000015,"value":")" + registration_id()),
             HasSubstr(R"({"id":900000000017,"value":"true"})")));
+  EXPECT_THAT(ticket.body, Not(HasSubstr(bed.devices().at(0).token)));
   const std::size_t token = ticket.body.find("uploads\":[\"") + 11;
   unpack(platform::resolve("/testbed/help-desk/" + ticket.body.substr(token, 32)));
   EXPECT_THAT(entry("vayl-account.txt"), HasSubstr("acme"));
