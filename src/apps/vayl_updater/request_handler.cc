@@ -110,7 +110,8 @@ Task<error::Result<RequestOutcome>> RequestHandler::wait_for_install() {
     LOG_WARN("Timed out waiting for install command");
     co_return Failed{request_.request_id, UpdateError::Timeout};
   }
-  if (CO_TRY(*std::move(word)) != Word::install) co_return stop(**word);
+  const Word told = CO_TRY(*std::move(word));
+  if (told != Word::install) co_return stop(told);
   LOG_INFO("Daemon sent install command");
   co_return co_await handle_install(&surroundings_, request_);
 }

@@ -95,15 +95,15 @@ class Service {
 };
 
 // An installer outlives an updater that was killed. Its package must stay until it has ended, and
-// only then is it known which version is installed.
-Task<> wait_for_last_installer(supervision::ShutdownHandle* shutdown) {
+// only then is it known which version is installed. Returns whether this process is to end first.
+Task<bool> is_ending_before_last_installer(supervision::ShutdownHandle* shutdown) {
   struct stat lock;
-  if (::lstat(installation_lock_path().c_str(), &lock) != 0) co_return;
-  co_await async::select(
-      on(shutdown->requested(), [] {}),
+  if (::lstat(installation_lock_path().c_str(), &lock) != 0) co_return false;
+  co_return co_await async::select(
+      on(shutdown->requested(), [] { return true; }),
       on(child_process::wait_for_process_exit(async::after(longest_installation),
                                               platform::resolve("/usr/sbin/installer")),
-         [](auto) {}));
+         [](auto) { return false; }));
 }
 
 void clean_up_after_last_run() {
@@ -121,7 +121,6 @@ void clean_up_after_last_run() {
 }
 
 Task<error::Result<Service>> Service::start(supervision::ShutdownHandle* shutdown) {
-  co_await wait_for_last_installer(shutdown);
   const std::string packages = paths::updater_packages_dir();
   std::ignore = fs::remove_dir_all_nofollow(packages);
   CO_TRY(fs::create_dir_all_safe(packages), "failed to create packages dir " + packages);
@@ -222,6 +221,7 @@ std::optional<ExitReason> Service::conclude(const RequestOutcome& outcome) {
 
 Task<error::Result<ExitReason>> run_service(supervision::ShutdownHandle* shutdown) {
   LOG_INFO("vayl-updater starting").with("version", product::version).with("pid", ::getpid());
+  if (co_await is_ending_before_last_installer(shutdown)) co_return ExitReason::Shutdown;
   auto service = CO_TRY(co_await Service::start(shutdown));
   const ExitReason reason = co_await service.run();
   LOG_INFO("vayl-updater exiting")

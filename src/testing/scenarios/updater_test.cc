@@ -227,6 +227,23 @@ TEST_F(Updater, ThatWasKilledLeavesTheVersionBeforeAndSaysSo) {
   expect_unchanged();
 }
 
+TEST_F(Updater, ThatWasKilledWhileTheInstallerRunsWaitsForIt) {
+  offer(pack(next));
+  run_updater();
+  UpdateRequest installing = request();
+  installing.wait_for_status("downloaded");
+  installing.install();
+  const std::string installer = platform::resolve("/usr/sbin/installer");
+  bed::wait_until("the installer",
+                  [&] { return mac.run({"pgrep", "--full", installer}).status == 0; });
+  updater_->stop(SIGKILL);
+  EXPECT_NE(installed_version(), next);
+  run_updater();
+  installing.wait_for_status("completed");
+  EXPECT_EQ(installed_version(), next);
+  EXPECT_EQ(updater_->wait().status, 1);  // so that the system starts the new one
+}
+
 TEST_F(Updater, LeavesTheVersionBeforeWhenTheInstallerFails) {
   offer(pack_nothing(next));
   UpdateRequest failing = request();
