@@ -69,7 +69,8 @@ class DexTestList::Row : public QWidget {
         latency_((new Text({}, theme::body14))->align(Qt::AlignTrailing | Qt::AlignVCenter)),
         result_place_(new QWidget),
         beside_(row({})),
-        below_(row({})),
+        below_(row({Gap{indentation}})),
+        details_(row({})),
         details_place_(new QWidget) {
     latency_->setFixedWidth(latency_width);
     result_place_->setLayout(column({Stretch{}, Stretch{}}));
@@ -77,13 +78,13 @@ class DexTestList::Row : public QWidget {
     auto* titles = new QWidget;
     titles->setLayout(column({name_, subtitle_}));
     titles->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
-    auto* line = row({dot_, Gap{12}, {titles, title_share}, {beside_, 0}, Gap{12}, latency_});
+    auto* line =
+        row({dot_, Gap{12}, {titles, title_share}, Gap{12}, {beside_, 0}, Gap{12}, latency_});
     line->setAlignment(dot_, Qt::AlignVCenter);
     first_line_ = line;
-    below_->setContentsMargins(indentation, 0, 0, 0);
     header_ = new Disclosure({}, column({line, below_}));
-    details_place_->setLayout(column({}));
-    details_place_->setContentsMargins(indentation, theme::spacing.space12, 0, 0);
+    details_place_->setLayout(
+        column({Gap{theme::spacing.space12}, row({Gap{indentation}, {details_, 1}})}));
 
     auto* content = new QWidget;
     auto* lines = column({header_, details_place_});
@@ -112,9 +113,9 @@ class DexTestList::Row : public QWidget {
     delete std::exchange(result_, make_result(test, longest_ms));
     static_cast<QBoxLayout*>(result_place_->layout())->insertWidget(1, result_);
     header_->set_details(nullptr);
-    delete std::exchange(details_, make_details(test));
-    if (details_) {
-      details_place_->layout()->addWidget(details_);
+    delete std::exchange(shown_details_, make_details(test));
+    if (shown_details_) {
+      details_->addWidget(shown_details_);
       header_->set_details(details_place_);
     } else {
       details_place_->hide();
@@ -129,8 +130,7 @@ class DexTestList::Row : public QWidget {
     below_->removeWidget(result_place_);
     (is_wide ? beside_ : below_)->addWidget(result_place_);
     first_line_->setStretchFactor(beside_, is_wide ? result_share : 0);
-    beside_->setContentsMargins(is_wide ? 12 : 0, 0, 0, 0);
-    below_->setContentsMargins(indentation, is_wide ? 0 : theme::spacing.space6, 0, 0);
+    below_->setContentsMargins(0, is_wide ? 0 : theme::spacing.space6, 0, 0);
   }
 
   DexTest shown_;
@@ -139,11 +139,12 @@ class DexTestList::Row : public QWidget {
   Text *name_, *subtitle_, *latency_;
   QWidget* result_place_;
   QBoxLayout *beside_, *below_;  // the two places of the result
+  QBoxLayout* details_;
   QWidget* details_place_;
   QBoxLayout* first_line_ = nullptr;
   Disclosure* header_ = nullptr;
   QWidget* result_ = nullptr;
-  QWidget* details_ = nullptr;
+  QWidget* shown_details_ = nullptr;
 };
 
 DexTestList::DexTestList() : rows_place_(new QWidget) {
