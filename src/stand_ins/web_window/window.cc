@@ -1,8 +1,8 @@
 #include "web_window/window.h"
 
+#include <QScreen>
 #include <QVBoxLayout>
 #include <QWebEnginePage>
-#include <QWebEngineSettings>
 #include <cstdio>
 
 namespace web_window {
@@ -50,7 +50,10 @@ Window::Window(QWebEngineProfile& profile, const QString& handed_over)
   layout->setSpacing(0);
   layout->addWidget(host_);
   layout->addWidget(view_, 1);
-  resize(usual_size);
+  const QRect room = screen()->availableGeometry();
+  QRect place({}, usual_size.boundedTo(room.size()));
+  place.moveCenter(room.center());
+  setGeometry(place);
   connect(view_, &QWebEngineView::titleChanged, this, &QWidget::setWindowTitle);
   connect(view_, &QWebEngineView::urlChanged, this, [this] { show_host(); });
 }

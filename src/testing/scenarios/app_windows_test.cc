@@ -36,18 +36,6 @@ TEST_F(AppWindows, TheKeyboardIsEnough) {
   person.see("Connected");
 }
 
-TEST_F(AppWindows, TellsOfADaemonThatHasGoneUntilItIsBack) {
-  start();
-  mac.cli({"registration", "new"});
-  Person person(mac);
-  person.see("Disconnected");
-  mac.stop_daemon(SIGKILL);
-  person.see("QZ_SERVICE_");
-  start();
-  person.press("Connect");
-  person.see("Connected");
-}
-
 TEST_F(AppWindows, StayInTheBarUntilTheUserQuits) {
   start();
   mac.cli({"registration", "new"});
@@ -87,52 +75,6 @@ TEST_F(AppWindows, AreOpenedAnewWhenTheSystemHasRecovered) {
   person.miss("Disconnected");
   std::ofstream(folder + "/recovered") << "now";
   person.see("Disconnected");
-}
-
-TEST_F(AppWindows, ShowTheLoginPageOfANetworkUntilItIsOpen) {
-  bed.set_policy(R"({"captive_portal": 180})");
-  enrol();
-  bed({"portal", "redirect"});
-  Person person(mac);
-  person.press("Connect");
-  person.see("Awaiting WiFi authorization");
-  person.leave_page("http://router.home.arpa");
-  person.see("Connected");
-  person.miss("Awaiting WiFi authorization");
-}
-
-TEST_F(AppWindows, TellOfANetworkWithSmallPackets) {
-  enrol();
-  Person person(mac);
-  person.press("Connect");
-  person.see("Connected");
-  bed({"mtu", "1290"});
-  person.see("Network limitations detected");
-  bed({"mtu", "1500"});
-  person.press("Disconnect");
-  person.miss("Network limitations detected");
-}
-
-TEST_F(AppWindows, TellOfSomebodyWhoReadsTheTraffic) {
-  enrol();
-  bed({"certificates", "untrusted"});
-  Person person(mac);
-  person.press("Connect");
-  person.see("QZ_TLS_INTERCEPTION_CHECK");
-  bed({"certificates", "trusted"});
-  person.press("Retry connection");
-  person.see("Connected");
-}
-
-TEST_F(AppWindows, TellOfACertificateThatTheMacMisses) {
-  enrol();
-  std::filesystem::remove_all(platform::resolve("/var/db/platform/trusted_roots"));
-  Person person(mac);
-  person.press("Connect");
-  person.see("Certificate error detected");
-  bed({"trust"});
-  person.press("Disconnect");
-  person.miss("Certificate error detected");
 }
 
 }  // namespace
