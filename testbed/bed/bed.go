@@ -94,7 +94,10 @@ func (b *Bed) trust() error {
 			err = os.MkdirAll(filepath.Dir(path), 0o755)
 		}
 		if err == nil && !strings.Contains(string(roots), b.authority.PEM()) {
-			err = os.WriteFile(path, append(roots, "\n"+b.authority.PEM()...), 0o644)
+			// As a new file: the old one may belong to other Macs too.
+			if err = os.WriteFile(path+".new", append(roots, "\n"+b.authority.PEM()...), 0o644); err == nil {
+				err = os.Rename(path+".new", path)
+			}
 		}
 		if err != nil {
 			return err

@@ -79,7 +79,11 @@ std::string Mac::network_state() const {
 
 void Mac::install() {
   if (std::exchange(installed_, true)) return;
-  output_of(run({"cmake", "--install", build_folder(), "--prefix", platform::root()}));
+  // Nobody writes into installed files; a new version takes their place.
+  output_of(run({"sh", "-c", R"(
+      cp --archive --remove-destination --link "$0/." "$1" 2>/dev/null ||
+        cp --archive --remove-destination "$0/." "$1")",
+                 build_folder() + "/installation", platform::root()}));
   bed_({"trust"});
 }
 
