@@ -16,7 +16,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::size_t datagrams = 1000;
-constexpr auto pause = 3ms;
+constexpr auto pause = 5ms;
 constexpr auto time_to_arrive = 1s;  // for the last ones
 
 using Datagram = std::array<std::uint8_t, 100>;
