@@ -50,16 +50,17 @@ class CollectionRun {
       : options_(std::move(options)),
         console_(console),
         log_(log),
-        dialogue_(std::move(console), async::standard_input()) {}
+        dialogue_(std::move(console), async::standard_input()),
+        destination_(options_.output) {}
 
   Task<error::Result<int>> run();
 
  private:
+  bool gives_feedback() const { return std::holds_alternative<Feedback>(options_.command); }
   Task<error::Result<int>> collect_and_finish();
   Task<> collect();
   Task<> flush_qlog();
-  // To a file in this directory.
-  Task<fs::Result<fs::TemporaryFile>> write_archive(std::string directory);
+  Task<fs::Result<fs::TemporaryFile>> write_archive();
   Task<error::Result<int>> send();
   Task<error::Result<int>> save();
 
@@ -67,7 +68,8 @@ class CollectionRun {
   const terminal::Console console_;
   const ProgramLog* const log_;
   Dialogue dialogue_;
-  Archive::Time begun_;
+  const Destination destination_;
+  std::optional<Archive> archive_;
 
   std::optional<Daemon> daemon_;
   DaemonState state_;
@@ -84,7 +86,12 @@ Task<error::Result<int>> CollectionRun::run() {
   LOG_INFO("Gathering data from VAYL service...");
   if (!console_.output(""))
     co_return std::unexpected("Failed to flush stdout while gathering VAYL service data");
-  begun_ = local_time();
+  // Begun first, so that nobody waits for minutes to hear that it cannot be saved there.
+  archive_ = CO_TRY(
+      co_await Archive::create(gives_feedback() ? std::filesystem::temp_directory_path().string()
+                                                : destination_.draft_directory(),
+                               local_time()),
+      gives_feedback() ? "Could not generate the zip file" : destination_.failure());
   if (const auto* portal = std::get_if<CaptivePortal>(&options_.command)) {
     CO_TRY(co_await captive_portal_debugging(dialogue_, console_, *portal),
            "Failed to collect captive portal debugging information");
@@ -99,7 +106,7 @@ Task<error::Result<int>> CollectionRun::collect_and_finish() {
   if (!console_.output(""))
     co_return std::unexpected("Failed to flush stdout while gathering system info and logs");
   co_await collect();
-  co_return co_await (std::holds_alternative<Feedback>(options_.command) ? send() : save());
+  co_return co_await (gives_feedback() ? send() : save());
 }
 
 // Gathers everything at the same time. What this run has found out itself goes before what the
@@ -145,8 +152,8 @@ Task<> CollectionRun::flush_qlog() {
   }
 }
 
-Task<fs::Result<fs::TemporaryFile>> CollectionRun::write_archive(std::string directory) {
-  Archive archive = CO_TRY(co_await Archive::create(std::move(directory), begun_));
+Task<fs::Result<fs::TemporaryFile>> CollectionRun::write_archive() {
+  Archive archive = *std::exchange(archive_, std::nullopt);
   if (privileged_) {
     Names taken;
     for (const auto& [name, item] : entries_) taken.insert(name);
@@ -170,18 +177,15 @@ Task<error::Result<int>> CollectionRun::send() {
     LOG_ERROR("{}", *objection);
     co_return 0;
   }
-  auto archive = CO_TRY(co_await write_archive(std::filesystem::temp_directory_path()),
-                        "Could not generate the zip file");
+  auto archive = CO_TRY(co_await write_archive(), "Could not generate the zip file");
   co_return co_await send_feedback(dialogue_, console_, fields_of_device(state_),
                                    std::move(archive));
 }
 
 Task<error::Result<int>> CollectionRun::save() {
-  const Destination destination(options_.output);
-  auto archive =
-      CO_TRY(co_await write_archive(destination.draft_directory()), destination.failure());
+  auto archive = CO_TRY(co_await write_archive(), destination_.failure());
   LOG_INFO("Debugging information stored in: {}",
-           CO_TRY(co_await destination.keep(std::move(archive))));
+           CO_TRY(co_await destination_.keep(std::move(archive))));
   co_return 0;
 }
 

@@ -161,6 +161,7 @@ class CaptivePortalMode : public Collector {
     enrol();
     mac.cli({"disconnect"});
     mac.wait_for_status("Disconnected");
+    before_ = mac.network_state();
     const std::string tool = mac.program("vayl-dex");
     if (std::filesystem::exists(tool)) return;
     // The interface is still off when the tool is started.
@@ -169,33 +170,49 @@ class CaptivePortalMode : public Collector {
         exec tcpdump -i en0 -U -w "$9/en0.pcap")";
     std::filesystem::permissions(tool, std::filesystem::perms(0755));
   }
+  // The daemon takes its tunnel down after it was told to disconnect.
+  void wait_for_state_of_before() {
+    mac.wait_for_status("Disconnected");
+    bed::wait_until("the network of before", [&] { return mac.network_state() == before_; });
+  }
   bool is_off() const { return mac.run({"ip", "link", "show", "en0"}).output.contains("DOWN"); }
+
+ private:
+  std::string before_;
 };
 
 TEST_F(CaptivePortalMode, RecordsHowThePortalAnswersAndLeavesTheMacAsItWas) {
   bed({"portal", "redirect"});
-  const std::string before = mac.network_state();
   EXPECT_THAT(collect({"captive-portal", "--accept-current-ssid", "--time-limit-seconds", "20"}),
               HasSubstr("Capturing network data. Progress shown below"));
-  EXPECT_EQ(mac.network_state(), before);
-  mac.wait_for_status("Disconnected");
+  wait_for_state_of_before();
   EXPECT_THAT(entry("en0.pcap"), AllOf(HasSubstr("302 Found"), HasSubstr("portal-1")));
   EXPECT_THAT(entry("captive-portal-detections.txt"), HasSubstr("Ok(DetectedPortal(CaptivePortal"));
 }
 
 TEST_F(CaptivePortalMode, TurnsTheNetworkOnAgainWhenItIsInterrupted) {
-  const std::string before = mac.network_state();
-  for (const bool early : {true, false}) {
-    bed::Process mode = mac.start(collector({"captive-portal", "--accept-current-ssid"}));
-    bed::wait_until("the interface to go off", [&] { return is_off(); });
-    if (!early) bed::wait_until("the capture", [&] { return mode.output().contains("Capturing"); });
+  // Off at once, but the daemon hears of it late.
+  const std::filesystem::path tool = platform::resolve("/usr/sbin/networksetup");
+  const std::filesystem::path real = tool.parent_path() / "real/networksetup";
+  std::filesystem::create_directories(real.parent_path());
+  std::filesystem::rename(tool, real);
+  std::ofstream(tool) << "#!/bin/sh\n'" << real.native()
+                      << "' \"$@\" || exit\n[ \"$3\" != off ] || sleep 8\n";
+  std::filesystem::permissions(tool, std::filesystem::perms(0755));
+
+  auto interrupt_when = [&](const char* what, auto holds) {
+    bed::Process mode =
+        mac.start(collector({"--output", archive(), "captive-portal", "--accept-current-ssid"}));
+    bed::wait_until(what, [&] { return holds(mode) || !mode.running(); });
     const bed::Outcome outcome = mode.stop(SIGINT);
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(outcome.errors,
               "Error: Failed to collect captive portal debugging information: interrupted\n");
-    EXPECT_EQ(mac.network_state(), before);
-    mac.wait_for_status("Disconnected");
-  }
+    EXPECT_FALSE(std::filesystem::exists(archive()));
+    wait_for_state_of_before();
+  };
+  interrupt_when("the interface to go off", [&](auto&) { return is_off(); });
+  interrupt_when("the capture", [](auto& mode) { return mode.output().contains("Capturing"); });
 }
 
 }  // namespace
