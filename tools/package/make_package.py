@@ -1,11 +1,13 @@
 #!/usr/bin/env python3
 """Packs an installation of the client for the system's installer.
 
-    make_package.py ROOT FILE [VERSION]
+    make_package.py [--strip] ROOT FILE [VERSION]
 
 ROOT is what `cmake --install` has filled. Another version than the one that was built is written into the
-programs and the bundles, so that the next release needs no build of its own to be tested.
+programs and the bundles, so that the next release needs no build of its own to be tested. Stripped, the
+package has half the size, and crash reports of its programs name no functions.
 """
+import argparse
 import hashlib
 import os
 import pathlib
@@ -33,7 +35,17 @@ def with_version(path, content, version):
     return STAMP.sub(lambda found: stamp.ljust(len(found[0]), b"\0"), content)
 
 
-def pack(root, version, folder):
+def stripped(content):
+    if not content.startswith(b"\x7fELF"):
+        return content
+    with tempfile.NamedTemporaryFile() as program:
+        program.write(content)
+        program.flush()
+        subprocess.run(["llvm-strip-19", program.name], check=True)
+        return pathlib.Path(program.name).read_bytes()
+
+
+def pack(root, version, folder, strips):
     """A signature belongs to a program's content, so each is carried over to the changed one."""
     payload = folder / "Payload"
     signatures = payload / SIGNATURES
@@ -43,7 +55,7 @@ def pack(root, version, folder):
             if not source.is_file():
                 continue
             before = source.read_bytes()
-            after = with_version(source, before, version)
+            after = with_version(source, stripped(before) if strips else before, version)
             target = payload / source.relative_to(root)
             target.parent.mkdir(parents=True, exist_ok=True)
             target.write_bytes(after)
@@ -56,14 +68,13 @@ def pack(root, version, folder):
         shutil.copy(pathlib.Path(__file__).with_name(script), folder / "Scripts")
 
 
-def main(root, file, version=None):
-    root = pathlib.Path(root)
+def main(root, file, version, strips):
     if not version:
         version = plistlib.loads((root / APP / "Contents/Info.plist").read_bytes())["CFBundleShortVersionString"]
     if not re.fullmatch(r"\d+(\.\d+)*", version) or len(version) > 40:
         sys.exit(f"{version} is no version")
     with tempfile.TemporaryDirectory(dir=os.path.dirname(os.path.abspath(file))) as folder:
-        pack(root, version, pathlib.Path(folder))
+        pack(root, version, pathlib.Path(folder), strips)
         with open(file, "wb") as package:
             package.write(f"package {IDENTIFIER} {version}\n".encode())
             package.flush()
@@ -72,6 +83,10 @@ def main(root, file, version=None):
 
 
 if __name__ == "__main__":
-    if len(sys.argv) not in (3, 4):
-        sys.exit(__doc__)
-    main(*sys.argv[1:])
+    parser = argparse.ArgumentParser(usage=__doc__)
+    parser.add_argument("--strip", action="store_true")
+    parser.add_argument("root", type=pathlib.Path)
+    parser.add_argument("file")
+    parser.add_argument("version", nargs="?")
+    given = parser.parse_args()
+    main(given.root, given.file, given.version, given.strip)

@@ -5,6 +5,7 @@
 
 #include "fs/file.h"
 #include "network_extension/vpn_preferences.h"
+#include "paths/paths.h"
 #include "platform/paths.h"
 #include "scenarios/protected.h"
 #include "scenarios/updates.h"
@@ -49,8 +50,10 @@ TEST_F(Downgrade, TakesTheVpnConfigurationAwayFirst) {
   request.install();
   request.wait_for_status("completed");
   EXPECT_EQ(installed_version(), old_version);
+  for (const char* log : {"preinstall.log", "postinstall.log"})
+    EXPECT_NE(fs::read_to_string_nofollow(paths::app_data_path() + "/" + log).value_or(""), "");
   EXPECT_THAT(network_extension::load_all_configurations().value(), IsEmpty());
-  mac.wait_for_log("version=" + old_version);
+  mac.wait_for_log("Starting the service version=" + old_version);
   EXPECT_THAT(mac.cli({"--version"}), HasSubstr(old_version));
   mac.cli({"status"});
   EXPECT_EQ(wait_for_registration(), registration);

@@ -33,7 +33,7 @@ vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).val
 
 std::string pack(const std::string& version) {
   std::string file = package_path(version);
-  auto packed = bed::Process({PACKAGER, platform::root(), file, version}).wait();
+  auto packed = bed::Process({PACKAGER, "--strip", platform::root(), file, version}).wait();
   if (packed.status != 0) throw std::runtime_error(packed.errors);
   return file;
 }
