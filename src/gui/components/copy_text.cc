@@ -120,8 +120,8 @@ void CopyableText::set_text(const QString& text) {
   place();
 }
 
-void CopyableText::stand_at_end() {
-  is_at_end_ = true;
+void CopyableText::stand_at_end(bool is_at_end) {
+  is_at_end_ = is_at_end;
   place();
 }
 

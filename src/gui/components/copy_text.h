@@ -20,8 +20,8 @@ class CopyableText : public QWidget {
                         QWidget* parent = nullptr);
 
   void set_text(const QString& text);
-  // Puts the text at the end of the line, and the button before it.
-  void stand_at_end();
+  // At the end of the line the button stands before the text.
+  void stand_at_end(bool is_at_end);
   QString text() const { return is_missing_ ? QString() : text_->text(); }
 
   QSize sizeHint() const override;

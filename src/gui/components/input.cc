@@ -29,10 +29,12 @@ const Metrics& metrics_of(InputSize size) {
 // The field tells by this property that its frame shows a problem.
 constexpr const char* wrong_property = "wrong";
 
+// What can only be read looks as if it were disabled, but its text does not.
 FieldLook look_of(const QWidget& field) {
+  const auto* line = qobject_cast<const QLineEdit*>(&field);
   return {.focused = field.hasFocus(),
           .hovered = field.underMouse(),
-          .enabled = field.isEnabled(),
+          .enabled = field.isEnabled() && !(line && line->isReadOnly()),
           .wrong = field.property(wrong_property).toBool()};
 }
 

@@ -1,6 +1,7 @@
 #include "components/surface_rows.h"
 
 #include "components/copy_text.h"
+#include "components/flow.h"
 #include "components/layout.h"
 #include "components/text.h"
 
@@ -41,52 +42,38 @@ enum class Narrow { Beside, Below };
 
 // A title and its value. Where there is little room they share it evenly, or the value stands below
 // the title.
-class TitledValue : public QWidget {
- public:
-  TitledValue(const QString& title, QLayout* value, Narrow narrow)
-      : line_(row({centred(new Text(title, theme::bold14)), value})), narrow_(narrow) {
-    setLayout(line_);
-    arrange(false);
-  }
-
- protected:
-  void resizeEvent(QResizeEvent*) override {
-    const bool is_narrow = width() < least_wide;
-    if (is_narrow != std::exchange(is_narrow_, is_narrow)) arrange(is_narrow);
-  }
-
- private:
-  void arrange(bool is_narrow) {
-    const bool is_below = is_narrow && narrow_ == Narrow::Below;
-    line_->setDirection(is_below ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
-    line_->setSpacing(is_below ? theme::spacing.space4 : gap);
-    line_->setStretch(0, is_narrow ? 1 : title_share);
-    line_->setStretch(1, is_narrow ? 1 : value_share);
-  }
-
-  QBoxLayout* line_;
-  Narrow narrow_;
-  bool is_narrow_ = false;
-};
+QWidget* titled_value(const QString& title, QLayout* value, Narrow narrow,
+                      CopyableText* at_end = nullptr) {
+  auto* line = row({centred(new Text(title, theme::bold14)), value});
+  auto* view = new QWidget;
+  view->setLayout(line);
+  arrange_by_width(view, least_wide, [=](bool is_wide) {
+    const bool is_below = !is_wide && narrow == Narrow::Below;
+    line->setDirection(is_below ? QBoxLayout::TopToBottom : QBoxLayout::LeftToRight);
+    line->setSpacing(is_below ? theme::spacing.space4 : gap);
+    line->setStretch(0, is_wide ? title_share : 1);
+    line->setStretch(1, is_wide ? value_share : 1);
+    if (at_end) at_end->stand_at_end(!is_below);
+  });
+  return view;
+}
 
 }  // namespace
 
 QWidget* simple_row(const QString& title, QWidget* value) {
   auto* end = row({});
-  Narrow narrow = Narrow::Beside;
-  // A text may wrap in all of its share; a control keeps its size.
-  if (auto* text = dynamic_cast<Text*>(value)) {
-    text->align(Qt::AlignTrailing | Qt::AlignVCenter);
-    end->addWidget(value, 1);
-  } else if (auto* copyable = dynamic_cast<CopyableText*>(value)) {
-    copyable->stand_at_end();
-    narrow = Narrow::Below;  // it does not wrap
+  auto* text = dynamic_cast<Text*>(value);
+  auto* copyable = dynamic_cast<CopyableText*>(value);
+  if (text) text->align(Qt::AlignTrailing | Qt::AlignVCenter);
+  // A text may fill all of its share; a control keeps its size.
+  if (text || copyable) {
     end->addWidget(value, 1);
   } else {
     end->addStretch();
     end->addWidget(value, 0, Qt::AlignVCenter);
   }
-  return make_row(title, row({new TitledValue(title, end, narrow)}));
+  return make_row(
+      title, row({titled_value(title, end, copyable ? Narrow::Below : Narrow::Beside, copyable)}));
 }
 
 QWidget* actions_right_row(const QString& title, QWidget* content,
@@ -96,12 +83,12 @@ QWidget* actions_right_row(const QString& title, QWidget* content,
     value->addSpacing(theme::spacing.space8);
     value->addLayout(buttons(actions));
   }
-  return make_row(title, row({new TitledValue(title, value, Narrow::Below)}));
+  return make_row(title, row({titled_value(title, value, Narrow::Below)}));
 }
 
 QWidget* actions_below_row(const QString& title, QWidget* content,
                            const std::vector<QWidget*>& actions) {
-  auto* lines = column({new TitledValue(title, row({{centred(content), 1}}), Narrow::Below)});
+  auto* lines = column({titled_value(title, row({{centred(content), 1}}), Narrow::Below)});
   if (!actions.empty()) {
     lines->addSpacing(theme::spacing.space16);
     lines->addLayout(row({Stretch{}, buttons(actions)}));

@@ -131,7 +131,8 @@ QWidget* make_tunnel_section(app_state::AppState& app) {
   auto* list = new SurfaceList({simple_row(t.connectionStatus(), status), protocol.view,
                                 data_center.view, v4.view, v6.view, endpoints.view});
   follow(list, app.tunnel.state(), [=](const home::TunnelConnectionState& state) {
-    const bool is_good = state.is_connected() || state.is<daemon_status::Connecting>();
+    const bool is_good = state.is_connected() || state.is<daemon_status::Connecting>() ||
+                         state.is<home::TunnelConnectionStateLoading>();
     status->setText(home::status_label(state, texts::current()));
     status->set_colors(is_good ? good : bad);
   });

@@ -41,13 +41,16 @@ void show_action(Button* button, Action action) {
 // The team, and beside or below its name what the user can do about it.
 QWidget* make_team_section(app_state::AppState& app) {
   const auto& t = texts::current();
+  // As wide as the name, which is where its tooltip comes.
   auto* name = (new Text)->limit_lines(1);
+  auto* name_line = new QWidget;
+  name_line->setLayout(row({name, Stretch{}}));
   auto* re_authenticate = make_action(t.reAuthenticate(), [&app] { app.reauth.start(); });
   auto* log_out = make_action(t.accountPage_logout_button(), [&app] { app.registration.logout(); });
   // Two buttons would leave no room for the name.
   auto* beside = row({});
   auto* below = row({Stretch{}});
-  auto* team = actions_right_row(t.teamName(), name, {});
+  auto* team = actions_right_row(t.teamName(), name_line, {});
   auto* line = new QWidget;
   line->setLayout(column({row({{team, 1}, beside}), below}));
   auto* card = new Surface(nullptr, line);

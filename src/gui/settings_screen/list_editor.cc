@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <algorithm>
 
+#include "components/flow.h"
 #include "components/follow.h"
 #include "components/layout.h"
 #include "components/modal.h"
@@ -46,9 +47,9 @@ ToastVariant variant_of(const Outcome& outcome) {
   return ToastVariant::Error;
 }
 
-void open_dialog(QWidget* context, const ListLook& look, QWidget* content) {
+void open_dialog(QWidget* context, const QString& title, QWidget* content) {
   const int width = static_cast<int>(context->window()->width() * share_of_window);
-  Modal::show(context, look.title, content, {}, {.width = width, .scroll_bar = false});
+  Modal::show(context, title, content, {}, {.width = width, .scroll_bar = false});
 }
 
 class ListEditor : public QWidget {
@@ -63,7 +64,8 @@ class ListEditor : public QWidget {
     auto* add = new Button(words.add, ButtonVariant::Ghost, ButtonSize::Sm);
     add->set_icon(artwork::Icon::NumericAddOutline);
     on_click(add, [this] { table_->start_adding(); });
-    auto* buttons = row({add, Stretch{}});
+    auto* buttons = new WrapRow(theme::spacing.space8, 0, WrapRow::Lines::spread);
+    buttons->addWidget(add);
     if (!words.restore_defaults.isEmpty()) {
       auto* restore = new Button(words.restore_defaults, ButtonVariant::Ghost, ButtonSize::Sm);
       on_click(restore, [this] { list_.restore_defaults(told()); });
@@ -132,18 +134,23 @@ class ListEditor : public QWidget {
 
 void edit_list(QWidget* context, const ListLook& look, const EditorWords& words,
                EditableList& list) {
-  open_dialog(context, look, new ListEditor(look, words, list));
+  open_dialog(context, look.title, new ListEditor(look, words, list));
 }
 
-void view_list(QWidget* context, const ListLook& look, const std::vector<Entry>& entries) {
+ListView::ListView() { setLayout(column({})); }
+
+void ListView::show_list(const ListLook& look, const std::vector<Entry>& entries) {
+  delete content_;
   auto* table = new Table(look.columns);
   table->set_most_height(look.most_height);
   table->set_rows(rows_of(entries, look));
   table->view().setAccessibleName(look.title);
-  auto* content = new QWidget;
-  content->setLayout(column({new Text(look.note(entries.size()), theme::body14_secondary),
-                             Gap{theme::spacing.space16}, table}));
-  open_dialog(context, look, content);
+  content_ = new QWidget;
+  content_->setLayout(column({new Text(look.note(entries.size()), theme::body14_secondary),
+                              Gap{theme::spacing.space16}, table}));
+  layout()->addWidget(content_);
 }
+
+void ListView::open(QWidget* context, const QString& title) { open_dialog(context, title, this); }
 
 }  // namespace settings_screen

@@ -23,10 +23,21 @@ struct EditorWords {
   tables::EditorHints hints = {};
 };
 
-// Each opens a dialog over the window of `context`.
+// Opens a dialog over the window of `context`.
 void edit_list(QWidget* context, const ListLook& look, const EditorWords& words,
                setting_lists::EditableList& list);
-void view_list(QWidget* context, const ListLook& look,
-               const std::vector<setting_lists::Entry>& entries);
+
+// A list that can only be read.
+class ListView : public QWidget {
+ public:
+  ListView();
+  void show_list(const ListLook& look, const std::vector<setting_lists::Entry>& entries);
+
+  // Puts it into a dialog over the window of `context`.
+  void open(QWidget* context, const QString& title);
+
+ private:
+  QWidget* content_ = nullptr;
+};
 
 }  // namespace settings_screen

@@ -36,20 +36,18 @@ void edit_split_tunnel(QWidget* context, app_state::AppState& app) {
             app.lists.split_tunnel);
 }
 
-void view_split_tunnel(QWidget* context, const SplitTunnelRules& rules) {
+ListLook rules_look(bool is_include_mode) {
   const auto& t = texts::current();
-  view_list(context,
-            {.title = t.splitTunnel(),
-             .note = [includes = rules.is_include_mode](std::size_t entries) -> QString {
-               const auto& words = texts::current();
-               return includes ? words.entriesOnlyRoutedThrough(entries)
-                               : words.entriesConfiguredToBypass(entries);
-             },
-             .columns = destination_columns(rules.is_include_mode ? t.includedIpsDomains()
-                                                                  : t.excludedIpsDomains()),
-             .is_copyable = true,
-             .most_height = 320},
-            rules.entries);
+  return {.title = t.splitTunnel(),
+          .note = [is_include_mode](std::size_t entries) -> QString {
+            const auto& words = texts::current();
+            return is_include_mode ? words.entriesOnlyRoutedThrough(entries)
+                                   : words.entriesConfiguredToBypass(entries);
+          },
+          .columns = destination_columns(is_include_mode ? t.includedIpsDomains()
+                                                         : t.excludedIpsDomains()),
+          .is_copyable = true,
+          .most_height = 320};
 }
 
 ListLook fallback_domain_look() {
@@ -59,6 +57,27 @@ ListLook fallback_domain_look() {
             return texts::current().domainNameQueriesMatchTheseSuffixes();
           },
           .columns = {{t.domain(), 150}, {t.description2(), 150}}};
+}
+
+// These two follow the organisation while they are open.
+void view_split_tunnel(QWidget* context, app_state::AppState& app) {
+  auto* view = new ListView;
+  follow(view, app.settings.state(),
+         [view, shown = SplitTunnelRules()](const SettingsState& state) mutable {
+           if (!state.settings) return;
+           auto rules = SplitTunnelRules::of(state.settings->split_tunnel);
+           if (rules == shown) return;
+           view->show_list(rules_look(rules.is_include_mode), rules.entries);
+           shown = std::move(rules);
+         });
+  view->open(context, texts::current().splitTunnel());
+}
+
+void view_fallback_domains(QWidget* context, app_state::AppState& app) {
+  auto* view = new ListView;
+  follow(view, app.lists.fallback_domains.entries(),
+         [view](const auto& entries) { view->show_list(fallback_domain_look(), entries); });
+  view->open(context, texts::current().localDomainFallback());
 }
 
 QString rules_subtitle(const SplitTunnelRules& rules) {
@@ -87,7 +106,7 @@ QWidget* make_split_tunnel_row(app_state::AppState& app) {
   auto* button = new Button(t.configure(), ButtonVariant::Secondary);
   on_click(button, [&app, button] {
     if (!is_gatefold(app)) return edit_split_tunnel(button, app);
-    view_split_tunnel(button, SplitTunnelRules::of(app.settings.state()->settings->split_tunnel));
+    view_split_tunnel(button, app);
   });
   auto* row = subtitle_row(t.splitTunnel(), subtitle, {button});
   follow(row, app.settings.state(), [=](const SettingsState& state) {
@@ -108,11 +127,10 @@ QWidget* make_fallback_domain_row(app_state::AppState& app) {
   auto* button = new Button(t.configure(), ButtonVariant::Secondary);
   on_click(button, [&app, button] {
     const auto& words = texts::current();
-    auto& domains = app.lists.fallback_domains;
-    if (is_gatefold(app)) return view_list(button, fallback_domain_look(), *domains.entries());
+    if (is_gatefold(app)) return view_fallback_domains(button, app);
     edit_list(button, fallback_domain_look(),
               {.add = words.addFallbackDomain(), .restore_defaults = words.restoreDefaults2()},
-              domains);
+              app.lists.fallback_domains);
   });
   auto* row =
       subtitle_row(t.localDomainFallback(),

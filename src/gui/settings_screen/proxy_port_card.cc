@@ -74,7 +74,8 @@ class ProxyPortCard : public Surface {
     is_editing_ = is_editing;
     port_->set_validator(is_editing ? port_rules() : Validator());
     port_->set_error({});
-    port_->setEnabled(is_editing);
+    port_->field().setReadOnly(!is_editing);
+    port_->field().setFocusPolicy(is_editing ? Qt::StrongFocus : Qt::ClickFocus);
     buttons_->setVisible(is_editing);
     edit_->setVisible(!is_editing);
     if (!is_editing) show_port();

@@ -1,8 +1,10 @@
 #include "app_pictures/visits.h"
 
+#include <QAbstractButton>
 #include <QAccessible>
 #include <QApplication>
 #include <QDeadlineTimer>
+#include <QPointer>
 #include <QWidget>
 
 #include "texts/localizations.h"
@@ -32,7 +34,10 @@ QAccessibleInterface* find(QAccessibleInterface* part, const QString& name) {
 bool press(QWidget& window, const QString& name) {
   for (const QDeadlineTimer deadline(patience_ms); !deadline.hasExpired();) {
     if (auto* control = find(QAccessible::queryAccessibleInterface(&window), name)) {
+      const QPointer<QAbstractButton> button = qobject_cast<QAbstractButton*>(control->object());
       control->actionInterface()->doAction(control->actionInterface()->actionNames().first());
+      while (button && button->isDown())  // Qt shows the press before it acts
+        QApplication::processEvents(QEventLoop::AllEvents, 10);
       return true;
     }
     QApplication::processEvents(QEventLoop::AllEvents, 10);

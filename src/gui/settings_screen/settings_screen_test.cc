@@ -1,0 +1,74 @@
+#include <gmock/gmock.h>
+
+#include <QLineEdit>
+
+#include "app_pictures/visits.h"
+#include "components/text.h"
+#include "desktop/task_loop.h"
+#include "gui_testing/fixture.h"
+
+namespace settings_screen {
+namespace {
+
+using app_pictures::Device;
+using app_pictures::Owner;
+using ipc_manager::answer;
+using testing::ElementsAre;
+
+class SettingsScreen : public gui_testing::GuiTest {
+ protected:
+  // Opens the window of a device, and presses these.
+  void open(Device& device, const std::vector<QString>& presses) {
+    device.window().resize(900, 680);
+    device.window().show();
+    ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, presses}, device.window()));
+    field_ = qobject_cast<QLineEdit*>(device.window().focusWidget());
+    ASSERT_TRUE(field_);
+  }
+  // Writes a text in the place of what the field holds, and gives what is wrong with it.
+  std::string problem_with(const QString& text) {
+    field_->clear();
+    QTest::keyClicks(field_, text);
+    QTest::keyClick(field_, Qt::Key_Return);
+    return field_->accessibleDescription().toStdString();
+  }
+
+  desktop::TaskLoop tasks_;
+  QLineEdit* field_ = nullptr;
+};
+
+TEST_F(SettingsScreen, SendsOnlyOverrideCodesOfTheRightSize) {
+  Device device(Owner::organization);
+  std::vector<std::uint32_t> sent;
+  device.daemon().calls.set_override_code = [&](auto code) {
+    sent.push_back(code.value);
+    return answer<std::uint64_t>(60);
+  };
+  open(device, {"Settings", "Enter admin code"});
+  EXPECT_EQ(problem_with(""), "Override code cannot be empty.");
+  EXPECT_EQ(problem_with("12a"), "Override code must be a number.");
+  EXPECT_EQ(problem_with("4294967296"), "Invalid override code.");
+  EXPECT_EQ(problem_with("4294967295"), "");
+  ASSERT_TRUE(wait_until([&] { return !sent.empty(); }));
+  EXPECT_THAT(sent, ElementsAre(4294967295u));
+}
+
+TEST_F(SettingsScreen, SendsOnlyPorts) {
+  Device device(Owner::consumer);
+  std::vector<std::uint16_t> sent;
+  device.daemon().calls.set_vayl_proxy_port = [&](std::uint16_t port) {
+    sent.push_back(port);
+    return ipc_manager::done();
+  };
+  open(device, {"Settings", "Modify"});
+  EXPECT_EQ(problem_with(""), "Enter a port number.");
+  EXPECT_EQ(problem_with(" 80"), "Port must be a number.");
+  EXPECT_EQ(problem_with("0"), "Enter a valid port number (1–65535).");
+  EXPECT_EQ(problem_with("65536"), "Enter a valid port number (1–65535).");
+  EXPECT_EQ(problem_with("65535"), "");
+  ASSERT_TRUE(wait_until([&] { return !sent.empty(); }));
+  EXPECT_THAT(sent, ElementsAre(65535));
+}
+
+}  // namespace
+}  // namespace settings_screen
