@@ -78,7 +78,7 @@ class DiagnosticsPage::Content : public QWidget {
 };
 
 DiagnosticsPage::Content::Content(app_state::AppState& app)
-    : app_(app), diagnostics_(app.manager.calls()) {
+    : app_(app), diagnostics_(app.manager.calls(), app.frequent_stats) {
   const auto& t = texts::current();
   auto* tools = make_tools_button(
       app.troubleshooting,
