@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "connection_quality/frequent_stats.h"
 #include "connection_quality/troubleshooting_keeper.h"
 #include "feedback/feedback_logic.h"
 #include "global_acceleration/global_acceleration_keeper.h"
@@ -53,6 +54,7 @@ struct AppState {
   global_acceleration::GlobalAccelerationKeeper global_acceleration{manager.calls(), repositories};
   connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
 
+  connection_quality::FrequentStats frequent_stats{manager.calls()};
   connection_quality::TroubleshootingKeeper troubleshooting{manager.calls()};
   feedback::FeedbackLogic feedback{manager.calls(), repositories, registration, host};
 

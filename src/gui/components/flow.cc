@@ -1,5 +1,6 @@
 #include "components/flow.h"
 
+#include <QCoreApplication>
 #include <QResizeEvent>
 #include <QStyle>
 #include <QWidget>
@@ -134,5 +135,7 @@ void arrange_by_width(QWidget* widget, int least_wide, std::function<void(bool)>
   widget->setMinimumSize(1, 1);
   new WidthWatch(widget, least_wide, std::move(arrange));
 }
+
+void finish_layouts() { QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest); }
 
 }  // namespace components

@@ -64,4 +64,8 @@ class WrapRow : public Flow {
 // content does not keep it from getting narrow.
 void arrange_by_width(QWidget* widget, int least_wide, std::function<void(bool is_wide)> arrange);
 
+// Does all layouts that are due. Qt does them level by level, and may paint in between: call this
+// after a change that concerns several levels, and nobody sees it half done.
+void finish_layouts();
+
 }  // namespace components

@@ -10,8 +10,8 @@ namespace connection_quality {
 // What the diagnostics page follows. It is made when the page is opened, and goes when it is left.
 class Diagnostics {
  public:
-  // The calls outlive it.
-  explicit Diagnostics(const ipc_manager::DaemonCalls& calls);
+  // Both outlive it.
+  Diagnostics(const ipc_manager::DaemonCalls& calls, FrequentStats& frequent_stats);
 
   // While the page can be seen. What was measured stays in a pause.
   void start();

@@ -8,7 +8,6 @@
 namespace connection_quality {
 
 using async::Task;
-using std::chrono::minutes;
 using std::chrono::seconds;
 
 namespace {
@@ -16,25 +15,20 @@ namespace {
 constexpr auto refresh_period = seconds(2);
 constexpr int ticks_per_network = 5;
 constexpr auto sample_window = seconds(300);
-constexpr auto frequent_stats_period = minutes(30);  // the daemon ends them by itself
 
 template <class T>
 std::optional<T> first_of(const std::vector<T>& values) {
   return values.empty() ? std::nullopt : std::optional(values.front());
 }
 
-Task<> end_frequent_stats(const ipc_manager::DaemonCalls* calls) {
-  std::ignore = co_await calls->disable_frequent_connection_stats();
-}
-
 }  // namespace
 
-DiagnosticsKeeper::DiagnosticsKeeper(const ipc_manager::DaemonCalls& calls)
+DiagnosticsKeeper::DiagnosticsKeeper(const ipc_manager::DaemonCalls& calls,
+                                     FrequentStats& frequent_stats)
     : calls_(calls),
+      frequent_stats_(frequent_stats),
       state_({.started_at = async::wall_now()}),
-      refreshing_("connection quality", refresh_period, [this] { return refresh(); }),
-      frequent_stats_("frequent statistics", frequent_stats_period,
-                      [this] { return ask_for_frequent_stats(); }) {}
+      refreshing_("connection quality", refresh_period, [this] { return refresh(); }) {}
 
 void DiagnosticsKeeper::start() {
   frequent_stats_.start();
@@ -44,14 +38,9 @@ void DiagnosticsKeeper::start() {
 void DiagnosticsKeeper::pause() {
   if (!refreshing_.is_running()) return;
   refreshing_.pause();
-  frequent_stats_.pause();
-  async::spawn_local("end of frequent statistics", end_frequent_stats(&calls_)).detach();
+  frequent_stats_.stop();
   traffic_.forget();
   previous_loss_.reset();
-}
-
-Task<> DiagnosticsKeeper::ask_for_frequent_stats() {
-  has_frequent_stats_ = (co_await calls_.enable_frequent_connection_stats()).has_value();
 }
 
 Task<std::optional<DiagnosticsNetwork>> DiagnosticsKeeper::read_network(bool is_due) {
@@ -70,9 +59,7 @@ Task<> DiagnosticsKeeper::refresh() {
       calls_.get_vayl_stats(), calls_.get_vayl_dns_stats(), read_network(is_network_due));
   auto stats = value_of(std::move(stats_answer), "statistics");
   if (stats && !stats->vayl_is_on) stats.reset();
-  // The daemon refuses them without a tunnel, and a new tunnel knows nothing of them.
-  if (!stats) has_frequent_stats_ = false;
-  if (stats && !has_frequent_stats_) co_await ask_for_frequent_stats();
+  co_await frequent_stats_.follow_tunnel(stats.has_value());
 
   const DiagnosticsSample sample = sample_of(stats);
   const bool is_loss_rising =

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "connection_quality/frequent_stats.h"
 #include "connection_quality/health.h"
 #include "connection_quality/polling.h"
 #include "connection_quality/traffic.h"
@@ -43,12 +44,11 @@ struct DiagnosticsState {
   bool operator==(const DiagnosticsState&) const = default;
 };
 
-// Follows the quality of the tunnel, every two seconds while it is started. The daemon measures
-// more often during that time.
+// Follows the quality of the tunnel, every two seconds while it is started.
 class DiagnosticsKeeper {
  public:
-  // The calls outlive it, and the app's tasks.
-  explicit DiagnosticsKeeper(const ipc_manager::DaemonCalls& calls);
+  // Both outlive it.
+  DiagnosticsKeeper(const ipc_manager::DaemonCalls& calls, FrequentStats& frequent_stats);
   ~DiagnosticsKeeper() { pause(); }
 
   const state::State<DiagnosticsState>& state() const { return state_; }
@@ -59,12 +59,12 @@ class DiagnosticsKeeper {
 
  private:
   async::Task<> refresh();
-  async::Task<> ask_for_frequent_stats();
   async::Task<std::optional<DiagnosticsNetwork>> read_network(bool is_due);
   DiagnosticsSample sample_of(const std::optional<vayl_stats::VaylStats>& stats);
   Health rate(const DiagnosticsSample& sample, bool has_stats, bool is_loss_rising) const;
 
   const ipc_manager::DaemonCalls& calls_;
+  FrequentStats& frequent_stats_;
   state::State<DiagnosticsState> state_;
   HealthHistory history_;
   TrafficMeter traffic_;
@@ -72,9 +72,7 @@ class DiagnosticsKeeper {
   std::optional<double> previous_loss_;
   bool speed_test_running_ = false;
   int tick_ = 0;
-  bool has_frequent_stats_ = false;  // of the present tunnel
   Polling refreshing_;
-  Polling frequent_stats_;
 };
 
 }  // namespace connection_quality

@@ -31,12 +31,13 @@ struct World {
   VaylStats stats{.vayl_is_on = true, .estimated_latency_ms = 40, .estimated_loss = 0};
   int asked = 0;
   std::vector<std::string> told;
+  FrequentStats frequent_stats{calls};
 };
 
 ASYNC_TEST(DiagnosticsKeeper, MeasuresOnlyWhileItIsStarted) {
   World world;
   {
-    DiagnosticsKeeper keeper(world.calls);
+    DiagnosticsKeeper keeper(world.calls, world.frequent_stats);
     co_await async::sleep(seconds(10));
     EXPECT_EQ(world.asked, 0);
     keeper.start();
@@ -56,7 +57,7 @@ ASYNC_TEST(DiagnosticsKeeper, MeasuresOnlyWhileItIsStarted) {
 ASYNC_TEST(DiagnosticsKeeper, HasEachTunnelMeasureOften) {
   World world;
   world.stats.vayl_is_on = false;
-  DiagnosticsKeeper keeper(world.calls);
+  DiagnosticsKeeper keeper(world.calls, world.frequent_stats);
   keeper.start();
   co_await async::sleep(seconds(3));
   world.stats.vayl_is_on = true;
@@ -66,7 +67,7 @@ ASYNC_TEST(DiagnosticsKeeper, HasEachTunnelMeasureOften) {
 
 ASYNC_TEST(DiagnosticsKeeper, RatesALossOnlyWhileItGrows) {
   World world;
-  DiagnosticsKeeper keeper(world.calls);
+  DiagnosticsKeeper keeper(world.calls, world.frequent_stats);
   keeper.start();
   co_await async::sleep(seconds(1));
   world.stats.estimated_loss = 0.02F;
@@ -178,7 +179,7 @@ ASYNC_TEST(ConnectionReport, TellsWhatThePageShows) {
                                 .disk_used_pct = 0.5F,
                                 .battery = {{0.8F, 12, true}}});
   };
-  Diagnostics diagnostics(world.calls);
+  Diagnostics diagnostics(world.calls, world.frequent_stats);
   diagnostics.start();
   co_await async::sleep(milliseconds(1));
   const std::string report = connection_report(

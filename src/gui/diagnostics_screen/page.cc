@@ -78,7 +78,7 @@ class DiagnosticsPage::Content : public QWidget {
 };
 
 DiagnosticsPage::Content::Content(app_state::AppState& app)
-    : app_(app), diagnostics_(app.manager.calls()) {
+    : app_(app), diagnostics_(app.manager.calls(), app.frequent_stats) {
   const auto& t = texts::current();
   auto* tools = make_tools_button(
       app.troubleshooting,
@@ -139,6 +139,7 @@ void DiagnosticsPage::Content::show_connection() {
                                          texts::current()));
   show_path();
   show_tests();  // for how long ago they ran
+  if (isVisible()) finish_layouts();
 }
 
 void DiagnosticsPage::Content::show_path() {
@@ -162,6 +163,7 @@ void DiagnosticsPage::Content::show_speed_test() {
                                                             : SpeedTestTunnel::disconnected;
   speed_test_->show_test(*diagnostics_.speed_test.state(), tunnel);
   speed_test_->setVisible(is_gatefold());
+  if (isVisible()) finish_layouts();
 }
 
 // ---- The report ----
@@ -204,6 +206,8 @@ void DiagnosticsPage::showEvent(QShowEvent*) {
     scroll_->setFocusPolicy(Qt::NoFocus);
     scroll_->setWidget(content_);
     layout()->addWidget(scroll_);
+    scroll_->show();
+    finish_layouts();
   }
   content_->start();
 }

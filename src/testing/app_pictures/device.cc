@@ -1,5 +1,6 @@
 #include "app_pictures/device.h"
 
+#include "app_pictures/measurements.h"
 #include "components/layout.h"
 #include "screens/main_view.h"
 
@@ -38,6 +39,7 @@ Device::Device(Owner owner) {
   owner == Owner::consumer ? belong_to_consumer() : belong_to_organization();
 
   auto& calls = daemon_.calls;
+  add_measurements(calls);
   calls.get_fallback_domains = [] { return answer<std::vector<DomainWithDescription>>(domains); };
   calls.get_network_info_ffi = [] {
     return answer<network_info::NetworkInfoReply>(

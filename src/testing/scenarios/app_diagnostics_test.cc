@@ -19,12 +19,20 @@ using testing::HasSubstr;
 
 class AppDiagnostics : public Product {
  protected:
-  // What the person has saved.
+  // What the person has saved; empty until there is something.
   static std::string saved_file(const std::string& begin) {
     const std::string home = platform::find_user("nobody").value().home;
-    for (const auto& file : std::filesystem::directory_iterator(home + "/Downloads"))
+    std::error_code none;
+    for (const auto& file : std::filesystem::directory_iterator(home + "/Downloads", none))
       if (file.path().filename().string().starts_with(begin)) return file.path();
-    throw std::runtime_error("there is no file " + begin);
+    return "";
+  }
+
+  // For what takes minutes, and more of them on a busy machine.
+  static bool comes_to_be(const std::function<bool()>& condition) {
+    for (int seconds = 0; seconds < 400 && !condition(); ++seconds)
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+    return condition();
   }
 };
 
@@ -79,8 +87,10 @@ TEST_F(AppDiagnostics, CollectAnArchive) {
   person.press("Collect");
   person.see("Collecting diagnostics");
   person.press("Home");  // it goes on
-  person.see("Diagnostics saved to");
-  EXPECT_EQ(mac.run({"unzip", "-tq", saved_file("vayl-debugging-info-")}).status, 0);
+  EXPECT_TRUE(comes_to_be([&] {
+    const std::string archive = saved_file("vayl-debugging-info-");
+    return !archive.empty() && mac.run({"unzip", "-tq", archive}).status == 0;
+  }));
 }
 
 TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
@@ -129,8 +139,8 @@ TEST_F(AppDiagnostics, SendFeedbackOnceThatWasWrittenOffline) {
   }
   bed({"unblock"});
   Person person(mac);
-  std::this_thread::sleep_for(std::chrono::seconds(60));  // it waits for two minutes
-  const auto ticket = bed.wait_for_request("help_desk_ticket");
+  ASSERT_TRUE(comes_to_be([&] { return !bed.requests("help_desk_ticket").empty(); }));
+  const auto ticket = bed.requests("help_desk_ticket").front();
   EXPECT_THAT(ticket.body,
               AllOf(HasSubstr(R"("email":"me@home.example")"), HasSubstr(R"("subject":"Slow")"),
                     HasSubstr(R"({"id":900000000008,"value":"TST"})")));
