@@ -20,6 +20,7 @@ using api_dex::CaptureResult;
 using Clock = std::chrono::steady_clock;
 
 constexpr std::uint64_t megabyte = 1 << 20;
+constexpr std::chrono::milliseconds retry_pause(10);  // for interfaces that are off
 
 // What is typed or sent to the tool while it captures.
 class Orders {
@@ -89,15 +90,18 @@ void capture_until_end(std::vector<InterfaceCapture>& captures, Room room, Clock
       const int descriptor = goes_on(capture) ? capture.descriptor() : -1;
       sources.push_back({.fd = descriptor, .events = POLLIN, .revents = 0});
     }
-    ::poll(sources.data(), sources.size(), static_cast<int>(std::min(left, 60'000ms).count()));
+    const bool is_waiting = std::ranges::any_of(captures, &InterfaceCapture::is_waiting);
+    const auto longest = is_waiting ? retry_pause : 60'000ms;
+    ::poll(sources.data(), sources.size(), static_cast<int>(std::min(left, longest).count()));
     if (sources.front().revents != 0) orders.read();
     for (std::size_t i = 0; i < captures.size(); ++i) {
+      if (captures[i].is_waiting()) captures[i].begin_if_on();
       if (sources[i + 1].revents != 0) captures[i].write_packets(room);
     }
   }
   // What came at the same time as the order to end.
   for (InterfaceCapture& capture : captures) {
-    if (goes_on(capture) && !room.is_full) capture.write_packets(room);
+    if (goes_on(capture) && !capture.is_waiting() && !room.is_full) capture.write_packets(room);
   }
 }
 

@@ -55,12 +55,12 @@ std::expected<InterfaceCapture, CaptureError> InterfaceCapture::start(
                                         .interface = interface,
                                         .error = file.error().to_text()});
   }
-  InterfaceCapture made(interface, *std::move(file));
-  TRY(made.open(packet_size));
+  InterfaceCapture made(interface, packet_size, *std::move(file));
+  TRY(made.open());
   return made;
 }
 
-std::expected<void, CaptureError> InterfaceCapture::open(std::uint64_t packet_size) {
+std::expected<void, CaptureError> InterfaceCapture::open() {
   std::array<char, PCAP_ERRBUF_SIZE> reason{};
   capture_.reset(pcap_create(interface_.c_str(), reason.data()));
   if (!capture_) return std::unexpected(failure(Code::FailedToStartCapture, reason.data()));
@@ -68,9 +68,13 @@ std::expected<void, CaptureError> InterfaceCapture::open(std::uint64_t packet_si
   // No packet may wait for others: the last ones would be missing.
   pcap_set_immediate_mode(capture_.get(), 1);
   pcap_set_snaplen(capture_.get(),
-                   static_cast<int>(std::clamp<std::uint64_t>(packet_size, 1, longest_packet)));
+                   static_cast<int>(std::clamp<std::uint64_t>(packet_size_, 1, longest_packet)));
   pcap_set_buffer_size(capture_.get(), kernel_buffer);
   const int status = pcap_activate(capture_.get());
+  if (status == PCAP_ERROR_IFACE_NOT_UP) {
+    capture_.reset();
+    return {};
+  }
   if (status == PCAP_ERROR_NO_SUCH_DEVICE)
     return std::unexpected(failure(Code::InterfaceNotFound, ""));
   if (status < 0 || pcap_setnonblock(capture_.get(), 1, reason.data()) != 0) {
@@ -84,7 +88,13 @@ std::expected<void, CaptureError> InterfaceCapture::open(std::uint64_t packet_si
   return {};
 }
 
-int InterfaceCapture::descriptor() const { return pcap_get_selectable_fd(capture_.get()); }
+void InterfaceCapture::begin_if_on() {
+  if (auto opened = open(); !opened) failure_ = std::move(opened.error());
+}
+
+int InterfaceCapture::descriptor() const {
+  return is_waiting() ? -1 : pcap_get_selectable_fd(capture_.get());
+}
 
 void InterfaceCapture::write_packets(Room& room) {
   Writing writing{capture_.get(), packets_.get(), &room};
@@ -99,6 +109,9 @@ void InterfaceCapture::write_packets(Room& room) {
 
 api_dex::CaptureResult InterfaceCapture::finish() && {
   const std::string path = file_.path();
+  if (is_waiting())
+    return api_dex::CaptureFailure{
+        failure(Code::FailedToStartCapture, pcap_statustostr(PCAP_ERROR_IFACE_NOT_UP))};
   packets_.reset();
   file_.keep();
   if (failure_) return api_dex::CaptureFailure{*std::move(failure_)};

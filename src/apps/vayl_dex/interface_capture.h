@@ -20,7 +20,8 @@ struct Room {
   bool take(std::uint64_t size);
 };
 
-// The packets of one interface, on their way into a file that only its owner may open.
+// The packets of one interface, on their way into a file that only its owner may open. An interface
+// that is off is captured from when it goes on, so that the file shows how it joins a network.
 class InterfaceCapture {
  public:
   // Of each packet, at most `packet_size` bytes are kept.
@@ -28,7 +29,10 @@ class InterfaceCapture {
                                                                       std::uint64_t packet_size,
                                                                       const std::string& directory);
 
-  int descriptor() const;  // readable when there are packets
+  bool is_waiting() const { return !packets_ && !failure_; }  // for the interface to go on
+  void begin_if_on();                                         // one that is waiting
+
+  int descriptor() const;  // readable when there are packets; -1 while it is waiting
   // Writes those that have come, as long as there is room. Never waits.
   void write_packets(Room& room);
   bool has_failed() const { return failure_.has_value(); }
@@ -42,12 +46,13 @@ class InterfaceCapture {
     void operator()(pcap_dumper* file) const;
   };
 
-  InterfaceCapture(std::string interface, fs::TemporaryFile file)
-      : interface_(std::move(interface)), file_(std::move(file)) {}
+  InterfaceCapture(std::string interface, std::uint64_t packet_size, fs::TemporaryFile file)
+      : interface_(std::move(interface)), packet_size_(packet_size), file_(std::move(file)) {}
   api_dex::CaptureError failure(api_dex::CaptureError::Code code, std::string error) const;
-  std::expected<void, api_dex::CaptureError> open(std::uint64_t packet_size);
+  std::expected<void, api_dex::CaptureError> open();
 
   std::string interface_;
+  std::uint64_t packet_size_;
   fs::TemporaryFile file_;
   std::unique_ptr<pcap, Close> capture_;
   std::unique_ptr<pcap_dumper, Close> packets_;

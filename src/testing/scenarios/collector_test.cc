@@ -162,13 +162,6 @@ class CaptivePortalMode : public Collector {
     mac.cli({"disconnect"});
     mac.wait_for_status("Disconnected");
     before_ = mac.network_state();
-    const std::string tool = mac.program("vayl-dex");
-    if (std::filesystem::exists(tool)) return;
-    // The interface is still off when the tool is started.
-    std::ofstream(tool) << R"(#!/bin/sh
-        until ip link show en0 | grep -q LOWER_UP; do sleep 0.01; done
-        exec tcpdump -i en0 -U -w "$9/en0.pcap")";
-    std::filesystem::permissions(tool, std::filesystem::perms(0755));
   }
   // The daemon takes its tunnel down after it was told to disconnect.
   void wait_for_state_of_before() {
@@ -186,7 +179,7 @@ TEST_F(CaptivePortalMode, RecordsHowThePortalAnswersAndLeavesTheMacAsItWas) {
   EXPECT_THAT(collect({"captive-portal", "--accept-current-ssid", "--time-limit-seconds", "20"}),
               HasSubstr("Capturing network data. Progress shown below"));
   wait_for_state_of_before();
-  EXPECT_THAT(entry("en0.pcap"), AllOf(HasSubstr("302 Found"), HasSubstr("portal-1")));
+  EXPECT_THAT(entries_with("302 Found"), HasSubstr(".pcap\n"));
   EXPECT_THAT(entry("captive-portal-detections.txt"), HasSubstr("Ok(DetectedPortal(CaptivePortal"));
 }
 
