@@ -120,8 +120,14 @@ class ListEditor : public QWidget {
     const bool has_grown = !shown.empty() && rows.size() > shown.size();
     table_->set_rows(std::move(rows));
     note_->setText(look_.note(entries.size()));
-    if (has_grown)
-      table_->table().view().scrollTo(table_->table().model().index(static_cast<int>(added), 0));
+    if (!has_grown) return;
+    // Once the table has its new height.
+    QMetaObject::invokeMethod(
+        this,
+        [this, row = static_cast<int>(added)] {
+          table_->table().view().scrollTo(table_->table().model().index(row, 0));
+        },
+        Qt::QueuedConnection);
   }
 
   ListLook look_;

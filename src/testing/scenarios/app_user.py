@@ -4,11 +4,13 @@ usage: dbus-run-session app_user.py APP
 
 Starts a display and the app on it, and does what the standard input tells, a line each:
 
-    press NAME      uses the control with this name, once it can be used
+    press NAME      uses the control with this name, once it can be used; "NAME: DESCRIPTION" tells it from
+                    others of the same name
     see TEXT        waits until the screen shows it
     miss TEXT       waits until it no longer does
     reach NAME      presses Tab until the control with this name has the keyboard
     keys KEY...     presses these keys, as xdotool names them
+    type TEXT       writes it where the keyboard is
     leave TEXT      presses Return until the screen no longer shows it: a screen reader may hear nothing of
                     a web page, nor whether it has the keyboard yet
     icon BUTTON     clicks the icon in the bar: 1 is the left button of the mouse, 3 the right one
@@ -96,12 +98,16 @@ def miss(name):
 
 
 def can_be_pressed(node):
-    return node.getState().contains(pyatspi.STATE_ENABLED) and "Action" in node.get_interfaces()
+    is_enabled = node.getState().contains(pyatspi.STATE_ENABLED)
+    return is_enabled and "Action" in node.get_interfaces() and node.queryAction().nActions > 0
 
 
 def press(name):
+    def is_meant(node):
+        return name in (node.name, f"{node.name}: {node.description}") and can_be_pressed(node)
+
     def has_pressed():
-        node = find(name, lambda node: node.name == name and can_be_pressed(node))
+        node = find("", is_meant)
         try:
             return node and [node.queryAction().doAction(0)]
         except Exception:  # another has taken its place
@@ -116,6 +122,10 @@ def xdotool(*words):
 
 def press_keys(names):
     xdotool("key", "--delay", "50", *names.split())
+
+
+def write(text):
+    xdotool("type", "--delay", "20", text)
 
 
 def reach(name):
@@ -159,8 +169,8 @@ def main():
         subprocess.Popen(program, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
-    actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "leave": leave,
-               "icon": click_icon, "launch": launch, "end": lambda _: app.wait(PATIENCE)}
+    actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
+               "leave": leave, "icon": click_icon, "launch": launch, "end": lambda _: app.wait(PATIENCE)}
     for number, line in enumerate(sys.stdin):
         line = line.rstrip("\n")
         action, _, argument = line.partition(" ")

@@ -41,6 +41,12 @@ class Person {
   void reach(const std::string& control) { tell("reach " + control); }
   void leave_page(const std::string& text) { tell("leave " + text); }
   void press_keys(const std::string& keys) { tell("keys " + keys); }
+  // Writes into this field, and presses Return.
+  void enter(const std::string& field, const std::string& text) {
+    reach(field);
+    tell("type " + text);
+    press_keys("Return");
+  }
   void click_icon() { tell("icon 1"); }
   void choose_quit_from_icon() {
     tell("icon 3");
