@@ -4,8 +4,7 @@
 
 namespace desktop {
 
-// Tokens of the one account that this computer knows for an organisation's directory. All of an
-// account's tokens are for its user's eyes only: none is logged.
+// Tokens of the one account that this computer knows for an organisation's directory.
 class IdentityAccounts final : public host::IdentityProvider {
  public:
   async::Task<Result> acquire_token_silently(std::string client_id, std::string tenant_id,

@@ -98,7 +98,7 @@ struct Host {
   // Told by the program, from any function on the thread of the user interface.
   state::Events<PowerEvent>& power;
   state::Events<std::string>& app_links;  // com.quorvane.vayl://..., as the system hands them over
-  state::Events<>& recovery;              // the computer has been reset to an earlier state
+  state::Events<>& recovery;              // the system has recovered from a failure
 };
 
 }  // namespace host

@@ -14,6 +14,7 @@
 #include <unistd.h>
 
 #include <QApplication>
+#include <QLoggingCategory>
 #include <QSocketNotifier>
 #include <QWebEngineProfile>
 #include <cerrno>
@@ -57,6 +58,7 @@ extern "C" const char* __asan_default_options() { return "new_delete_type_mismat
 
 int main(int argc, char** argv) {
   const web_window::ProfileHome home;
+  QLoggingCategory::setFilterRules("qt.webenginecontext*=false");  // how it draws
   QApplication application(argc, argv);
   QWebEngineProfile profile;  // keeps nothing
   web_window::Window window(profile, QApplication::arguments().value(1));

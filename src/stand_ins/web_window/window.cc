@@ -59,6 +59,7 @@ Window::Window(QWebEngineProfile& profile, const QString& handed_over)
 }
 
 void Window::open(const QUrl& url) {
+  setWindowTitle(url.host());  // until the page has one
   view_->setUrl(url);
   bring_to_front();
 }

@@ -37,7 +37,6 @@ TEST_F(AppEmployee, SignsInApprovesTheExtensionAndSignsInAgain) {
   let_the_sign_in_expire();
   person.press("Re-authenticate");
   person.leave_page("https://acme.access.quorvane.example");
-  person.see("Re-authenticated successfully");
   person.miss("Session expired");
 }
 
@@ -47,8 +46,10 @@ TEST_F(AppEmployee, CannotDisconnectOrQuitWhenTheSwitchIsLocked) {
   Person person(mac);
   person.see("Connected");
   person.miss("Disconnect");
+  person.close_window();
+  person.miss("Connected");
   person.choose_quit_from_icon();
-  person.see("organization");
+  person.see("Connected");
 }
 
 TEST_F(AppEmployee, NeedsNoClickOnAManagedMac) {

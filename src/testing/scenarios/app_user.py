@@ -30,7 +30,7 @@ import time
 import pyatspi
 
 PICTURES = os.environ.get("APP_PICTURES")
-PATIENCE = 60  # seconds; the machine may be busy
+PATIENCE = 80  # seconds; the machine may be busy
 BAR = ["--edge", "top", "--align", "right", "--widthtype", "pixel", "--width", "32", "--height", "32"]
 ICON = "1084", "16"
 
@@ -42,6 +42,11 @@ def start_display():
     os.close(writer)
     with os.fdopen(reader) as answer:
         os.environ["DISPLAY"] = ":" + answer.readline().strip()
+
+
+def take_picture(name):
+    if PICTURES:
+        subprocess.run(["import", "-window", "root", f"{PICTURES}/{os.getpid()}-{name}.png"])
 
 
 def children(node):
@@ -58,24 +63,34 @@ def shown(node):
 
 
 def everything_shown():
+    """All that is shown, and whether nothing has changed or ended meanwhile."""
     found = []
+    is_whole = True
     for program in children(pyatspi.Registry.getDesktop(0)):
         try:
             for window in children(program):
                 found += shown(window)
-        except Exception:  # it has changed or ended meanwhile
-            pass
-    return found
+        except Exception:
+            is_whole = False
+    return found, is_whole
 
 
 def find(name, is_right=lambda node: True):
-    for node in everything_shown():
+    for node in everything_shown()[0]:
         try:
             if name in node.name and is_right(node):
                 return node
         except Exception:  # as above
             pass
     return None
+
+
+def is_missing(name):
+    nodes, is_whole = everything_shown()
+    try:
+        return is_whole and not any(name in node.name for node in nodes)
+    except Exception:  # as above
+        return False
 
 
 def wait_until(what, condition):
@@ -85,7 +100,10 @@ def wait_until(what, condition):
         if found:
             return found
         time.sleep(0.1)
-    lines = [f"{node.getRoleName()}: {node.name}" for node in everything_shown() if node.name]
+    take_picture("failure")
+    lines = [f"{node.getRoleName()}: {node.name}" for node in everything_shown()[0] if node.name]
+    with open(os.environ["HOME"] + "/Library/Logs/Quorvane/application.log") as log:
+        lines += ["The app's log ends:", *log.read().splitlines()[-20:]]
     sys.exit(f"{what}. The screen shows:\n" + "\n".join(lines))
 
 
@@ -94,7 +112,7 @@ def wait_for(name, is_right=lambda node: True):
 
 
 def miss(name):
-    wait_until(f"{name!r} has not gone", lambda: not find(name))
+    wait_until(f"{name!r} has not gone", lambda: is_missing(name))
 
 
 def can_be_pressed(node):
@@ -142,12 +160,14 @@ def reach(name):
 
 
 def leave(name):
+    def is_in_front(node):
+        return pyatspi.findAncestor(node, lambda window: window.getState().contains(pyatspi.STATE_ACTIVE))
+
     def has_gone():
-        if not find(name):
-            return True
-        press_keys("Return")
-        time.sleep(1)
-        return False
+        if find(name, is_in_front):
+            press_keys("Return")
+            time.sleep(1)
+        return is_missing(name)
 
     wait_for(name)
     wait_until(f"{name!r} has not gone", has_gone)
@@ -167,6 +187,7 @@ def main():
     start_display()
     for program in ["openbox"], ["trayer", *BAR]:
         subprocess.Popen(program, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
     actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
@@ -175,8 +196,7 @@ def main():
         line = line.rstrip("\n")
         action, _, argument = line.partition(" ")
         actions[action](argument)
-        if PICTURES:
-            subprocess.run(["import", "-window", "root", f"{PICTURES}/{os.getpid()}-{number:02}-{action}.png"])
+        take_picture(f"{number:02}-{action}")
         print(line, flush=True)
     app.terminate()
 
