@@ -22,7 +22,7 @@ IDENTIFIER = "com.quorvane.mirrowan.macos"
 APP = "Applications/Quorvane Vayl.app"
 CONTENT = [APP, "Library/LaunchDaemons"]
 SIGNATURES = "var/db/platform/code_signatures"
-STAMP = re.compile(rb"product-version:\d[\d.]*\0+")  # src/libs/system/product/version.cc
+STAMP, STAMP_SIZE = b"product-version:", 64  # src/libs/system/product/version.h
 
 
 def with_version(path, content, version):
@@ -31,8 +31,10 @@ def with_version(path, content, version):
         for key in ("CFBundleShortVersionString", "CFBundleVersion"):
             description[key] = version
         return plistlib.dumps(description, sort_keys=False)
-    stamp = b"product-version:" + version.encode()
-    return STAMP.sub(lambda found: stamp.ljust(len(found[0]), b"\0"), content)
+    stamp = content.find(STAMP)
+    if stamp < 0:
+        return content
+    return content[:stamp] + (STAMP + version.encode()).ljust(STAMP_SIZE, b"\0") + content[stamp + STAMP_SIZE:]
 
 
 def stripped(content):

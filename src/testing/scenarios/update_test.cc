@@ -28,8 +28,7 @@ TEST_P(Update, HappensByItselfOnceThePolicyNamesTheNextVersion) {
   // The daemon leaves a Mac alone that has just started.
   std::this_thread::sleep_for(std::chrono::minutes(5));
   bed.wait_for_request("download");
-  mac.wait_for_log("Download complete");
-  bed::wait_until("the next version", [] { return installed_version() == next; });
+  wait_for_package("the next version", [] { return installed_version() == next; });
   mac.wait_for_log("Starting the service version=" + next);
   if (GetParam().provider == "network_extension") {
     // As the app does by itself when it is open.

@@ -31,9 +31,20 @@ vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).val
 
 }  // namespace
 
+void wait_for_package(std::string_view what, const std::function<bool()>& holds) {
+  const auto end = std::chrono::steady_clock::now() + 4 * bed::patience;
+  while (!holds()) {
+    if (std::chrono::steady_clock::now() > end)
+      throw std::runtime_error("waited in vain for " + std::string(what));
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  }
+}
+
 std::string pack(const std::string& version) {
   std::string file = package_path(version);
-  auto packed = bed::Process({PACKAGER, "--strip", platform::root(), file, version}).wait();
+  bed::Process packing({PACKAGER, "--strip", platform::root(), file, version});
+  wait_for_package("the package", [&] { return !packing.running(); });
+  auto packed = packing.wait();
   if (packed.status != 0) throw std::runtime_error(packed.errors);
   return file;
 }
@@ -94,7 +105,7 @@ std::string UpdateRequest::status() const {
 void UpdateRequest::wait_for_status(const std::string& wanted) const {
   std::string seen;
   try {
-    bed::wait_until("the status " + wanted, [&] { return (seen = status()) == wanted; });
+    wait_for_package("the status " + wanted, [&] { return (seen = status()) == wanted; });
   } catch (const std::runtime_error& error) {
     throw std::runtime_error(std::string(error.what()) + "; last seen: " + seen);
   }

@@ -2,13 +2,19 @@
 
 #pragma once
 
+#include <functional>
 #include <string>
+#include <string_view>
 
 #include "bed/bed.h"
 #include "uuid/identifier.h"
 #include "vayl_db/updater.h"
 
 namespace scenarios {
+
+// As bed::wait_until, with more patience: packages are large, and moving one takes an overloaded
+// machine minutes.
+void wait_for_package(std::string_view what, const std::function<bool()>& holds);
 
 // Packs what is installed on the bed's Mac as if it were another version, and returns the file.
 std::string pack(const std::string& version);
