@@ -75,7 +75,7 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     painter.setPen(QColor(foreground));
     painter.setFont((isChecked() ? theme::bold14 : theme::body14).font());
     const QRectF place = mirrored({38, 0, width() - 40.0, double(height())});
-    painter.drawText(place, Qt::AlignVCenter | (is_reversed ? Qt::AlignRight : Qt::AlignLeft),
+    painter.drawText(place, Qt::AlignVCenter | Qt::AlignLeft,
                      painter.fontMetrics().elidedText(text(), Qt::ElideRight, int(place.width())));
   }
 
