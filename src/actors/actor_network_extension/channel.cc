@@ -2,6 +2,7 @@
 
 #include "events/log.h"
 #include "extension_channel/service.h"
+#include "product/signatures.h"
 
 namespace actor_network_extension {
 
@@ -45,7 +46,7 @@ OpenedChannel open_xpc_channel() {
     LOG_ERROR("Failed to resolve packet tunnel Mach service name").with("error", service.error());
     return std::unexpected(PacketTunnelLifecycleError::ConnectionFailed);
   }
-  auto requirement = platform::parse_requirement(extension_channel::extension_requirement);
+  auto requirement = platform::parse_requirement(product::extension_requirement);
   if (!requirement) {
     LOG_ERROR("Packet tunnel provider failed the peer code-signing requirement");
     return std::unexpected(PacketTunnelLifecycleError::PeerRequirementFailed);

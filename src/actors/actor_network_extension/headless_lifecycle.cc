@@ -7,6 +7,7 @@
 #include "child_process/verified_spawn.h"
 #include "events/log.h"
 #include "platform/paths.h"
+#include "product/signatures.h"
 
 namespace actor_network_extension {
 
@@ -16,9 +17,6 @@ using namespace std::chrono_literals;
 using Error = HeadlessLifecycleError;
 
 constexpr auto app_executable = "/Applications/Quorvane Vayl.app/Contents/MacOS/Quorvane Vayl";
-constexpr auto app_requirement =
-    R"(anchor apple generic and identifier "com.quorvane.mirrowan.macos" and )"
-    R"(certificate leaf[subject.OU] = "T3AMQX0Z9K")";
 constexpr auto time_limit = 60s;
 constexpr int usage_status = 2;
 
@@ -70,7 +68,7 @@ async::Task<LifecycleResult> run_installed(LifecycleOperation operation) {
   std::vector<std::string> arguments = operation.to_words();
   arguments.emplace(arguments.begin(), packet_tunnel_types::lifecycle_flag);
   auto app = co_await child_process::spawn_verified(platform::resolve(app_executable),
-                                                    std::move(arguments), app_requirement);
+                                                    std::move(arguments), product::app_requirement);
   if (!app) co_return std::unexpected(Error{Error::VerifiedSpawn, app.error().to_text()});
   co_return co_await supervise(*std::move(app), operation);
 }

@@ -5,6 +5,7 @@
 #include "async/time.h"
 #include "platform/code_signature.h"
 #include "platform/peer.h"
+#include "product/signatures.h"
 #include "vpn_lifecycle/configuration.h"
 #include "vpn_lifecycle/operation_lock.h"
 #include "vpn_lifecycle/preferences.h"
@@ -26,8 +27,7 @@ constexpr platform::SystemLog probe_log{"com.quorvane.vayl.PacketTunnelPropertie
                                         "lifecycle"};
 
 bool is_root_updater(int socket) {
-  auto requirement = platform::parse_requirement(
-      R"(anchor apple generic and identifier "vayl-updater" and certificate leaf[subject.OU] = "T3AMQX0Z9K")");
+  auto requirement = platform::parse_requirement(product::updater_requirement);
   auto peer = platform::peer_credentials(socket);
   return peer && peer->user == 0 && platform::check_process(peer->process, *requirement);
 }

@@ -13,6 +13,7 @@
 #include "platform/code_signature.h"
 #include "platform/paths.h"
 #include "platform/spawn.h"
+#include "product/signatures.h"
 
 namespace vayl_updater {
 
@@ -25,9 +26,6 @@ using Outcome = UninstallTeardownOutcome;
 namespace {
 
 constexpr auto time_limit = 310s;  // more than the app takes for all that it does
-constexpr auto app_requirement =
-    R"(anchor apple generic and identifier "com.quorvane.mirrowan.macos" and )"
-    R"(certificate leaf[subject.OU] = "T3AMQX0Z9K")";
 
 void report(const error::Error& error) {
   LOG_ERROR("manual uninstall teardown terminated")
@@ -45,7 +43,7 @@ struct Launched {
 Task<error::Result<>> require_entitled_executable() {
   co_return co_await async::blocking([]() -> error::Result<> {
     const std::string path = platform::resolve(gui_executable);
-    auto checked = platform::check_file(path, *platform::parse_requirement(app_requirement));
+    auto checked = platform::check_file(path, *platform::parse_requirement(product::app_requirement));
     if (checked) return {};
     if (checked.error() == std::errc::no_such_file_or_directory)
       return std::unexpected("installed application executable " + std::string(gui_executable) +
@@ -80,7 +78,7 @@ Task<error::Result<Launched>> launch(TeardownMode mode, std::optional<std::uint3
   auto child = CO_TRY(async::Child::adopt(CO_TRY(platform::spawn(command), failure)), failure);
   if (console_user) co_return Launched{child_process::supervise(std::move(child)), std::move(ours)};
   co_return Launched{
-      CO_TRY(co_await child_process::resume_verified(std::move(child), app_requirement), failure),
+      CO_TRY(co_await child_process::resume_verified(std::move(child), product::app_requirement), failure),
       std::move(ours)};
 }
 

@@ -2,6 +2,7 @@
 
 #include "async/time.h"
 #include "extension_channel/service.h"
+#include "product/signatures.h"
 #include "tunnel_provider/log.h"
 
 namespace tunnel_provider {
@@ -97,7 +98,7 @@ void DaemonXPCChannel::start() {
   auto name = mach_service_name();
   if (!name)
     return log.error("NEMachServiceName missing from Info.plist; not listening for the daemon");
-  auto requirement = platform::parse_requirement(daemon_requirement);
+  auto requirement = platform::parse_requirement(product::daemon_requirement);
   if (!requirement) {
     return log.error("Failed to set XPC peer code-signing requirement (status {})",
                      requirement.error().value());
