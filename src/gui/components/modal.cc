@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QTimer>
 
 #include "components/layout.h"
 #include "components/paint.h"
@@ -36,6 +37,11 @@ class Card : public QWidget {
     setLayout(column({{area, 1}}));
     constexpr int edge = shadow_room + 1;
     layout()->setContentsMargins(edge, edge, edge, edge);
+    // What gets the keyboard comes into view, once it has its place.
+    connect(qApp, &QApplication::focusChanged, area, [area, content](QWidget*, QWidget* now) {
+      if (!now || !content->isAncestorOf(now)) return;
+      QTimer::singleShot(0, now, [area, now] { area->ensureWidgetVisible(now); });
+    });
   }
 
   QWidget* content() const { return content_; }

@@ -17,14 +17,15 @@ constexpr int widest_stage = 620;
 
 QWidget* make_form(std::initializer_list<Piece> pieces) {
   auto* form = new QWidget;
-  form->setFixedWidth(field_width);
+  form->setMaximumWidth(field_width);
   form->setLayout(column(pieces));
   return form;
 }
 
 QWidget* make_stage(QWidget* header, QWidget* form, QWidget* help) {
   auto* stage = new QWidget;
-  stage->setLayout(column({header, Gap{40}, row({Stretch{}, form, Stretch{}}), Gap{32}, help}));
+  stage->setLayout(
+      column({header, Gap{40}, row({Stretch{}, Piece(form, 100), Stretch{}}), Gap{32}, help}));
   return make_centred_page(stage, widest_stage);
 }
 

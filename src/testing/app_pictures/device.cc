@@ -1,5 +1,9 @@
 #include "app_pictures/device.h"
 
+#include <QApplication>
+#include <QDeadlineTimer>
+#include <algorithm>
+
 #include "app_pictures/measurements.h"
 #include "components/layout.h"
 #include "screens/main_view.h"
@@ -13,6 +17,8 @@ using vayl_ipc::IpNetWithDescription;
 using vayl_ipc::OperationMode;
 
 namespace {
+
+constexpr int longest_animation_ms = 600;
 
 const std::vector<IpNetWithDescription> networks = {
     {ip::Network::from_text("10.0.0.0/8").value(), "Private networks"},
@@ -29,6 +35,14 @@ registration::RegistrationVirtualNetwork network(const std::string& name) {
 
 }  // namespace
 
+void settle() {
+  // What appears or leaves has an effect until then, however slow the machine is.
+  const auto appears = [](const QWidget* widget) { return widget->graphicsEffect() != nullptr; };
+  for (const QDeadlineTimer deadline(longest_animation_ms);
+       !deadline.hasExpired() || std::ranges::any_of(QApplication::allWidgets(), appears);)
+    QApplication::processEvents(QEventLoop::AllEvents, 10);
+}
+
 Device::Device(Owner owner) {
   daemon_.registration->id = identifiers::RegistrationId(
       identifiers::ConsumerRegistrationId::from_text("6f1c0a52-9d3e-4b7a-8c15-2e90d47b63fa")
@@ -36,7 +50,13 @@ Device::Device(Owner owner) {
   daemon_.registration->device_id.value =
       uuid::Uuid::from_text("0b8e2f6d-51c7-4a39-b2d4-7f60e1c98a35").value();
   daemon_.settings.allow_updates = true;
-  owner == Owner::consumer ? belong_to_consumer() : belong_to_organization();
+  daemon_.calls.get_mdm_configurations = [] { return answer<vayl_ipc::MdmConfigurations>({}); };
+  daemon_.calls.get_current_organization = [] { return answer<std::string>(""); };
+  if (owner == Owner::consumer) belong_to_consumer();
+  if (owner == Owner::organization) belong_to_organization();
+  if (owner == Owner::nobody)
+    daemon_.registration =
+        std::unexpected(vayl_ipc::IpcError::of(vayl_ipc::IpcStatus::MissingRegistration));
 
   auto& calls = daemon_.calls;
   add_measurements(calls);
@@ -61,7 +81,11 @@ Device::Device(Owner owner) {
   window_->setLayout(components::column({new screens::MainView(*app_)}));
 }
 
-Device::~Device() = default;
+// What the pages still tell the daemon when they go reaches it before that goes.
+Device::~Device() {
+  window_.reset();
+  settle();
+}
 
 void Device::belong_to_consumer() {
   auto& settings = daemon_.settings;

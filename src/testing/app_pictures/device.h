@@ -12,7 +12,10 @@
 
 namespace app_pictures {
 
-enum class Owner : std::uint8_t { consumer, organization };
+enum class Owner : std::uint8_t { nobody, consumer, organization };
+
+// Lets the app run until nothing moves any more.
+void settle();
 
 // Needs a desktop::TaskLoop.
 class Device {

@@ -13,7 +13,6 @@ namespace app_pictures {
 
 namespace {
 
-constexpr int longest_animation_ms = 600;
 constexpr int patience_ms = 20'000;
 
 bool is_named(const QAccessibleInterface& control, const QString& wanted) {
@@ -60,7 +59,9 @@ std::vector<Visit> visits() {
   };
   const auto edit_split_tunnel = in_list(t.configure(), t.splitTunnel());
   using enum Owner;
-  return {{"home", consumer, {}},
+  return {{"onboarding", nobody, {}},
+          {"onboarding-team", nobody, {t.continue_()}},
+          {"home", consumer, {}},
           {"connectivity", consumer, {t.navigation_connectivity_label()}},
           {"diagnostics", consumer, {t.navigation_diagnostics_label()}},
           {"feedback", consumer, {t.navigation_shareFeedback_label()}},
@@ -89,11 +90,6 @@ std::vector<Visit> visits() {
           {"organization-settings-fallback-domains", organization,
            in_list(t.view(), t.localDomainFallback())},
           {"organization-profile", organization, {t.navigation_profile_label()}}};
-}
-
-void settle() {
-  for (const QDeadlineTimer deadline(longest_animation_ms); !deadline.hasExpired();)
-    QApplication::processEvents(QEventLoop::AllEvents, 10);
 }
 
 bool go_to(const Visit& visit, QWidget& window) {

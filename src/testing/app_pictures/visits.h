@@ -21,9 +21,6 @@ struct Visit {
 // In the language in force.
 std::vector<Visit> visits();
 
-// Lets the app run until nothing moves any more.
-void settle();
-
 // Goes there. False when a control cannot be found or pressed.
 bool go_to(const Visit& visit, QWidget& window);
 
