@@ -43,7 +43,8 @@ struct Launched {
 Task<error::Result<>> require_entitled_executable() {
   co_return co_await async::blocking([]() -> error::Result<> {
     const std::string path = platform::resolve(gui_executable);
-    auto checked = platform::check_file(path, *platform::parse_requirement(product::app_requirement));
+    auto checked =
+        platform::check_file(path, *platform::parse_requirement(product::app_requirement));
     if (checked) return {};
     if (checked.error() == std::errc::no_such_file_or_directory)
       return std::unexpected("installed application executable " + std::string(gui_executable) +
@@ -78,7 +79,8 @@ Task<error::Result<Launched>> launch(TeardownMode mode, std::optional<std::uint3
   auto child = CO_TRY(async::Child::adopt(CO_TRY(platform::spawn(command), failure)), failure);
   if (console_user) co_return Launched{child_process::supervise(std::move(child)), std::move(ours)};
   co_return Launched{
-      CO_TRY(co_await child_process::resume_verified(std::move(child), product::app_requirement), failure),
+      CO_TRY(co_await child_process::resume_verified(std::move(child), product::app_requirement),
+             failure),
       std::move(ours)};
 }
 

@@ -1,5 +1,6 @@
-// Who signs the client's programs, as requirements for platform::parse_requirement(). The installation
-// names the same team (cmake/modules.cmake), and so does the packet-tunnel extension's Info.plist.
+// Who signs the client's programs, as requirements for platform::parse_requirement(). The
+// installation names the same team (cmake/modules.cmake), and so does the packet-tunnel extension's
+// Info.plist.
 
 #pragma once
 
@@ -9,7 +10,7 @@ namespace product {
 
 #define SIGNED_AS(identifier)                                                                   \
   R"(anchor apple generic and identifier ")" identifier R"(" and certificate leaf[subject.OU])" \
-                                                        R"( = "T3AMQX0Z9K")"
+  R"( = "T3AMQX0Z9K")"
 
 inline constexpr std::string_view daemon_requirement = SIGNED_AS("QuorvaneVayl");
 inline constexpr std::string_view app_requirement = SIGNED_AS("com.quorvane.mirrowan.macos");
