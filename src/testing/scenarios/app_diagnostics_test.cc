@@ -5,17 +5,12 @@
 #include "fs/file.h"
 #include "platform/users.h"
 #include "scenarios/person.h"
-#include "vayl_ipc/answers.h"
 
 namespace scenarios {
 namespace {
 
 using testing::AllOf;
 using testing::HasSubstr;
-
-// A daemon without the part that a story is about has nothing to tell it with.
-#define SKIP_UNLESS_SUPPORTED(asked) \
-  if (status_of(asked) == "NotSupported") GTEST_SKIP() << "the daemon does not answer this yet"
 
 class AppDiagnostics : public Product {
  protected:
@@ -79,7 +74,6 @@ TEST_F(AppDiagnostics, BearADaemonThatGoes) {
 
 TEST_F(AppDiagnostics, CollectAnArchive) {
   start();
-  SKIP_UNLESS_SUPPORTED(request::GetDiagnosticsCollection{});
   mac.cli({"registration", "new"});
   Person person(mac);
   person.press("Diagnostics");
@@ -95,7 +89,6 @@ TEST_F(AppDiagnostics, CollectAnArchive) {
 
 TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
   enrol();
-  SKIP_UNLESS_SUPPORTED(request::GetDexData{});
   ask(request::SetAlwaysOn{true});
   bed({"org", R"({"registration": {"dex_tests": [{
          "test_id": "7f2f3c4e-1d7a-4b57-9b5a-0d8f0f8f4c11", "name": "The wiki", "interval": 300,
@@ -111,7 +104,6 @@ TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
 
 TEST_F(AppDiagnostics, RunASpeedTest) {
   start();
-  SKIP_UNLESS_SUPPORTED(request::GetSpeedTestResults{});
   bed.set_policy(bed({"speed-servers"}));
   mac.cli({"registration", "token", bed.sign_in_url()});
   ask(request::SetAlwaysOn{true});
@@ -120,6 +112,7 @@ TEST_F(AppDiagnostics, RunASpeedTest) {
   person.press("Diagnostics");
   person.press("Run speed test");
   person.see("Without the client · measuring");
+  person.see("Through the client · measuring");
   person.see("Measured at");
 }
 
