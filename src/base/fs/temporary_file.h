@@ -55,6 +55,9 @@ class TemporaryDirectory {
 
   const std::string& path() const { return path_; }
 
+  // The directory stays where it is.
+  void keep() { path_.clear(); }
+
  private:
   explicit TemporaryDirectory(std::string path) : path_(std::move(path)) {}
 

@@ -53,6 +53,7 @@ class DiagnosticsPage::Content : public QWidget {
 
   void show_status();
   void show_connection();
+  void show_load();
   void show_path();
   void show_tests();
   void show_speed_test();
@@ -102,9 +103,11 @@ DiagnosticsPage::Content::Content(app_state::AppState& app)
   page->addStretch(1);
   setLayout(page);
 
-  using connection_quality::SystemLoadState;
   const auto follow = [this](const auto& state, auto... show) {
-    followings_.push_back(state.follow([this, show...](auto&) { (std::invoke(show, this), ...); }));
+    followings_.push_back(state.follow([this, show...](auto&) {
+      (std::invoke(show, this), ...);
+      if (isVisible()) finish_layouts();
+    }));
   };
   follow(app.tunnel.state(), &Content::show_status, &Content::show_speed_test);
   follow(app.settings.state(), &Content::show_status, &Content::show_speed_test);
@@ -112,11 +115,7 @@ DiagnosticsPage::Content::Content(app_state::AppState& app)
   follow(diagnostics_.connection.state(), &Content::show_connection);
   follow(diagnostics_.dex.state(), &Content::show_tests, &Content::show_path);
   follow(diagnostics_.speed_test.state(), &Content::show_speed_test);
-  followings_.push_back(diagnostics_.load.state().follow([this](const SystemLoadState& load) {
-    tiles_->show_load(load);
-    busy_apps_->show_load(load);
-    show_connection();
-  }));
+  follow(diagnostics_.load.state(), &Content::show_load, &Content::show_connection);
 }
 
 bool DiagnosticsPage::Content::is_gatefold() const {
@@ -139,7 +138,11 @@ void DiagnosticsPage::Content::show_connection() {
                                          texts::current()));
   show_path();
   show_tests();  // for how long ago they ran
-  if (isVisible()) finish_layouts();
+}
+
+void DiagnosticsPage::Content::show_load() {
+  tiles_->show_load(*diagnostics_.load.state());
+  busy_apps_->show_load(*diagnostics_.load.state());
 }
 
 void DiagnosticsPage::Content::show_path() {
@@ -163,7 +166,6 @@ void DiagnosticsPage::Content::show_speed_test() {
                                                             : SpeedTestTunnel::disconnected;
   speed_test_->show_test(*diagnostics_.speed_test.state(), tunnel);
   speed_test_->setVisible(is_gatefold());
-  if (isVisible()) finish_layouts();
 }
 
 // ---- The report ----

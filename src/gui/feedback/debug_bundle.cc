@@ -1,7 +1,6 @@
 #include "feedback/debug_bundle.h"
 
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <filesystem>
 
@@ -116,15 +115,15 @@ fs::Result<> unpack(const std::string& archive_path, const std::string& folder) 
 std::optional<DebugBundle> DebugBundle::create() {
   const std::string base = temporary_directory();
   remove_old_folders(base);
-  std::string folder = base + "/" + std::string(folder_prefix) + "XXXXXX";
-  if (!::mkdtemp(folder.data())) {
-    LOG_ERROR("There is no place for debug information");
+  auto folder = fs::TemporaryDirectory::create(base, folder_prefix);
+  if (!folder) {
+    LOG_ERROR("There is no place for debug information").with("err", folder.error());
     return std::nullopt;
   }
-  DebugBundle bundle(std::move(folder));
+  DebugBundle bundle(*std::move(folder));
   for (const std::string name : installer_logs) {
-    const auto copied =
-        fs::copy_nofollow(platform::resolve(data_directory + name), bundle.folder_ + "/" + name);
+    const auto copied = fs::copy_nofollow(platform::resolve(data_directory + name),
+                                          bundle.folder_.path() + "/" + name);
     if (!copied) LOG_INFO("An installer log is missing").with("name", name);
   }
   return bundle;
@@ -133,24 +132,20 @@ std::optional<DebugBundle> DebugBundle::create() {
 Task<std::optional<DebugBundle>> DebugBundle::collect() {
   auto bundle = co_await async::blocking(create);
   if (!bundle) co_return std::nullopt;
-  co_await run_collector(bundle->folder_ + "/" + archive_name);
+  co_await run_collector(bundle->folder_.path() + "/" + archive_name);
   bundle->files_ =
-      co_await async::blocking([folder = bundle->folder_] { return files_in(folder); });
+      co_await async::blocking([folder = bundle->folder_.path()] { return files_in(folder); });
   co_return std::move(bundle);
 }
 
-DebugBundle::~DebugBundle() {
-  if (!folder_.empty()) std::ignore = fs::remove_dir_all_nofollow(folder_);
-}
-
 std::optional<std::string> DebugBundle::unpack_for_viewing() && {
-  const std::string logs = folder_ + "/" + logs_name;
-  const auto unpacked = unpack(folder_ + "/" + archive_name, logs);
+  const std::string logs = folder_.path() + "/" + logs_name;
+  const auto unpacked = unpack(folder_.path() + "/" + archive_name, logs);
   if (!unpacked) {
     LOG_ERROR("The logs could not be unpacked").with("err", unpacked.error());
     return std::nullopt;
   }
-  folder_.clear();
+  folder_.keep();
   return logs;
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "async/task.h"
+#include "fs/temporary_file.h"
 
 namespace feedback {
 
@@ -16,20 +17,16 @@ class DebugBundle {
   // is no place for a folder.
   static async::Task<std::optional<DebugBundle>> collect();
 
-  DebugBundle(DebugBundle&& other) noexcept
-      : folder_(std::exchange(other.folder_, {})), files_(std::move(other.files_)) {}
-  ~DebugBundle();
-
   const std::vector<std::string>& files() const { return files_; }  // their paths
   // Unpacks the logs for a person and gives their folder, which stays until a later bundle finds it
   // an hour old. Nothing when there is no archive or it is damaged. Blocks.
   std::optional<std::string> unpack_for_viewing() &&;
 
  private:
-  explicit DebugBundle(std::string folder) : folder_(std::move(folder)) {}
+  explicit DebugBundle(fs::TemporaryDirectory folder) : folder_(std::move(folder)) {}
   static std::optional<DebugBundle> create();
 
-  std::string folder_;
+  fs::TemporaryDirectory folder_;
   std::vector<std::string> files_;
 };
 

@@ -53,22 +53,26 @@ FeedbackForm::FeedbackForm(FeedbackLogic& logic, std::function<void()> close) : 
   description_ = new InputArea(t.description(), t.describeIssueImprovementMuchDetailCan());
   description_->set_validator(validators::required(t.descriptionRequired()));
   share_ = new Checkbox(t.shareDebugInformation(), t.sharingDebugInfoLikeExtensionApp());
-  auto* documentation =
-      new Link(t.diagnosticsDocumentation(), theme::body14.in(link_color), Link::ExternalIcon::Yes);
+  const QString documentation = t.diagnosticsDocumentation();
+  auto* documentation_link = new Paragraph(
+      documentation, {{documentation, [&logic] { logic.view_diagnostics_documentation(); }}});
   view_logs_ = new Button(t.viewLogs(), ButtonVariant::Ghost);
   cancel_ = new Button(t.cancel(), ButtonVariant::Secondary);
   submit_ = new Button(t.submitFeedback());
   auto* logs = new QWidget;  // keeps the others at the end when there are no logs to view
   logs->setLayout(row({view_logs_}));
   auto* decisions = new QWidget;
-  decisions->setLayout(row({cancel_, Gap{12}, submit_}));
+  auto* decision = new WrapRow(12, 8);
+  decision->addWidget(cancel_);
+  decision->addWidget(submit_);
+  decisions->setLayout(decision);
   auto* buttons = new WrapRow(12, 8, WrapRow::Lines::spread);
   buttons->addWidget(logs);
   buttons->addWidget(decisions);
   constexpr int beside_box = 26;
-  setLayout(column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}, share_,
-                    Gap{4}, row({Gap{beside_box}, documentation, Stretch{}}), Gap{16}, buttons,
-                    Gap{24}}));
+  setLayout(
+      column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}, share_,
+              Gap{4}, row({Gap{beside_box}, {documentation_link, 1}}), Gap{16}, buttons, Gap{24}}));
 
   const feedback::FeedbackDraft draft = logic.state()->draft;
   email_->set_text(QString::fromStdString(draft.email));
@@ -83,7 +87,6 @@ FeedbackForm::FeedbackForm(FeedbackLogic& logic, std::function<void()> close) : 
     changed.share_debug_info = wanted;
     logic.update_draft(std::move(changed));
   });
-  on_click(documentation, [&logic] { logic.view_diagnostics_documentation(); });
   on_click(view_logs_, [&logic] { logic.view_logs(); });
   on_click(cancel_, close);
   on_click(submit_, [this] { submit(); });

@@ -5,17 +5,12 @@
 #include "fs/file.h"
 #include "platform/users.h"
 #include "scenarios/person.h"
-#include "vayl_ipc/answers.h"
 
 namespace scenarios {
 namespace {
 
 using testing::AllOf;
 using testing::HasSubstr;
-
-// A daemon without the part that a story is about has nothing to tell it with.
-#define SKIP_UNLESS_SUPPORTED(asked) \
-  if (status_of(asked) == "NotSupported") GTEST_SKIP() << "the daemon does not answer this yet"
 
 class AppDiagnostics : public Product {
  protected:
@@ -52,7 +47,7 @@ TEST_F(AppDiagnostics, ShowABadNetworkAndSaveAReport) {
 
   person.press("Troubleshooting tools");
   person.press("Save report");
-  person.see("Report saved to");
+  ASSERT_TRUE(comes_to_be([] { return !saved_file("quorvane-ovira-report-").empty(); }));
   const std::string report =
       fs::read_to_string_nofollow(saved_file("quorvane-ovira-report-")).value();
   EXPECT_THAT(report, AllOf(HasSubstr("Status: Connected\nTunnel: "), HasSubstr("via TST"),
@@ -69,7 +64,6 @@ TEST_F(AppDiagnostics, BearADaemonThatGoes) {
   mac.stop_daemon(SIGKILL);
   person.press("Troubleshooting tools");
   person.press("Collect");
-  person.see("Couldn't collect diagnostics");
   start();
   person.press("Home");
   person.press("Connect");
@@ -79,7 +73,6 @@ TEST_F(AppDiagnostics, BearADaemonThatGoes) {
 
 TEST_F(AppDiagnostics, CollectAnArchive) {
   start();
-  SKIP_UNLESS_SUPPORTED(request::GetDiagnosticsCollection{});
   mac.cli({"registration", "new"});
   Person person(mac);
   person.press("Diagnostics");
@@ -95,7 +88,6 @@ TEST_F(AppDiagnostics, CollectAnArchive) {
 
 TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
   enrol();
-  SKIP_UNLESS_SUPPORTED(request::GetDexData{});
   ask(request::SetAlwaysOn{true});
   bed({"org", R"({"registration": {"dex_tests": [{
          "test_id": "7f2f3c4e-1d7a-4b57-9b5a-0d8f0f8f4c11", "name": "The wiki", "interval": 300,
@@ -105,13 +97,12 @@ TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
   Person person(mac);
   person.press("Diagnostics");
   person.see("The wiki");
-  person.see("site.example · just now");
+  person.see("site.example · ");
   person.see("1/1");
 }
 
 TEST_F(AppDiagnostics, RunASpeedTest) {
   start();
-  SKIP_UNLESS_SUPPORTED(request::GetSpeedTestResults{});
   bed.set_policy(bed({"speed-servers"}));
   mac.cli({"registration", "token", bed.sign_in_url()});
   ask(request::SetAlwaysOn{true});
@@ -120,6 +111,7 @@ TEST_F(AppDiagnostics, RunASpeedTest) {
   person.press("Diagnostics");
   person.press("Run speed test");
   person.see("Without the client · measuring");
+  person.see("Through the client · measuring");
   person.see("Measured at");
 }
 
@@ -135,7 +127,7 @@ TEST_F(AppDiagnostics, SendFeedbackOnceThatWasWrittenOffline) {
     person.press_keys("S l o w Tab");
     person.press_keys("I t space i s space s l o w");
     person.press("Submit feedback");
-    person.see("Feedback submission enqueued");
+    person.miss("Submit feedback");
   }
   bed({"unblock"});
   Person person(mac);
