@@ -8,9 +8,10 @@
 
 namespace product {
 
-#define SIGNED_AS(identifier)                                                                   \
-  R"(anchor apple generic and identifier ")" identifier R"(" and certificate leaf[subject.OU])" \
-  R"( = "T3AMQX0Z9K")"
+#define SIGNED_AS(identifier)                         \
+  "anchor apple generic and identifier \"" identifier \
+  "\" and "                                           \
+  "certificate leaf[subject.OU] = \"T3AMQX0Z9K\""
 
 inline constexpr std::string_view daemon_requirement = SIGNED_AS("QuorvaneVayl");
 inline constexpr std::string_view app_requirement = SIGNED_AS("com.quorvane.mirrowan.macos");
