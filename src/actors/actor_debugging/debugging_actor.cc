@@ -60,6 +60,7 @@ Task<> DebuggingActor::run() {
                                      [this] { return on_session_over(); }));
   }
   if (session_) std::ignore = co_await session_->stop();
+  std::ignore = co_await captures_.stop();  // so that its user gets the files
 }
 
 Task<IpcStatus> DebuggingActor::set_filter(debugging::SetDynamicLogFilter request) {

@@ -117,6 +117,13 @@ ASYNC_TEST_ON_THREADS(ExtraLogging, LeavesAllAsItWas) {
   EXPECT_FALSE(world.settings().qlog_log_until.time);
   EXPECT_EQ(co_await world.next_filter(), "info");
   EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}), std::nullopt);
+
+  // Nor does the next session end a capture that is not its own.
+  EXPECT_EQ(co_await bus::ask(StartExtraLogging{user}, 10s), IpcStatus::Success);
+  EXPECT_NE(*co_await bus::ask(StopPacketCapture{}, 10s), std::nullopt);
+  CO_ASSERT(co_await bus::ask(StartPacketCapture{user, {}}));
+  EXPECT_EQ(co_await bus::ask(StopExtraLogging{user}, 10s), IpcStatus::Success);
+  EXPECT_NE(*co_await bus::ask(StopPacketCapture{}, 10s), std::nullopt);
 }
 
 ASYNC_TEST(ExtraLogging, EndsByItself) {
@@ -169,6 +176,19 @@ ASYNC_TEST_ON_THREADS(PacketCapture, BelongsToWhoeverAskedForIt) {
   ::stat(file.c_str(), &status);
   EXPECT_EQ(status.st_uid, user.value);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenTheDaemonStops) {
+  World world;
+  co_await world.start();
+  auto folder = co_await bus::ask(StartPacketCapture{user, {}});
+  CO_ASSERT(folder);
+  const std::string file = *folder + "/en0.pcap";
+  CO_ASSERT(co_await exists(file));
+  co_await world.bus.stop();
+  struct stat status = {};
+  ::stat(file.c_str(), &status);
+  EXPECT_EQ(status.st_uid, user.value);
 }
 
 ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenItEndsByItself) {

@@ -29,9 +29,12 @@ async::Task<bool> ExtraLogging::start(users::UserId user, bool changes_filter,
   bool all_work = co_await connection_log_.extend(settings_, length);
   all_work &= co_await dns_log_.extend(settings_, length);
   auto capture = co_await captures_.start({}, user);
-  has_capture_ = capture.has_value();
-  if (!capture) LOG_WARN("Failed to start a packet capture").with("err", capture.error());
-  all_work &= has_capture_;
+  if (capture) {
+    capture_ = captures_.last_number();
+  } else {
+    LOG_WARN("Failed to start a packet capture").with("err", capture.error());
+    all_work = false;
+  }
 
   changes_filter_ = changes_filter;
   if (changes_filter) {
@@ -49,7 +52,8 @@ async::Task<bool> ExtraLogging::stop() {
   probes_ = {};
   bool all_work = co_await connection_log_.restore(settings_);
   all_work &= co_await dns_log_.restore(settings_);
-  if (has_capture_) co_await captures_.stop();
+  // Clients may have ended it meanwhile, and begun another.
+  if (capture_ == captures_.last_number()) co_await captures_.stop();
   if (changes_filter_ && filter_.text() == detailed_filter)
     all_work &= co_await filter_.set(std::move(filter_before_));
   LOG_INFO("Handled StopExtraLogging");

@@ -34,7 +34,7 @@ class ExtraLogging {
   TimedLog dns_log_;
   bool changes_filter_ = false;
   std::string filter_before_;
-  bool has_capture_ = false;
+  std::optional<int> capture_;  // its number
   async::TaskHandle<> probes_;
 };
 

@@ -52,6 +52,7 @@ async::Task<error::Result<std::string>> PacketCaptures::start(dex_commands::Pcap
   auto process = packet_capture::collect_pcap(options, folder);
   if (!process) co_return std::unexpected(process.error());
   last_.emplace(*std::move(process), folder, user, std::move(files));
+  ++last_number_;
   co_return folder;
 }
 

@@ -21,6 +21,8 @@ class PacketCaptures {
                                                 users::UserId user);
   // Nothing when there was none since the last call.
   async::Task<std::optional<std::string>> stop();
+  // Counts those that have started: the number of the last one.
+  int last_number() const { return last_number_; }
 
   // Set while a capture runs: cancelled when that has ended by itself, for on_ended().
   std::optional<async::CancellationToken> running() const;
@@ -36,6 +38,7 @@ class PacketCaptures {
   };
 
   std::optional<Capture> last_;
+  int last_number_ = 0;
 };
 
 }  // namespace actor_debugging
