@@ -99,11 +99,11 @@ async::Task<error::Result<std::string>> do_h3_quic_connection_inner(ip::SocketAd
     co_return std::unexpected("Could not connect with config: " + connection.error().to_text());
 
   auto request = CO_TRY(http::Request::create({}, url));
-  auto response = co_await connection->sender().send_request(std::move(request));
-  if (!response) co_return std::unexpected(response.error().to_text());
+  auto response = CO_TRY(co_await connection->sender().send_request(std::move(request)),
+                         "Failed to send request");
   auto discovered = co_await pmtu(connection->controller());
   co_return co_await report_h3_quic_results(
-      peer, connection->quic().local_addr, *std::move(response),
+      peer, connection->quic().local_addr, std::move(response),
       describe_pmtu(peer, discovered, dont_fragment ? std::error_code() : dont_fragment.error()));
 }
 

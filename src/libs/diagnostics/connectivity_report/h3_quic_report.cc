@@ -62,7 +62,7 @@ async::Task<std::string> report_h3_quic_results(ip::SocketAddress peer, ip::Sock
   auto body = co_await response.body.next();
   co_return fmt::format(
       "\nHeaders:\n\tserver address={}\n\tlocal address={}\n\tversion={}\n\tstatus={}\n{}"
-      "\nBody:\n{}\n\nPMTU:\n\t{}\n",
+      "\nBody:\n{}\nPMTU:\n\t{}\n",
       peer.to_text(), local.to_text(), http::to_text(response.version),
       response.status.to_text().substr(0, 3), header_lines(response.headers),
       body && !body->empty() ? indented_lines(text::lossy_utf8(text::characters_of(*body)))

@@ -14,8 +14,8 @@
 namespace connectivity_report {
 namespace {
 
-using testing::ContainsRegex;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 using Found = error::Result<std::vector<ip::SocketAddress>>;
@@ -49,10 +49,10 @@ ASYNC_TEST_ON_THREADS(H3Quic, TellsWhatEachFamilyHasGiven) {
   EXPECT_THAT(*found, StartsWith("IPv4:\n\"\nHeaders:\n\tserver address=" +
                                  server.address().to_text() + "\n\tlocal address=127.0.0.1:"));
   EXPECT_THAT(*found, HasSubstr("\n\tversion=HTTP/3.0\n\tstatus=200\n"));
-  EXPECT_THAT(
-      *found,
-      HasSubstr("\n\nPMTU:\n\tnot discovered (no probe up to 1500 bytes was dropped)\n\"\n\n"
-                "IPv6:\nError: \"Could not connect with config: "));
+  EXPECT_THAT(*found,
+              HasSubstr("\nPMTU:\n\tnot discovered (no probe up to 1500 bytes was dropped)\n\"\n\n"
+                        "IPv6:\nError: \"Could not connect with config: "));
+  EXPECT_THAT(*found, Not(HasSubstr("\n\nPMTU:")));
 }
 
 TEST(H3Quic, TellsThePacketThatFits) {

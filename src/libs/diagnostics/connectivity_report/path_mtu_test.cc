@@ -33,8 +33,7 @@ struct Path final : speedtracer::EchoProbe, PathTraits {
       std::this_thread::sleep_for(is_patient ? timeout : 0ns);
       return EchoOutcome{EchoOutcome::NoReply};
     }
-    std::this_thread::sleep_for(rtt);
-    return EchoOutcome{EchoOutcome::Reply, rtt};
+    return EchoOutcome{EchoOutcome::Reply, rtt};  // at once, so that a busy machine changes nothing
   }
 
   std::vector<std::size_t> sizes;
@@ -66,8 +65,8 @@ TEST(PathMtu, IsFoundByBisection) {
 }
 
 TEST(PathMtu, IsABoundWhenTheTimeIsUp) {
-  Path slow({.mtu = 1400, .rtt = 10ms, .is_patient = true});
-  EXPECT_EQ(search_on(slow, 100ms), (RoundTripMtu{AtLeast, 1350}));
+  Path slow({.mtu = 1400, .rtt = 400ms, .is_patient = true});
+  EXPECT_EQ(search_on(slow, 1s), (RoundTripMtu{AtLeast, 1350}));
   Path slower({.rtt = 1s, .is_patient = true});
   EXPECT_EQ(search_on(slower, 20ms), (RoundTripMtu{NoResultInBudget}));
   Path none;
