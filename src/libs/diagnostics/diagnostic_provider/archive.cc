@@ -21,7 +21,11 @@ fs::Result<> write(zip::Writer& archive, const std::string& name, const FileToRe
   auto opened = open_checked(file.path);
   if (!opened) return archive.add(name, modified, opened.error());
   std::string heading = skip_to_end(*opened, file.most);
-  return archive.add_file(name, modified, opened->file, {heading, file.most});
+  auto added = archive.add_file(name, modified, opened->file, {heading, file.most});
+  if (added) return {};
+  // Either the file has failed, and its entry is cut short, or the archive has. Then this fails
+  // too.
+  return archive.add(name + ".error.txt", modified, read_failure(file.path, added.error()));
 }
 
 fs::Result<> write(zip::Writer& archive, const std::string& name, const Directory& directory,

@@ -8,7 +8,8 @@
 namespace diagnostic_provider {
 
 // Writes an entry, and those of a folder below it. A file that cannot be read becomes the text that
-// says why. Fails only when the archive itself does, which is of no use from then on. Blocks.
+// says why; of one that fails half-way the entry is cut short, and another tells the reason. Fails
+// only when the archive itself does, which is of no use from then on. Blocks.
 fs::Result<> write_zip(zip::Writer& archive, const std::string& name, const LogItem& item,
                        zip::Writer::Time modified);
 

@@ -95,6 +95,17 @@ TEST_F(Files, ThatAreTrapsDoNoHarm) {
             "[The first 100000000000 bytes of this file are left out.]\nthe end");
 }
 
+TEST_F(Files, ThatFailWhileTheyAreReadCostNoOthers) {
+  // It can be opened, and then has nothing at its beginning.
+  Directory both{{"bad", FileToRead{ReadPath::unchecked("/proc/self/mem")}}, {"good", "text"}};
+  EXPECT_THAT(
+      archived(both),
+      ElementsAre(Pair("item/", ""), Pair("item/bad", ""),
+                  Pair("item/bad.error.txt",
+                       "Failed to read file '/proc/self/mem': Input/output error (os error 5)"),
+                  Pair("item/good", "text")));
+}
+
 TEST_F(Files, HaveFormsForPeople) {
   std::string policy =
       "<dict><key>organization</key><string>acme</string>"

@@ -119,6 +119,11 @@ std::string skip_to_end(OpenFile& opened, std::uint64_t most) {
   return fmt::format("[The first {} bytes of this file are left out.]\n", opened.size - most);
 }
 
+std::string read_failure(const ReadPath& path, const error::IoError& failure) {
+  return fmt::format("Failed to read file '{}': {}", platform::unresolve(path.path),
+                     failure.to_text());
+}
+
 bool is_copied(const FileToRead& file) {
   return file.kind == FileKind::Plain && !is_plist(file.path.path);
 }
@@ -129,10 +134,7 @@ std::string content_of(const FileToRead& file) {
   bool is_whole = !is_copied(file);  // it has a form, of which the end alone says nothing
   std::string text = is_whole ? "" : skip_to_end(*opened, file.most);
   auto bytes = fs::read_most(opened->file, is_whole ? largest_converted : file.most);
-  if (!bytes) {
-    return fmt::format("Failed to read file '{}': {}", platform::unresolve(file.path.path),
-                       bytes.error().to_text());
-  }
+  if (!bytes) return read_failure(file.path, bytes.error());
   return text + as_text(file.path.path, file.kind, *std::move(bytes));
 }
 

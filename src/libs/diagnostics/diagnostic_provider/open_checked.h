@@ -21,6 +21,9 @@ std::expected<OpenFile, std::string> open_checked(const ReadPath& path);
 // nothing.
 std::string skip_to_end(OpenFile& opened, std::uint64_t most);
 
+// The text for a file that was opened, but could not be read to its end.
+std::string read_failure(const ReadPath& path, const error::IoError& failure);
+
 // Whether the entry is the file's own bytes.
 bool is_copied(const FileToRead& file);
 
