@@ -49,13 +49,36 @@ async::Task<LogItem> read(F function) {
   co_return co_await async::blocking(std::move(function));
 }
 
+struct UserLog {
+  std::string entry;
+  ReadPath path;
+};
+
+// Those that exist. Blocks, perhaps for long: homes may lie on a server.
+std::vector<UserLog> find_user_logs(const std::vector<users::User>& users) {
+  constexpr std::pair<const char*, const char*> kinds[] = {
+      {"gui-log-", "application.log"}, {"gui-launcher-", "launcher.log"}, {"ipc-", "ipc.log"}};
+  std::vector<UserLog> logs;
+  for (const users::User& user : users) {
+    for (auto [entry, name] : kinds) {
+      ReadPath path = ReadPath::user_log(user, name);
+      std::error_code missing;
+      if (exists(std::filesystem::symlink_status(path.path, missing)))
+        logs.push_back({entry + user.sanitized_name + ".log", std::move(path)});
+    }
+  }
+  return logs;
+}
+
+async::Task<LogItem> explanation(std::string text) { co_return text; }
+
 async::Task<LogItem> user_log(ReadPath path) {
   co_return FileToRead{std::move(path), {}, largest_user_log};
 }
 
 }  // namespace
 
-Collections start_collections(const std::vector<users::User>& users, async::Duration limit) {
+async::Task<Collections> start_collections(std::vector<users::User> users, async::Duration limit) {
   Collections collections;
   auto start_command = [&](const char* entry, Command command) {
     collections.start(entry, read_command_output(std::move(command), limit));
@@ -72,18 +95,14 @@ Collections start_collections(const std::vector<users::User>& users, async::Dura
   collections.start("conf-active.json", read(registration_config));
   collections.start("vayl.db", read(database_file));
   collections.start("vayl-db.txt", read(database_dump));
-
-  constexpr std::pair<const char*, const char*> user_logs[] = {
-      {"gui-log-", "application.log"}, {"gui-launcher-", "launcher.log"}, {"ipc-", "ipc.log"}};
-  for (const users::User& user : users) {
-    for (auto [entry, name] : user_logs) {
-      ReadPath path = ReadPath::user_log(user, name);
-      std::error_code missing;
-      if (exists(std::filesystem::symlink_status(path.path, missing)))
-        collections.start(entry + user.sanitized_name + ".log", user_log(std::move(path)));
-    }
+  auto logs =
+      co_await async::timeout(limit, async::blocking([users] { return find_user_logs(users); }));
+  if (!logs) {
+    collections.start("user-logs.txt", explanation("The homes of the users have not answered.\n"));
+    co_return collections;
   }
-  return collections;
+  for (UserLog& log : *logs) collections.start(log.entry, user_log(std::move(log.path)));
+  co_return collections;
 }
 
 void handle_duplicate_sanitized_usernames(std::vector<users::User>& users) {

@@ -36,7 +36,7 @@ class Collections {
 };
 
 // Starts all of them. Each command ends within the limit.
-Collections start_collections(const std::vector<users::User>& users, async::Duration limit);
+async::Task<Collections> start_collections(std::vector<users::User> users, async::Duration limit);
 
 // Appends the id to the names of accounts that would otherwise share one in the archive.
 void handle_duplicate_sanitized_usernames(std::vector<users::User>& users);

@@ -31,7 +31,10 @@ using Task = async::Task<error::Result<T>>;
 constexpr std::uint64_t largest_archive = std::uint64_t{1} << 30;
 constexpr std::size_t most_archives = 8;  // of one user, who has them until the clients go
 // For compressing what came last.
-constexpr async::Duration time_to_write = 4s;
+constexpr async::Duration time_to_write = 3s;
+// Between the end of the commands and that of the collection: what a command has printed until its
+// limit is kept.
+constexpr async::Duration time_to_report = 2s;
 
 // What the requests of this process share.
 struct Requests {
@@ -129,7 +132,8 @@ Task<> write(Writer archive, std::string name, LogItem item) {
 Task<> collect_and_package_privileged_info(Writer archive, std::vector<users::User> users,
                                            async::Instant deadline) {
   std::string missing;
-  Collections collections = start_collections(users, deadline - async::now());
+  Collections collections =
+      co_await start_collections(std::move(users), deadline - time_to_report - async::now());
   while (!collections.pending().empty()) {
     auto ended = co_await async::timeout_at(deadline, collections.next());
     if (!ended) break;
@@ -173,10 +177,13 @@ Task<std::string> handle_daemon_info_collection(Requester requester, async::Dura
   auto start = async::now();
   auto admission = Admission::of(requester);
   if (!admission) co_return std::unexpected("A collection of this user is already running");
-  auto archive = co_await collect(requester, start + limit - time_to_write);
+  // A file that cannot be read to its end, on a server that is gone, must not keep others waiting.
+  auto archive =
+      co_await async::timeout_at(start + limit, collect(requester, start + limit - time_to_write));
   LOG_DEBUG("Executed in {}ms", (async::now() - start) / 1ms)
       .with("context", "Collect daemon info as deferred task");
-  co_return archive;
+  if (!archive) co_return std::unexpected("The collection has taken too long");
+  co_return *std::move(archive);
 }
 
 }  // namespace privileged_collection

@@ -1,6 +1,7 @@
 #include "privileged_collection/privileged_collection.h"
 
 #include <gmock/gmock.h>
+#include <sqlite3.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,7 +28,6 @@ namespace {
 
 using namespace std::chrono_literals;
 using testing::AllOf;
-using testing::AnyOf;
 using testing::Contains;
 using testing::HasSubstr;
 using testing::Key;
@@ -110,19 +110,32 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, HoldsWhatTheRequesterMaySee) {
   }
 }
 
+// While it lives, readers of the database wait for seconds.
+struct LockedDatabase {
+  LockedDatabase() {
+    sqlite3_open(paths::vayl_db_path().c_str(), &database);
+    EXPECT_EQ(
+        sqlite3_exec(database, "CREATE TABLE t (x); BEGIN EXCLUSIVE", nullptr, nullptr, nullptr),
+        SQLITE_OK);
+  }
+  ~LockedDatabase() { sqlite3_close(database); }
+
+  sqlite3* database = nullptr;
+};
+
 ASYNC_TEST_ON_THREADS(PrivilegedCollection, NamesWhatTakesTooLong) {
   Mac mac;
-  Mac::write(platform::resolve("/usr/sbin/lsof"), "#!/bin/sh\nsleep 60", 0);
+  LockedDatabase locked;
+  Mac::write(platform::resolve("/usr/sbin/lsof"), "#!/bin/sh\necho some sockets\nsleep 60", 0);
   Requester requester{1, {mac.daemon.id}};
   auto [path, second] = co_await async::join(handle_daemon_info_collection(requester, 6s),
                                              handle_daemon_info_collection(requester, 6s));
   CO_ASSERT(path);
   EXPECT_EQ(second.error().message(), "A collection of this user is already running");
   Entries entries = entries_of(*path);
-  // The command's own limit may come first.
-  EXPECT_THAT(entries,
-              AnyOf(Contains(Pair("not-collected.txt", HasSubstr("bound-dns-ports.txt: "))),
-                    Contains(Pair("bound-dns-ports.txt", HasSubstr("Timed out after ")))));
+  EXPECT_THAT(entries["not-collected.txt"], HasSubstr("vayl.db: it took too long\n"));
+  EXPECT_THAT(entries["bound-dns-ports.txt"],
+              AllOf(HasSubstr("some sockets\n"), HasSubstr("Timed out after ")));
   EXPECT_THAT(entries["firewall-pf-info-samples.txt"], HasSubstr("\nSkipped sample 2: the "));
 }
 
