@@ -43,7 +43,7 @@ Source release(const Arguments&) { return Program{"/usr/bin/cat", {"/etc/os-rele
 
 Source packages(const Arguments&) {
   return shell(
-      "cat /etc/os-release; echo; /usr/bin/dpkg-query --show --showformat '${Package} "
+      "/usr/bin/cat /etc/os-release; echo; /usr/bin/dpkg-query --show --showformat '${Package} "
       "${Version}\\n'");
 }
 
@@ -52,7 +52,7 @@ Source packages_as_json(const Arguments&) {
   return shell(
       R"(echo '{"SPApplicationsDataType": ['; )"
       R"(/usr/bin/dpkg-query --show --showformat '{"_name": "${Package}", "version": "${Version}"}\n')"
-      R"( | sed '$!s/$/,/'; echo ']}')");
+      R"( | /usr/bin/sed '$!s/$/,/'; echo ']}')");
 }
 
 Source application_firewall(const Arguments&) {
