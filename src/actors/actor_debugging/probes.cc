@@ -115,7 +115,8 @@ async::Task<> run_connectivity_checks(settings::SharedConfiguration settings, us
   connectivity_report::ConnectivityTargets targets{
       .outside_tunnel = settings->anycast_split_ips.excludes(settings->organization),
       .tunnel_endpoint = {}};
-  auto connection = co_await bus::ask(connection_requests::GetVaylConnectionInfo{});
+  // Who handles a change of settings, such as the beginning of this session, answers late.
+  auto connection = co_await bus::ask(connection_requests::GetVaylConnectionInfo{}, 10s);
   if (connection && *connection && (*connection)->peer_addr)
     targets.tunnel_endpoint = (*connection)->peer_addr->address;
   co_await append(report, co_await connectivity_report::connectivity_checks(
