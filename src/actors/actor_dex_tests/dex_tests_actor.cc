@@ -14,9 +14,13 @@ using daemon_status::Connecting;
 
 namespace {
 
+// The connection's actor is busiest just when the answers matter.
+constexpr std::chrono::seconds patience{10};
+
 // Nothing while there is no connection.
 Task<error::Result<std::optional<ConnectedPeer>>> find_connected_peer() {
-  const auto info = CO_TRY(co_await bus::ask(connection_requests::GetVaylConnectionInfo{}));
+  const auto info =
+      CO_TRY(co_await bus::ask(connection_requests::GetVaylConnectionInfo{}, patience));
   if (!info) co_return std::nullopt;
   if (!info->peer_addr) co_return std::unexpected("Unable to get vayl peer ip info");
   if (!info->stats) co_return std::unexpected("Unable to get vayl tunnel protocol info");
@@ -47,7 +51,7 @@ DexTestsActor::DexTestsActor(
 
 Task<> DexTestsActor::run() {
   // An actor that is made anew may find a connection that has been up for long.
-  if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}))
+  if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, patience))
     co_await on_status_changed({*std::move(status)});
   while (inbox.is_open()) {
     co_await async::select_fair(

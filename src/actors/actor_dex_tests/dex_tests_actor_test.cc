@@ -40,15 +40,12 @@ RegistrationState enrolled(Tests tests, std::uint8_t number = 1) {
 // The tunnel is up. A trace takes as many minutes as its host says.
 class World {
  public:
-  explicit World(const RegistrationState& state) {
+  explicit World(const RegistrationState& state, async::Duration time_to_answer = 0s) {
     bus_.fake([](daemon_status::GetDaemonStatus) -> daemon_status::DaemonStatus {
       return daemon_status::Connected();
     });
-    bus_.fake([](connection_requests::GetVaylConnectionInfo) {
-      return std::optional(connection_requests::VaylConnectionInfo{
-          .stats = vayl_stats::VaylStats{.protocol = vayl_stats::TunnelConnectionProtocol::Http2},
-          .metal_info = edge::MetalInfo{.colo = "sjc", .metal = "88f123"},
-          .peer_addr = ip::SocketAddress{edge_address, 443}});
+    bus_.fake([time_to_answer](connection_requests::GetVaylConnectionInfo) {
+      return info_after(time_to_answer);
     });
     DexTestRunner runner;
     runner.run_traceroute_test = [this](std::string host, auto connected_peer) {
@@ -74,6 +71,15 @@ class World {
   }
 
  private:
+  static Task<std::optional<connection_requests::VaylConnectionInfo>> info_after(
+      async::Duration time) {
+    co_await async::sleep(time);
+    co_return connection_requests::VaylConnectionInfo{
+        .stats = vayl_stats::VaylStats{.protocol = vayl_stats::TunnelConnectionProtocol::Http2},
+        .metal_info = edge::MetalInfo{.colo = "sjc", .metal = "88f123"},
+        .peer_addr = ip::SocketAddress{edge_address, 443}};
+  }
+
   Task<error::Result<dex_runner::TracerouteWrapper>> trace(std::string host,
                                                            std::optional<ip::Address> peer) {
     EXPECT_EQ(peer, edge_address);
@@ -114,6 +120,11 @@ ASYNC_TEST(DexTests, AreUploadedTogetherAndToldToClients) {
   CO_ASSERT(latest.size() == 2);
   EXPECT_EQ(latest[0].definition, tests[0]);
   EXPECT_TRUE(latest[0].result && latest[0].last_run);
+}
+
+ASYNC_TEST(DexTests, NameTheEdgeThatABusyConnectionTellsLate) {
+  World world(enrolled({trace_to("a")}), 5s);
+  EXPECT_EQ((co_await world.next_upload()).tests.at(0).vayl_colo, "SJC");
 }
 
 ASYNC_TEST(DexTests, BeginInGroupsAndRunEveryFiveMinutesAtMost) {
