@@ -21,7 +21,11 @@ fs::Result<> write(zip::Writer& archive, const std::string& name, const FileToRe
   auto opened = open_checked(file.path);
   if (!opened) return archive.add(name, modified, opened.error());
   std::string heading = skip_to_end(*opened, file.most);
-  return archive.add_file(name, modified, opened->file, {heading, file.most});
+  auto copied = archive.add_file(name, modified, opened->file, {heading, file.most});
+  if (copied) return {};
+  // The entry is cut short. When it is the archive that has failed, this fails as well.
+  return archive.add(name + ".error.txt", modified,
+                     "The file could not be read to its end: " + copied.error().to_text() + '\n');
 }
 
 fs::Result<> write(zip::Writer& archive, const std::string& name, const Directory& directory,

@@ -95,6 +95,16 @@ TEST_F(Files, ThatAreTrapsDoNoHarm) {
             "[The first 100000000000 bytes of this file are left out.]\nthe end");
 }
 
+// It opens as a regular file, and its first byte cannot be read.
+TEST_F(Files, ThatFailWhileTheyAreReadCostNoOthers) {
+  const LogItem items =
+      Directory{{"broken", FileToRead{ReadPath::unchecked("/proc/self/mem")}}, {"sound", "text"}};
+  EXPECT_THAT(archived(items),
+              ElementsAre(Pair("item/", ""), Pair("item/broken", ""),
+                          Pair("item/broken.error.txt", HasSubstr("Input/output error")),
+                          Pair("item/sound", "text")));
+}
+
 TEST_F(Files, HaveFormsForPeople) {
   std::string policy =
       "<dict><key>organization</key><string>acme</string>"
