@@ -483,9 +483,8 @@ Task<> ManagedDeploymentActor::end_package_update() {
 // An updater that still installs will tell how that ends. Of one that does not, nothing more will
 // come.
 Task<> ManagedDeploymentActor::on_package_update_timeout() {
-  co_await end_package_update();
   LOG_ERROR_TO("sentry-message", "Package update timed out");
-  if (!installation_lock_exists()) co_await clear_terminal_status();
+  co_await (installation_lock_exists() ? end_package_update() : clear_terminal_status());
 }
 
 }  // namespace actor_managed_deployment

@@ -193,7 +193,8 @@ ASYNC_TEST(ManagedDeployment, GivesUpAnUpdaterThatIsLost) {
     if (still_installs) world.hold_lock();
     co_await async::sleep(601s);
     EXPECT_EQ(co_await world.is_installing(), still_installs);
-    EXPECT_EQ(world.states.back(), PackageUpdateState::Idle);
+    EXPECT_THAT(world.states,
+                ElementsAre(PackageUpdateState::InProgress, PackageUpdateState::Idle));
   }
 }
 

@@ -68,7 +68,8 @@ async::Task<LifecycleResult> run_installed(LifecycleOperation operation) {
   std::vector<std::string> arguments = operation.to_words();
   arguments.emplace(arguments.begin(), packet_tunnel_types::lifecycle_flag);
   auto app = co_await child_process::spawn_verified(platform::resolve(app_executable),
-                                                    std::move(arguments), product::app_requirement);
+                                                    std::move(arguments),
+                                                    std::string(product::app_requirement));
   if (!app) co_return std::unexpected(Error{Error::VerifiedSpawn, app.error().to_text()});
   co_return co_await supervise(*std::move(app), operation);
 }

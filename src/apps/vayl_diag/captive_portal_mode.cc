@@ -1,5 +1,6 @@
 #include "vayl_diag/captive_portal_mode.h"
 
+#include "async/join.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
@@ -59,6 +60,7 @@ class Capture {
       LOG_WARN("Failed to enable QLogs. Debugging information degraded");
     const async::Duration time_limit =
         timing::duration_of<std::chrono::seconds>(options_.time_limit_sec);
+    is_capturing_ = true;
     CO_TRY(co_await daemon_->send(
                request::StartPacketCapture{{.interfaces = {dex_commands::InterfaceName{interface}},
                                             .packet_size = options_.packet_size,
@@ -72,6 +74,7 @@ class Capture {
     co_await sleep_with_progress_bar(console_, time_limit > async::Duration::max() - after_capture
                                                    ? time_limit
                                                    : time_limit + after_capture);
+    is_capturing_ = false;
     co_return {};
   }
 
@@ -89,6 +92,7 @@ class Capture {
     if (turned_off_ &&
         !co_await order(request::SetInterfaceState{{*turned_off_, InterfaceState::Up}}))
       LOG_ERROR("Failed to restore interface state for {}", *turned_off_);
+    if (is_capturing_) std::ignore = co_await order(request::StopPacketCapture{});
   }
 
  private:
@@ -129,6 +133,7 @@ class Capture {
   const bool was_on_;
   const bool qlog_was_on_;
   std::optional<std::string> turned_off_;  // the interface, until it is on again
+  bool is_capturing_ = false;
 };
 
 }  // namespace
@@ -142,8 +147,11 @@ Task<error::Result<>> captive_portal_debugging(Dialogue& dialogue, terminal::Con
                        "Failed to determine if VAYL is currently enabled");
 
   Capture capture(dialogue, console, options, std::move(daemon), *before);
+  // Pressed again, Ctrl+C waits until everything is as it was.
+  async::Signals held = interruptions();
   auto result = co_await interruptible(capture.run());
   co_await capture.restore();
+  if (result && co_await async::poll_once(held.next())) co_return std::unexpected("interrupted");
   co_return result;
 }
 

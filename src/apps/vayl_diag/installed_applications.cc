@@ -3,6 +3,7 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
+#include <cstdlib>
 #include <sstream>
 
 #include "child_process/trusted_location.h"
@@ -41,6 +42,11 @@ Task<Lines> packages_of(PackageManager manager) {
       child_process::create_command_from_trusted_locations(manager.name, manager.directories);
   if (!command) co_return Lines();
   command->arguments = manager.arguments;
+  // It is a script that runs other tools, and refuses to work without a home.
+  for (const std::string name : {"HOME", "PATH"}) {
+    if (const char* value = std::getenv(name.c_str()))
+      command->environment.push_back(name + '=' + value);
+  }
   const auto listed = co_await child_process::run_command_with_timeout(
       child_process::CommandLine(*std::move(command)), diagnostic_provider::command_time_limit);
   Lines packages;

@@ -2,6 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "async/testing.h"
+#include "platform/paths.h"
+#include "platform/temporary_root.h"
 #include "settings/split_tunnel.h"
 #include "vayl_diag/installed_applications.h"
 #include "vayl_diag/options.h"
@@ -24,6 +31,19 @@ TEST(Inventory, SeparatesTheSystemsApplicationsFromAllOthers) {
   EXPECT_THAT(inventory.system, ElementsAre("Alpha"));
   for (const char* other : {"", "[]", R"({"SPApplicationsDataType": {}})"})
     EXPECT_THAT(Inventory::read(other).user, IsEmpty()) << other;
+}
+
+ASYNC_TEST_ON_THREADS(Inventory, HasThePackagesOfAManagerThatNeedsAHome) {
+  platform::TemporaryRoot root;
+  const std::filesystem::path manager = platform::resolve("/usr/local/bin/brew");
+  std::filesystem::create_directories(manager.parent_path());
+  std::ofstream(manager) << "#!/bin/sh\n[ -n \"$HOME\" ] && expr \"jq 1.7\"\n";
+  std::filesystem::permissions(manager, std::filesystem::perms(0755));
+  const std::string search_path = std::getenv("PATH");
+  ::setenv("PATH", (manager.parent_path().string() + ":" + search_path).c_str(), 1);
+  EXPECT_THAT(co_await installed_applications(),
+              testing::ContainsRegex("brew Applications  \\|\n.*\njq 1.7\n"));
+  ::setenv("PATH", search_path.c_str(), 1);
 }
 
 TEST(Processes, ShowNoTokensOfTheClient) {

@@ -78,10 +78,10 @@ Task<error::Result<Launched>> launch(TeardownMode mode, std::optional<std::uint3
   constexpr auto failure = "failed to spawn entitled application";
   auto child = CO_TRY(async::Child::adopt(CO_TRY(platform::spawn(command), failure)), failure);
   if (console_user) co_return Launched{child_process::supervise(std::move(child)), std::move(ours)};
-  co_return Launched{
-      CO_TRY(co_await child_process::resume_verified(std::move(child), product::app_requirement),
-             failure),
-      std::move(ours)};
+  co_return Launched{CO_TRY(co_await child_process::resume_verified(
+                                std::move(child), std::string(product::app_requirement)),
+                            failure),
+                     std::move(ours)};
 }
 
 // Fails only when the child cannot be ended.

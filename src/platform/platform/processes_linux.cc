@@ -43,10 +43,10 @@ Result<std::optional<std::string>> executable_path(int process) {
 
   // A program that was replaced or removed while it runs keeps the path that it was started from.
   constexpr std::string_view mark = " (deleted)";
-  struct stat file;
-  if (path.ends_with(mark) && stat(link.c_str(), &file) == 0 && file.st_nlink == 0) {
-    path.resize(path.size() - mark.size());
-  }
+  struct stat file, named;
+  const bool is_its_name = stat(link.c_str(), &file) == 0 && stat(path.c_str(), &named) == 0 &&
+                           file.st_dev == named.st_dev && file.st_ino == named.st_ino;
+  if (path.ends_with(mark) && !is_its_name) path.resize(path.size() - mark.size());
   return path;
 }
 

@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include "paths/paths.h"
 #include "platform/paths.h"
@@ -184,19 +185,23 @@ TEST_F(CaptivePortalMode, RecordsHowThePortalAnswersAndLeavesTheMacAsItWas) {
 }
 
 TEST_F(CaptivePortalMode, TurnsTheNetworkOnAgainWhenItIsInterrupted) {
-  // Off at once, but the daemon hears of it late.
+  // Off at once, but the daemon hears of it late; and on again late.
   const std::filesystem::path tool = platform::resolve("/usr/sbin/networksetup");
   const std::filesystem::path real = tool.parent_path() / "real/networksetup";
   std::filesystem::create_directories(real.parent_path());
   std::filesystem::rename(tool, real);
-  std::ofstream(tool) << "#!/bin/sh\n'" << real.native()
+  std::ofstream(tool) << "#!/bin/sh\n[ \"$3\" != on ] || sleep 2\n'" << real.native()
                       << "' \"$@\" || exit\n[ \"$3\" != off ] || sleep 8\n";
   std::filesystem::permissions(tool, std::filesystem::perms(0755));
 
-  auto interrupt_when = [&](const char* what, auto holds) {
+  auto interrupt_when = [&](const char* what, auto holds, bool twice) {
     bed::Process mode =
         mac.start(collector({"--output", archive(), "captive-portal", "--accept-current-ssid"}));
     bed::wait_until(what, [&] { return holds(mode) || !mode.running(); });
+    if (twice) {
+      ::kill(mode.id(), SIGINT);
+      std::this_thread::sleep_for(std::chrono::seconds(1));
+    }
     const bed::Outcome outcome = mode.stop(SIGINT);
     EXPECT_EQ(outcome.status, 1);
     EXPECT_EQ(outcome.errors,
@@ -204,8 +209,9 @@ TEST_F(CaptivePortalMode, TurnsTheNetworkOnAgainWhenItIsInterrupted) {
     EXPECT_FALSE(std::filesystem::exists(archive()));
     wait_for_state_of_before();
   };
-  interrupt_when("the interface to go off", [&](auto&) { return is_off(); });
-  interrupt_when("the capture", [](auto& mode) { return mode.output().contains("Capturing"); });
+  interrupt_when("the interface to go off", [&](auto&) { return is_off(); }, true);
+  interrupt_when(
+      "the capture", [](auto& mode) { return mode.output().contains("Capturing"); }, false);
 }
 
 }  // namespace
