@@ -46,10 +46,11 @@ class TileGrid : public Flow {
   Columns columns_;
 };
 
-// Pieces one after the other, like words. `spread` has each line reach from end to end.
+// Pieces one after the other, like words. `spread` has each line reach from end to end, `trailing`
+// has it end where lines end.
 class WrapRow : public Flow {
  public:
-  enum class Lines { ragged, spread };
+  enum class Lines { ragged, spread, trailing };
   WrapRow(int gap, int line_gap, Lines lines = Lines::ragged)
       : Flow(gap), line_gap_(line_gap), lines_(lines) {}
   QSize sizeHint() const override;

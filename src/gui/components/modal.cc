@@ -6,6 +6,7 @@
 #include <QScrollBar>
 #include <QTimer>
 
+#include "components/flow.h"
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/text.h"
@@ -99,9 +100,9 @@ QWidget* make_content(const QString& title, QWidget* body, Button* close_button,
   }
   if (!actions.empty()) {
     lines->addSpacing(theme::spacing.space32);
-    auto* buttons = row({Stretch{}});
+    auto* buttons =
+        new WrapRow(theme::spacing.space8, theme::spacing.space8, WrapRow::Lines::trailing);
     for (const auto& action : actions) {
-      if (&action != &actions.front()) buttons->addSpacing(theme::spacing.space8);
       auto* button = new Button(action.label, action.variant);
       on_click(button, [button, action] {
         if (action.closes) dialog_of(button)->close();
