@@ -1,6 +1,7 @@
 #include "components/accessibility.h"
 
 #include <QAccessibleWidget>
+#include <QScrollArea>
 
 #include "components/combobox_field.h"
 #include "components/disclosure.h"
@@ -87,6 +88,9 @@ void install_accessibility() {
     if (auto* field = dynamic_cast<ComboboxField*>(object)) return new AccessibleCombobox(field);
     if (auto* line = dynamic_cast<Disclosure*>(object)) return new AccessibleDisclosure(line);
     if (auto* picture = dynamic_cast<Picture*>(object)) return new AccessiblePicture(picture);
+    // Qt's own reads past its children when a scroll bar goes while a screen reader asks for it.
+    if (auto* area = dynamic_cast<QScrollArea*>(object))
+      return new QAccessibleWidget(area, QAccessible::Client);
     if (auto* dialog = dynamic_cast<Modal*>(object))
       return new QAccessibleWidget(dialog, QAccessible::Dialog);
     return nullptr;
