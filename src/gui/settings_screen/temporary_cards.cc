@@ -1,6 +1,7 @@
 #include "settings_screen/temporary_cards.h"
 
 #include "components/button.h"
+#include "components/flow.h"
 #include "components/follow.h"
 #include "components/input.h"
 #include "components/layout.h"
@@ -17,6 +18,8 @@ using settings_keeper::SettingsError;
 using settings_keeper::SettingsState;
 
 namespace {
+
+constexpr int least_wide = 400;  // the button stands below the words in narrower cards
 
 // A card that says until when something is allowed, and has the button for it.
 class TemporaryCard : public Surface {
@@ -43,11 +46,15 @@ class TemporaryCard : public Surface {
   static QWidget* make_line(const QString& title, Pill* pill, Text* subtitle, Button* button) {
     auto* heading = row({new Text(title, theme::bold14), Gap{theme::spacing.space8}, pill});
     heading->addStretch();
-    auto* line =
-        row({{column({Stretch{}, heading, subtitle, Stretch{}}), 1}, Gap{theme::spacing.space16}});
-    line->addWidget(button, 0, Qt::AlignVCenter);
+    auto* line = row({{column({Stretch{}, heading, subtitle, Stretch{}}), 1}});
+    line->setSpacing(theme::spacing.space16);
+    line->addWidget(button);
     auto* view = new QWidget;
     view->setLayout(line);
+    arrange_by_width(view, least_wide, [line, button](bool is_wide) {
+      line->setDirection(is_wide ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+      line->setAlignment(button, is_wide ? Qt::AlignVCenter : Qt::AlignTrailing);
+    });
     return view;
   }
 

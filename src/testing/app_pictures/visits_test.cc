@@ -6,6 +6,7 @@
 
 #include "desktop/task_loop.h"
 #include "gui_testing/fixture.h"
+#include "texts/localizations.h"
 
 namespace app_pictures {
 namespace {
@@ -43,23 +44,43 @@ std::vector<std::string> find_clipped(const QWidget& window) {
 
 class Visits : public gui_testing::GuiTest {};
 
+void open(Device& device, const Visit& visit) {
+  device.window().resize(900, 680);
+  device.window().show();
+  ASSERT_TRUE(go_to(visit, device.window()));
+  QApplication::processEvents();
+}
+
+void expect_to_fit_the_least_size(QWidget& window) {
+  window.resize(380, 520);
+  QApplication::processEvents();
+  EXPECT_EQ(find_clipped(window), std::vector<std::string>());
+}
+
 TEST_F(Visits, EveryControlHasANameAndNothingIsClipped) {
   desktop::TaskLoop tasks;
   for (const Visit& visit : visits()) {
     SCOPED_TRACE(visit.name);
     Device device(visit.owner);
-    device.window().resize(900, 680);
-    device.window().show();
-    ASSERT_TRUE(go_to(visit, device.window()));
-    QApplication::processEvents();
+    ASSERT_NO_FATAL_FAILURE(open(device, visit));
     std::vector<std::string> nameless;
     auto* content = QAccessible::queryAccessibleInterface(&device.window());
     for (int i = 0; i < content->childCount(); ++i) find_nameless(content->child(i), nameless);
     EXPECT_EQ(nameless, std::vector<std::string>());
-    device.window().resize(380, 520);  // the least size
-    QApplication::processEvents();
-    EXPECT_EQ(find_clipped(device.window()), std::vector<std::string>());
+    expect_to_fit_the_least_size(device.window());
   }
+}
+
+TEST_F(Visits, LongWordsAreNotClippedEither) {
+  desktop::TaskLoop tasks;
+  texts::follow_preferences({{"de"}});
+  for (const Visit& visit : visits()) {
+    SCOPED_TRACE(visit.name);
+    Device device(visit.owner);
+    ASSERT_NO_FATAL_FAILURE(open(device, visit));
+    expect_to_fit_the_least_size(device.window());
+  }
+  texts::follow_preferences({});
 }
 
 }  // namespace
