@@ -26,7 +26,7 @@ constexpr Archive::Time noon{};
 struct Folder : platform::TemporaryRoot {
   Folder() { std::filesystem::create_directories(path()); }
   std::string path(const std::string& name = "") const {
-    return platform::resolve("/work/" + name);
+    return platform::resolve("/archives/" + name);
   }
 };
 
