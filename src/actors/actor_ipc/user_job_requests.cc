@@ -24,7 +24,7 @@ SpeedTestIpcReportState map_speed_test_state(const user_jobs::SpeedTestLocalStat
     if (running->progress) progress = record::to_json(*running->progress);
     return vayl_ipc::SpeedTestInProgress{std::move(progress)};
   }
-  if (const auto* results = std::get_if<api_dex::SpeedTestDexData>(&state)) {
+  if (const auto* results = std::get_if<speed_results::SpeedTestDexData>(&state)) {
     const bool is_json = format == vayl_ipc::SpeedTestOutputFormat::Json;
     return vayl_ipc::SpeedTestSuccess{is_json ? record::to_json(*results) : results->to_text()};
   }

@@ -19,7 +19,7 @@ using dex_commands::ExecutionStatus;
 
 // What a command has brought about: an archive, which goes with this, or the results of a speed
 // test.
-using CommandArtifactContent = std::variant<fs::TemporaryFile, api_dex::SpeedTestResults>;
+using CommandArtifactContent = std::variant<fs::TemporaryFile, speed_results::SpeedTestResults>;
 
 struct CommandArtifact {
   CommandArtifactContent content;
@@ -30,7 +30,7 @@ template <class T = CommandArtifact>
 using Executed = std::expected<T, RemoteDexCommandError>;
 
 // Who follows a speed test: the user who has started it, or nobody when an administrator has.
-using SpeedTestRequester = std::shared_ptr<async::WatchSender<api_dex::SpeedTestProgress>>;
+using SpeedTestRequester = std::shared_ptr<async::WatchSender<speed_results::SpeedTestProgress>>;
 
 // Does the work of the commands, each on a task of its own. Dropping the task ends it.
 class CommandRunner {

@@ -22,7 +22,7 @@ SpeedTestLocalState state_of(std::expected<Executed<>, async::TaskFailure> ended
       return SpeedTestFailed{*why};
     return SpeedTestFailed{"Failed to run test " + error.to_text()};
   }
-  if (auto* results = std::get_if<api_dex::SpeedTestResults>(&(*ended)->content))
+  if (auto* results = std::get_if<speed_results::SpeedTestResults>(&(*ended)->content))
     return results->get_dex_data_results();
   return SpeedTestFailed{"Unexpected artifact type"};
 }
@@ -31,8 +31,8 @@ SpeedTestLocalState state_of(std::expected<Executed<>, async::TaskFailure> ended
 
 void LocalSpeedTests::start(Runner runner, std::vector<std::string> interfaces,
                             GuildSessionContext session) {
-  auto requester = std::make_shared<async::WatchSender<api_dex::SpeedTestProgress>>(
-      api_dex::SpeedTestProgress());
+  auto requester = std::make_shared<async::WatchSender<speed_results::SpeedTestProgress>>(
+      speed_results::SpeedTestProgress());
   progress_ = requester->subscribe();
   dex_commands::RemoteDexCommand command{
       .expiration = async::wall_now() + time_to_start,

@@ -21,7 +21,7 @@ class LocalSpeedTests {
 
  private:
   bool superseded_ = false;
-  std::optional<async::WatchReceiver<api_dex::SpeedTestProgress>> progress_;
+  std::optional<async::WatchReceiver<speed_results::SpeedTestProgress>> progress_;
   async::TaskHandle<Executed<>> task_;  // of none when there is no test
 };
 

@@ -183,7 +183,7 @@ void RemoteDexCommandActor::upload(Subject subject, CommandArtifact artifact) {
                on_answer);
     return;
   }
-  const auto& results = std::get<api_dex::SpeedTestResults>(artifact.content);
+  const auto& results = std::get<speed_results::SpeedTestResults>(artifact.content);
   api_.spawn(
       api_dex::RemoteDexCmdSpeedtestRequest{
           .gf_session_ctx = subject.session,

@@ -45,8 +45,8 @@ struct FakeRunner : CommandRunner {
     co_await async::sleep(60s);
     if (args.interfaces.empty())
       co_return std::unexpected(RemoteDexCommandError{SpeedTestFailed, "nothing to test"});
-    co_return CommandArtifact{
-        api_dex::SpeedTestResults{{{"default", {api_dex::SpeedTestStatus::TestSuccess, {}}}}}};
+    co_return CommandArtifact{speed_results::SpeedTestResults{
+        {{"default", {speed_results::SpeedTestStatus::TestSuccess, {}}}}}};
   }
   async::Task<Executed<>> execute_vayl_diag_command(dex_commands::VaylDiagCmdArgs) const override {
     co_return std::unexpected(RemoteDexCommandError{SizeLimitExceeded});
@@ -204,7 +204,7 @@ ASYNC_TEST(UserSpeedTest, TellsItsProgressAndItsEndOnce) {
     EXPECT_EQ(running.progress.value().interface, "default");
     co_await async::sleep(60s);
     const auto ended = co_await speed_test_state();
-    EXPECT_EQ(std::holds_alternative<api_dex::SpeedTestDexData>(ended), has_interfaces);
+    EXPECT_EQ(std::holds_alternative<speed_results::SpeedTestDexData>(ended), has_interfaces);
     EXPECT_EQ(error_of(ended), has_interfaces ? "" : "nothing to test");
     EXPECT_EQ((co_await speed_test_state()).index(), 0u);
   }

@@ -20,10 +20,10 @@ namespace actor_remote_dex_command {
 namespace {
 
 using namespace std::chrono_literals;
-using api_dex::SpeedTestInterfaceResult;
-using api_dex::SpeedTestStatus;
-using api_dex::SpeedTestVaylDexOutput;
 using dex_commands::DexInterface;
+using speed_results::SpeedTestInterfaceResult;
+using speed_results::SpeedTestStatus;
+using speed_results::SpeedTestVaylDexOutput;
 using enum api_dex::RemoteDexCommandErrorName;
 
 constexpr std::string_view progress_prefix = "vayl-dex-progress: ";
@@ -59,7 +59,7 @@ class ProgressRun {
     return [*this](std::string_view line) {
       if (!line.starts_with(progress_prefix)) return;
       line.remove_prefix(progress_prefix.size());
-      auto report = record::from_json<api_dex::SpeedTestStepReport>(line);
+      auto report = record::from_json<speed_results::SpeedTestStepReport>(line);
       if (report) {
         change([&](auto& progress) { progress.current = *std::move(report); });
       } else {
@@ -169,7 +169,7 @@ async::Task<Executed<>> run_speedtest_command(SpeedTestTool tool,
 
   const ProgressRun progress(requester);
   const auto& servers = (*settings)->speed_test_settings;
-  api_dex::SpeedTestResults results;
+  speed_results::SpeedTestResults results;
   for (const std::string& interface : interfaces) {
     progress.begin_interface(interface);
     const bool is_outside =

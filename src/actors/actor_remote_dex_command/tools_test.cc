@@ -119,8 +119,8 @@ ASYNC_TEST(SpeedTestCommand, MeasuresWhatCanBeMeasured) {
     on_error_line("vayl-dex-progress: nonsense");
     return ended_with({.output = output});
   };
-  auto requester = std::make_shared<async::WatchSender<api_dex::SpeedTestProgress>>(
-      api_dex::SpeedTestProgress());
+  auto requester = std::make_shared<async::WatchSender<speed_results::SpeedTestProgress>>(
+      speed_results::SpeedTestProgress());
   auto run = [&] { return async::spawn("test", run_speedtest_command(tool, {}, {}, requester)); };
 
   // The service gives the credentials, or the tool asks for them itself.

@@ -3,7 +3,8 @@
 #include <fmt/format.h>
 
 #include "events/log.h"
-#include "record/describe.h"
+#include "record/outcome.h"
+#include "speed_results/speed_results.h"
 #include "vayl_ipc/answers.h"
 
 namespace vayl_cli {
@@ -15,47 +16,12 @@ using vayl_ipc::SpeedTestIpcReportState;
 constexpr int most_polls = 300;
 constexpr async::Duration poll_interval = 1s;
 
-// ---- What the client reads of a test's progress ----
-
-enum class Step : std::uint8_t { Latency, PacketLoss, Download, Upload };
-ENUMERATION(Step);
-
-DESCRIBE_ENUMERATION(Step) {
-  enumeration.value<Step::Latency>("latency", "measuring latency");
-  enumeration.value<Step::PacketLoss>("packet_loss", "measuring packet loss");
-  enumeration.value<Step::Download>("download", "measuring download");
-  enumeration.value<Step::Upload>("upload", "measuring upload");
-}
-
-struct StepReport {
-  std::optional<Step> running;
-  std::optional<std::uint64_t> goodput_bps;
-  RECORD(StepReport);
-};
-
-DESCRIBE_RECORD(StepReport) {
-  record.field("running", running);
-  record.field("goodput_bps", goodput_bps);
-}
-
-struct Progress {
-  std::vector<json::Value> completed;
-  std::optional<std::string> interface;
-  StepReport current;
-  RECORD(Progress);
-};
-
-DESCRIBE_RECORD(Progress) {
-  record.field("completed", completed);
-  record.field("interface", interface);
-  record.field("current", current);
-}
-
 std::optional<std::string> progress_message(const std::string& text) {
-  auto progress = record::from_json<Progress>(text);
+  auto progress = record::from_json<speed_results::SpeedTestProgress>(text);
   if (!progress) return std::nullopt;
   if (!progress->interface) return "Speed test starting...";
-  const auto& [step, goodput] = progress->current;
+  const auto& step = progress->current.running;
+  const auto& goodput = progress->current.goodput_bps;
   return fmt::format(
       "Speed test on the {} interface: {}{}", *progress->interface,
       step ? record::display_of(*step) : "finishing",

@@ -130,12 +130,12 @@ int speed_test(const Invocation& given) {
     options.credentials = turn::Credentials{read->username, read->credential};
   }
   async::Runtime runtime({.threads = 2});
-  const auto output = runtime.block_on(
-      vayl_dex::run_speed_test(std::move(options), [](const api_dex::SpeedTestStepReport& report) {
+  const auto output = runtime.block_on(vayl_dex::run_speed_test(
+      std::move(options), [](const speed_results::SpeedTestStepReport& report) {
         std::fprintf(stderr, "vayl-dex-progress: %s\n", record::to_json(report).c_str());
       }));
   std::puts(record::to_json(output).c_str());
-  return output.status == api_dex::SpeedTestStatus::TestFailure ? EXIT_FAILURE : EXIT_SUCCESS;
+  return output.status == speed_results::SpeedTestStatus::TestFailure ? EXIT_FAILURE : EXIT_SUCCESS;
 }
 
 using Action = int (*)(const Invocation&);

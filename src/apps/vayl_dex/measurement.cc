@@ -18,9 +18,9 @@ namespace vayl_dex {
 namespace {
 
 using namespace std::chrono_literals;
-using api_dex::RpmResults;
-using api_dex::SpeedTestStep;
-using api_dex::SpeedTestStepReport;
+using speed_results::RpmResults;
+using speed_results::SpeedTestStep;
+using speed_results::SpeedTestStepReport;
 
 constexpr std::size_t latency_probes = 20;
 constexpr auto latency_limit = 10s;
@@ -51,7 +51,7 @@ class SpeedTest {
   SpeedTest(SpeedTestOptions options, ReportProgress report, http_client::Options http)
       : options_(std::move(options)), report_(std::move(report)), http_(std::move(http)) {}
 
-  async::Task<api_dex::SpeedTestVaylDexOutput> run() {
+  async::Task<speed_results::SpeedTestVaylDexOutput> run() {
     co_await measure_latency();
     if (progress_.unloaded_latency_ms) {
       co_await measure_loss();
@@ -60,7 +60,7 @@ class SpeedTest {
     }
     begin(std::nullopt);
     if (!progress_.download || !progress_.upload) co_return {};
-    using enum api_dex::SpeedTestStatus;
+    using enum speed_results::SpeedTestStatus;
     co_return {.status = progress_.packet_loss_rate ? TestSuccess : TestPartialFailure,
                .data = {.unloaded_latency_ms = *progress_.unloaded_latency_ms,
                         .jitter_ms = *progress_.jitter_ms,
@@ -161,8 +161,8 @@ class SpeedTest {
 
 }  // namespace
 
-async::Task<api_dex::SpeedTestVaylDexOutput> run_speed_test(SpeedTestOptions options,
-                                                            ReportProgress report) {
+async::Task<speed_results::SpeedTestVaylDexOutput> run_speed_test(SpeedTestOptions options,
+                                                                  ReportProgress report) {
   // HTTP/2 would carry the load and the small requests on one connection.
   http_client::Options http{.offer_http2 = false};
   if (auto tls = tls_utilities::platform_client_config()) {

@@ -4,9 +4,9 @@
 #include <string>
 #include <variant>
 
-#include "api_dex/speed_results.h"
 #include "async/task.h"
 #include "async/time.h"
+#include "speed_results/speed_results.h"
 #include "turn/allocation.h"
 
 namespace vayl_dex {
@@ -20,12 +20,12 @@ struct SpeedTestOptions {
   bool single_connection = false;  // loads the path less
 };
 
-using ReportProgress = std::function<void(const api_dex::SpeedTestStepReport&)>;
+using ReportProgress = std::function<void(const speed_results::SpeedTestStepReport&)>;
 
 // Measures latency, loss, download and upload, one after the other. Takes less than a minute,
 // whatever the servers do. A test whose loss alone could not be measured has failed in part; any
 // other measurement that is missing makes it a failure, and its data is void.
-async::Task<api_dex::SpeedTestVaylDexOutput> run_speed_test(SpeedTestOptions options,
-                                                            ReportProgress report);
+async::Task<speed_results::SpeedTestVaylDexOutput> run_speed_test(SpeedTestOptions options,
+                                                                  ReportProgress report);
 
 }  // namespace vayl_dex

@@ -2,105 +2,18 @@
 
 #include <limits>
 
-#include "record/describe.h"
+#include "record/outcome.h"
+#include "speed_results/speed_results.h"
 #include "vayl_ipc/answers.h"
 
 namespace connection_quality {
 
 namespace {
 
-// ---- What the daemon writes ----
-
-struct Direction {
-  double throughput_bps = 0;
-  double loaded_latency_ms = 0;
-  double rpm = 0;
-  RECORD(Direction);
-};
-DESCRIBE_RECORD(Direction) {
-  record.field("throughput_bps", throughput_bps);
-  record.field("loaded_latency_ms", loaded_latency_ms);
-  record.field("rpm", rpm);
-}
-
-struct Path {
-  double unloaded_latency_ms = 0;
-  double jitter_ms = 0;
-  std::optional<double> packet_loss_rate;
-  Direction download, upload;
-  RECORD(Path);
-};
-DESCRIBE_RECORD(Path) {
-  record.field("unloaded_latency_ms", unloaded_latency_ms);
-  record.field("jitter_ms", jitter_ms);
-  record.field("packet_loss_rate", packet_loss_rate);
-  record.field("download", download);
-  record.field("upload", upload);
-}
-
-struct Results {
-  std::optional<Path> outside_tunnel, inside_tunnel;
-  RECORD(Results);
-};
-DESCRIBE_RECORD(Results) {
-  record.field("outside_tunnel", outside_tunnel);
-  record.field("inside_tunnel", inside_tunnel);
-}
-
-enum class Step : std::uint8_t { Latency, PacketLoss, Download, Upload };
-ENUMERATION(Step);
-DESCRIBE_ENUMERATION(Step) {
-  enumeration.value<Step::Latency>("latency");
-  enumeration.value<Step::PacketLoss>("packet_loss");
-  enumeration.value<Step::Download>("download");
-  enumeration.value<Step::Upload>("upload");
-}
-
-struct Current {
-  std::optional<Step> running;
-  std::optional<double> unloaded_latency_ms, jitter_ms, packet_loss_rate, goodput_bps;
-  std::optional<Direction> download, upload;
-  RECORD(Current);
-};
-DESCRIBE_RECORD(Current) {
-  record.field("running", running);
-  record.field("unloaded_latency_ms", unloaded_latency_ms);
-  record.field("jitter_ms", jitter_ms);
-  record.field("packet_loss_rate", packet_loss_rate);
-  record.field("goodput_bps", goodput_bps);
-  record.field("download", download);
-  record.field("upload", upload);
-}
-
-struct Output {
-  std::optional<Path> data;
-  RECORD(Output);
-};
-DESCRIBE_RECORD(Output) { record.field("data", data); }
-
-struct Completed {
-  std::string interface;
-  std::optional<Output> output;
-  RECORD(Completed);
-};
-DESCRIBE_RECORD(Completed) {
-  record.field("interface", interface);
-  record.field("output", output);
-}
-
-struct Progress {
-  std::vector<Completed> completed;
-  std::string interface;
-  Current current;
-  RECORD(Progress);
-};
-DESCRIBE_RECORD(Progress) {
-  record.field("completed", completed);
-  record.field("interface", interface);
-  record.field("current", current);
-}
-
-// ---- As the app has it ----
+using speed_results::RpmResults;
+using speed_results::SpeedTestData;
+using speed_results::SpeedTestDexData;
+using speed_results::SpeedTestProgress;
 
 constexpr double megabit = 1'000'000;
 
@@ -109,12 +22,12 @@ std::optional<double> loss_percent_of(std::optional<double> rate) {
   return *rate * 100;
 }
 
-SpeedTestDirection direction_of(const Direction& told) {
-  return {told.throughput_bps / megabit, told.loaded_latency_ms,
+SpeedTestDirection direction_of(const RpmResults& told) {
+  return {static_cast<double>(told.throughput_bps) / megabit, told.loaded_latency_ms,
           static_cast<std::int64_t>(told.rpm)};
 }
 
-std::optional<SpeedTestPath> path_of(const std::optional<Path>& told) {
+std::optional<SpeedTestPath> path_of(const std::optional<SpeedTestData>& told) {
   const bool is_measured =
       told && (told->unloaded_latency_ms != 0 || told->download.throughput_bps != 0 ||
                told->upload.throughput_bps != 0);
@@ -124,14 +37,14 @@ std::optional<SpeedTestPath> path_of(const std::optional<Path>& told) {
                        direction_of(told->upload)};
 }
 
-SpeedTestState state_of(const Results& results) {
+SpeedTestState state_of(const SpeedTestDexData& results) {
   return {.phase = SpeedTestPhase::done,
           .outside_tunnel = path_of(results.outside_tunnel),
           .inside_tunnel = path_of(results.inside_tunnel)};
 }
 
-SpeedTestState state_of(const Progress& progress) {
-  const Current& current = progress.current;
+SpeedTestState state_of(const SpeedTestProgress& progress) {
+  const speed_results::SpeedTestStepReport& current = progress.current;
   SpeedTestLive live{.inside_tunnel = progress.interface == "tunnel",
                      .step = {},
                      .completed = static_cast<int>(progress.completed.size()),
@@ -142,13 +55,13 @@ SpeedTestState state_of(const Progress& progress) {
   if (current.download) live.download_mbps = direction_of(*current.download).mbps;
   if (current.upload) live.upload_mbps = direction_of(*current.upload).mbps;
   if (current.goodput_bps) {
-    live.goodput_mbps = *current.goodput_bps / megabit;
+    live.goodput_mbps = static_cast<double>(*current.goodput_bps) / megabit;
     live.samples = {*live.goodput_mbps};
   }
   SpeedTestState state{.phase = SpeedTestPhase::running};
-  for (const Completed& path : progress.completed) {
+  for (const auto& path : progress.completed) {
     if (path.interface != "default") continue;
-    if (path.output) state.outside_tunnel = path_of(path.output->data);
+    state.outside_tunnel = path_of(path.output.data);
     break;
   }
   state.live = std::move(live);
@@ -172,11 +85,11 @@ std::expected<SpeedTestState, std::string> SpeedTestState::from_daemon_json(std:
   const auto told = record::from_json<vayl_ipc::SpeedTestIpcReportState>(json);
   if (!told) return std::unexpected(told.error().to_text());
   if (const auto* running = std::get_if<vayl_ipc::SpeedTestInProgress>(&*told)) {
-    if (running->progress) return read<Progress>(*running->progress);
+    if (running->progress) return read<SpeedTestProgress>(*running->progress);
     return SpeedTestState{.phase = SpeedTestPhase::running};
   }
   if (const auto* success = std::get_if<vayl_ipc::SpeedTestSuccess>(&*told))
-    return read<Results>(success->results);
+    return read<SpeedTestDexData>(success->results);
   if (const auto* why = std::get_if<vayl_ipc::Failed>(&*told))
     return failed(SpeedTestDaemonFailure{why->error});
   return SpeedTestState();

@@ -36,12 +36,12 @@ constexpr auto experience_tests = R"([
 
 constexpr auto speed_test =
     R"({"Success": "{\"outside_tunnel\": {\"unloaded_latency_ms\": 12, \"jitter_ms\": 1.25,)"
-    R"( \"download\": {\"throughput_bps\": 94e6, \"loaded_latency_ms\": 30, \"rpm\": 900},)"
-    R"( \"upload\": {\"throughput_bps\": 21e6, \"loaded_latency_ms\": 41, \"rpm\": 900}},)"
+    R"( \"download\": {\"throughput_bps\": 94000000, \"loaded_latency_ms\": 30, \"rpm\": 900},)"
+    R"( \"upload\": {\"throughput_bps\": 21000000, \"loaded_latency_ms\": 41, \"rpm\": 900}},)"
     R"( \"inside_tunnel\": {\"unloaded_latency_ms\": 22, \"jitter_ms\": 16.25,)"
     R"( \"packet_loss_rate\": 0.002,)"
-    R"( \"download\": {\"throughput_bps\": 84e6, \"loaded_latency_ms\": 34, \"rpm\": 900},)"
-    R"( \"upload\": {\"throughput_bps\": 2.1e6, \"loaded_latency_ms\": 47, \"rpm\": 900}}}"})";
+    R"( \"download\": {\"throughput_bps\": 84000000, \"loaded_latency_ms\": 34, \"rpm\": 900},)"
+    R"( \"upload\": {\"throughput_bps\": 2100000, \"loaded_latency_ms\": 47, \"rpm\": 900}}}"})";
 
 }  // namespace
 

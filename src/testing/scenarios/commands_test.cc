@@ -151,7 +151,7 @@ TEST_F(Commands, MeasureTheSpeedInsideTheTunnelAndOutside) {
   });
   EXPECT_THAT(mac.run_cli({"debug", "speed-test"}).errors, HasSubstr("already running"));
   EXPECT_EQ(wait_for_report(id), R"({"status":"SUCCESS"})");
-  const auto body = record::from_json<api_dex::SpeedTestDexResults>(
+  const auto body = record::from_json<speed_results::SpeedTestDexResults>(
       bed.requests("remote_dex_cmd_speedtest").at(0).body);
   ASSERT_TRUE(body);
   EXPECT_EQ(body->command.id.to_text(), id);
@@ -170,7 +170,7 @@ TEST_F(Commands, LetUsersMeasureTheSpeed) {
   mac.cli({"registration", "token", bed.sign_in_url()});
   bed({"lose", "5"});
   const auto result = mac.run_cli_as_nobody({"--json", "debug", "speed-test"});
-  const auto data = record::from_json<api_dex::SpeedTestDexData>(result.output);
+  const auto data = record::from_json<speed_results::SpeedTestDexData>(result.output);
   ASSERT_TRUE(data) << result.output << result.errors;
   EXPECT_FALSE(data->inside_tunnel);
   ASSERT_TRUE(data->outside_tunnel);

@@ -3,11 +3,11 @@
 #pragma once
 
 #include "api_dex/capture_results.h"
-#include "api_dex/speed_results.h"
 #include "api_endpoints/request.h"
 #include "dex_commands/remote_command.h"
 #include "dex_commands/speed_test_parameters.h"
 #include "fs/temporary_file.h"
+#include "speed_results/speed_results.h"
 
 namespace api_dex {
 
@@ -94,7 +94,7 @@ struct RemoteDexCmdSpeedtestRequest {
   using Answer = api_endpoints::Done;
 
   api_session::GuildSessionContext gf_session_ctx;
-  SpeedTestDexResults speedtest_dex_results;
+  speed_results::SpeedTestDexResults speedtest_dex_results;
   uuid::Uuid cmd_id;  // not sent, nor are the following
   dex_commands::ExecutionStatus execution_status{};
   dex_commands::CommandType cmd_type;

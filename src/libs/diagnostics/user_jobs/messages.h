@@ -9,9 +9,9 @@
 #include <variant>
 #include <vector>
 
-#include "api_dex/speed_results.h"
 #include "async/oneshot.h"
 #include "bus/names.h"
+#include "speed_results/speed_results.h"
 #include "users/users.h"
 #include "vayl_ipc/answers.h"
 
@@ -20,14 +20,14 @@ namespace user_jobs {
 // ---- Speed tests ----
 
 struct SpeedTestRunning {
-  std::optional<api_dex::SpeedTestProgress> progress;
+  std::optional<speed_results::SpeedTestProgress> progress;
 };
 struct SpeedTestFailed {
   std::string error;
 };
 // Of the last test. How it has ended is told once; from then on there is none.
-using SpeedTestLocalState =
-    std::variant<std::monostate, SpeedTestRunning, api_dex::SpeedTestDexData, SpeedTestFailed>;
+using SpeedTestLocalState = std::variant<std::monostate, SpeedTestRunning,
+                                         speed_results::SpeedTestDexData, SpeedTestFailed>;
 
 // There is no enrolment with an organisation, whose servers and credentials a test needs.
 struct StartSpeedTestError {};

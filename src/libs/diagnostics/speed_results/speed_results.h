@@ -5,13 +5,12 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <variant>
 #include <vector>
 
 #include "record/record.h"
 #include "uuid/identifier.h"
 
-namespace api_dex {
+namespace speed_results {
 
 // One direction under load.
 struct RpmResults {
@@ -101,12 +100,4 @@ struct SpeedTestProgress {
   RECORD(SpeedTestProgress);
 };
 
-struct SpeedTestFailure {
-  std::string error;
-};
-
-// The last test that the daemon knows of, if any.
-using SpeedTestLocalState =
-    std::variant<std::monostate, SpeedTestProgress, SpeedTestResults, SpeedTestFailure>;
-
-}  // namespace api_dex
+}  // namespace speed_results

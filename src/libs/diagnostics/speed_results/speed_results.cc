@@ -1,4 +1,4 @@
-#include "api_dex/speed_results.h"
+#include "speed_results/speed_results.h"
 
 #include <fmt/format.h>
 
@@ -6,7 +6,7 @@
 
 #include "record/describe.h"
 
-namespace api_dex {
+namespace speed_results {
 namespace {
 
 std::string direction_text(std::string_view direction, const RpmResults& results) {
@@ -57,10 +57,10 @@ DESCRIBE_RECORD(SpeedTestVaylDexOutput) {
 
 DESCRIBE_ENUMERATION(SpeedTestStep) {
   using enum SpeedTestStep;
-  enumeration.value<Latency>("latency");
-  enumeration.value<PacketLoss>("packet_loss");
-  enumeration.value<Download>("download");
-  enumeration.value<Upload>("upload");
+  enumeration.value<Latency>("latency", "measuring latency");
+  enumeration.value<PacketLoss>("packet_loss", "measuring packet loss");
+  enumeration.value<Download>("download", "measuring download");
+  enumeration.value<Upload>("upload", "measuring upload");
 }
 
 DESCRIBE_RECORD(SpeedTestStepReport) {
@@ -121,4 +121,4 @@ DESCRIBE_RECORD(SpeedTestProgress) {
   record.field("current", current);
 }
 
-}  // namespace api_dex
+}  // namespace speed_results
