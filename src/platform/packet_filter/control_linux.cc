@@ -42,6 +42,11 @@ std::unexpected<Error> no_such_anchor() { return std::unexpected(Error{"Anchor d
 fs::path scripts_directory() { return platform::resolve("/var/db/platform/packet_filter"); }
 fs::path script_path(const std::string& anchor) { return scripts_directory() / (anchor + ".nft"); }
 
+std::string read(const fs::path& path) {
+  std::ifstream file(path);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
 Result<> run_nft(const std::string& script) {
   platform::Descriptor input(memfd_create("nft script", MFD_CLOEXEC));
   platform::Descriptor complaint(memfd_create("nft complaint", MFD_CLOEXEC));
@@ -156,9 +161,19 @@ class Nftables final : public Control {
     auto lock = begin_change();
     if (!lock) return std::unexpected(lock.error());
 
+    const std::string add_table = "add table inet " + anchor + '\n';
+    const std::string whole = add_table + script->sets + script->rules;
     fs::path next = scripts_directory() / "next";
-    if (!(std::ofstream(next) << *script << std::flush)) return last_failure();
-    if (auto loaded = run_nft(*script); !loaded) return loaded;
+    if (!(std::ofstream(next) << whole << std::flush)) return last_failure();
+
+    const std::string before = read(script_path(anchor));
+    if (std::string sets = add_new_sets(script->sets, before); !sets.empty()) {
+      if (auto loaded = run_nft(add_table + sets); !loaded) return loaded;
+    }
+    if (auto loaded = run_nft(script->rules + remove_old_sets(script->sets, before)); !loaded) {
+      // Somebody may have removed the sets that were there.
+      if (loaded = run_nft(whole); !loaded) return loaded;
+    }
     if (::rename(next.c_str(), script_path(anchor).c_str()) != 0) return last_failure();
     return {};
   }

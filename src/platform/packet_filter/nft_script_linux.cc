@@ -1,6 +1,9 @@
+#include <fmt/ranges.h>
+
 #include <algorithm>
 #include <ranges>
 #include <set>
+#include <sstream>
 #include <utility>
 #include <vector>
 
@@ -13,6 +16,8 @@ namespace {
 using routing::Prefix;
 using Rules = std::vector<const Rule*>;
 
+const std::string set_beginning = "add set inet ";
+
 // The rules of one direction in the order in which the first match decides.
 Rules in_deciding_order(std::span<const Rule> rules, Direction direction) {
   Rules quick, others;
@@ -24,17 +29,56 @@ Rules in_deciding_order(std::span<const Rule> rules, Direction direction) {
   return quick;
 }
 
-// A set refuses elements that overlap.
-std::string set_of(std::vector<Prefix> networks) {
-  std::ranges::sort(networks);
-  std::string text;
-  const Prefix* last = nullptr;
-  for (const Prefix& network : networks) {
-    if (last && last->contains(network)) continue;
-    text += (last ? ", " : "") + network.to_text();
-    last = &network;
+// The sets of a table, which both of its chains use.
+class Sets {
+ public:
+  explicit Sets(const std::string& table) : beginning_(set_beginning + table + ' ') {}
+
+  // What a rule compares an address with: the one network, or the name of a set.
+  std::string match(std::vector<Prefix> networks) {
+    bool v6 = networks.front().is_v6;
+    std::string elements = elements_of(std::move(networks));
+    if (!elements.contains(',')) return elements;
+    std::string name = fmt::format("networks_{:016x}", std::hash<std::string>()(elements));
+    lines_.insert(beginning_ + name + (v6 ? " { type ipv6_addr;" : " { type ipv4_addr;") +
+                  " flags interval; elements = { " + elements + " }; }\n");
+    return '@' + name;
   }
-  return text.contains(',') ? "{ " + text + " }" : text;
+
+  std::string script() const { return fmt::to_string(fmt::join(lines_, "")); }
+
+ private:
+  // A set refuses elements that overlap.
+  static std::string elements_of(std::vector<Prefix> networks) {
+    std::ranges::sort(networks);
+    std::string text;
+    const Prefix* last = nullptr;
+    for (const Prefix& network : networks) {
+      if (last && last->contains(network)) continue;
+      text += (last ? ", " : "") + network.to_text();
+      last = &network;
+    }
+    return text;
+  }
+
+  const std::string beginning_;
+  std::set<std::string> lines_;
+};
+
+std::vector<std::string> set_lines(const std::string& script) {
+  std::vector<std::string> lines;
+  std::istringstream text(script);
+  for (std::string line; std::getline(text, line);) {
+    if (line.starts_with(set_beginning)) lines.push_back(std::move(line));
+  }
+  return lines;
+}
+
+std::vector<std::string> sets_only_in(const std::string& script, const std::string& other) {
+  std::vector<std::string> lines = set_lines(script);
+  const std::vector<std::string> others = set_lines(other);
+  std::erase_if(lines, [&](const std::string& line) { return std::ranges::count(others, line); });
+  return lines;
 }
 
 std::string address_match(bool v6, bool of_source) {
@@ -46,12 +90,14 @@ std::string address_match(bool v6, bool of_source) {
 class ChainWriter {
  public:
   ChainWriter(const std::string& table, Direction direction, std::uint32_t first_mark,
-              std::span<const std::string> bound_interfaces, const std::set<std::uint8_t>& windows)
+              std::span<const std::string> bound_interfaces, const std::set<std::uint8_t>& windows,
+              Sets& sets)
       : inbound_(direction == Direction::in),
         beginning_("add rule inet " + table + (inbound_ ? " inbound" : " outbound")),
         first_mark_(first_mark),
         bound_interfaces_(bound_interfaces),
-        windows_(windows) {}
+        windows_(windows),
+        sets_(sets) {}
 
   std::string write(const Rules& rules) && {
     add(" ct mark " + std::to_string(first_mark_) + " accept");
@@ -90,7 +136,7 @@ class ChainWriter {
         if (network.is_v6 == v6) networks.push_back(network.masked());
       }
       if (networks.empty()) continue;
-      add_rule(rule, address_match(v6, inbound_) + set_of(std::move(networks)));
+      add_rule(rule, address_match(v6, inbound_) + sets_.match(std::move(networks)));
     }
   }
 
@@ -145,6 +191,7 @@ class ChainWriter {
   const std::uint32_t first_mark_;
   const std::span<const std::string> bound_interfaces_;
   const std::set<std::uint8_t>& windows_;
+  Sets& sets_;
   std::string script_;
 };
 
@@ -179,8 +226,25 @@ bool is_plain_name(std::string_view name) {
   });
 }
 
-Result<std::string> nft_script(const std::string& table, std::span<const Rule> rules,
-                               std::uint32_t first_mark) {
+std::string add_new_sets(const std::string& wanted, const std::string& existing) {
+  std::string script;
+  for (const std::string& line : sets_only_in(wanted, existing)) script += line + '\n';
+  return script;
+}
+
+// A set that somebody else has removed already is created first, empty, or the script would fail.
+std::string remove_old_sets(const std::string& wanted, const std::string& existing) {
+  std::string script;
+  for (const std::string& line : sets_only_in(existing, wanted)) {
+    const auto name_end = line.find(" {");
+    script += line.substr(0, line.find(" elements")) + " }\n";
+    script += "delete" + line.substr(3, name_end - 3) + '\n';
+  }
+  return script;
+}
+
+Result<NftScript> nft_script(const std::string& table, std::span<const Rule> rules,
+                             std::uint32_t first_mark) {
   std::vector<std::string> bound_interfaces;
   std::set<std::uint8_t> windows;
   for (const Rule& rule : rules) {
@@ -196,12 +260,13 @@ Result<std::string> nft_script(const std::string& table, std::span<const Rule> r
   if (bound_interfaces.size() + most_windows > marks_of_anchor) {
     return std::unexpected(Error{"too many interfaces with states"});
   }
+  Sets sets(table);
   std::string script = frame_of(table);
   for (Direction direction : {Direction::in, Direction::out}) {
-    script += ChainWriter(table, direction, first_mark, bound_interfaces, windows)
+    script += ChainWriter(table, direction, first_mark, bound_interfaces, windows, sets)
                   .write(in_deciding_order(rules, direction));
   }
-  return script;
+  return NftScript{sets.script(), std::move(script)};
 }
 
 }  // namespace packet_filter

@@ -5,6 +5,9 @@
 #include <poll.h>
 #include <sys/fsuid.h>
 
+#include <atomic>
+#include <thread>
+
 #include "async/testing.h"
 #include "firewall/captive_lock.h"
 #include "firewall/engine.h"
@@ -163,6 +166,34 @@ NETWORK_TEST(Packets, OnlyDroppedSubnetsAreStoppedWhenTheRestIsIgnored) {
   }
   EXPECT_TRUE(udp_passes(mac, "203.0.113.129:7"));
   EXPECT_TRUE(tcp_passes(mac, "[2001:db8:f::109]:7"));
+}
+
+NETWORK_TEST(Packets, NothingSlipsThroughWhileRulesAreReplaced) {
+  Running firewall;
+  auto drop_also = [](const char* v4, const char* v6) {
+    return Builder()
+        .start({}, CatchAllPolicy::Ignore)
+        .set_dropped_subnets(
+            {network("203.0.113.0/25"), network("2001:db8:f::/120"), network(v4), network(v6)});
+  };
+  co_await firewall.commit(drop_also("198.51.100.0/24", "2001:db8:a::/48"));
+
+  std::atomic<int> passed = 0;
+  {
+    std::vector<std::jthread> senders;
+    for (auto remote : {"203.0.113.9:7", "[2001:db8:f::9]:7"}) {
+      senders.emplace_back([&passed, remote](const std::stop_token& stop) {
+        Descriptor socket = open_socket(SOCK_DGRAM, endpoint(remote));
+        EXPECT_TRUE(connect_to(socket, endpoint(remote)));
+        while (!stop.stop_requested()) passed += sends(socket);
+      });
+    }
+    for (int i = 0; i < 20; ++i) {
+      co_await firewall.commit(drop_also("198.51.100.0/25", "2001:db8:b::/48"));
+      co_await firewall.commit(drop_also("198.51.100.0/24", "2001:db8:a::/48"));
+    }
+  }
+  EXPECT_EQ(passed, 0);
 }
 
 NETWORK_TEST(Packets, OnlyConnectionsThatTheseRulesHavePassedGoOn) {
