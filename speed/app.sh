@@ -2,10 +2,10 @@
 # The app's first window against an empty one of Qt: it shall take three times as long at most. Then the
 # processor time that it takes while nothing happens, which shall stay below 0.2 % of a core.
 source "$(dirname "$0")/common.sh"
-need xvfb openbox xdotool
+need xvfb openbox xdotool dbus-daemon
 
 export PLATFORM_ROOT=$scratch/mac HOME=$scratch
-unset DBUS_SESSION_BUS_ADDRESS
+export DBUS_SESSION_BUS_ADDRESS=unix:path=$scratch/bus
 cmake --install "$programs" --prefix "$PLATFORM_ROOT" >/dev/null
 rm -f "$programs/install_manifest.txt"
 installed="$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents"
@@ -17,6 +17,7 @@ background Xvfb -displayfd 3 -screen 0 1100x800x24 3>"$scratch/display" 2>/dev/n
 await test -s "$scratch/display"
 DISPLAY=:$(<"$scratch/display")
 export DISPLAY
+background dbus-daemon --session --nofork "--address=$DBUS_SESSION_BUS_ADDRESS" 2>/dev/null
 background openbox 2>/dev/null
 await xdotool getmouselocation
 

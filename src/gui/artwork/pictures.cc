@@ -1,5 +1,6 @@
 #include "artwork/pictures.h"
 
+#include <QIconEngine>
 #include <QPainter>
 #include <QPixmapCache>
 #include <QStyle>
@@ -106,14 +107,31 @@ class TitledLogo : public QWidget {
   }
 };
 
-// Sharp at the sizes that systems ask for.
-QIcon icon_of(const QByteArray& source) {
-  QIcon icon;
-  for (const int side : {16, 18, 22, 24, 32, 36, 44, 48, 64, 128, 256, 512}) {
-    icon.addPixmap(QPixmap::fromImage(render_svg(source, {side, side})));
+// Drawn at the sizes that are asked for, when they are: the first window needs not wait for all.
+class DrawnIcon final : public QIconEngine {
+ public:
+  explicit DrawnIcon(QByteArray source) : source_(std::move(source)) {}
+
+ private:
+  void paint(QPainter* painter, const QRect& rect, QIcon::Mode, QIcon::State) override {
+    const double ratio = painter->device()->devicePixelRatioF();
+    painter->drawImage(rect, render_svg(source_, (rect.size().toSizeF() * ratio).toSize()));
   }
-  return icon;
-}
+  QPixmap pixmap(const QSize& size, QIcon::Mode, QIcon::State) override {
+    return QPixmap::fromImage(render_svg(source_, size));
+  }
+  // For systems that take an icon in several sizes and choose among them later.
+  QList<QSize> availableSizes(QIcon::Mode, QIcon::State) override {
+    QList<QSize> sizes;
+    for (const int side : {16, 22, 24, 32, 44, 48, 64, 128, 256}) sizes.emplace_back(side, side);
+    return sizes;
+  }
+  QIconEngine* clone() const override { return new DrawnIcon(*this); }
+
+  QByteArray source_;
+};
+
+QIcon icon_of(QByteArray source) { return QIcon(new DrawnIcon(std::move(source))); }
 
 }  // namespace
 

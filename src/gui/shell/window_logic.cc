@@ -9,8 +9,8 @@ using async::Task;
 
 namespace {
 
-// A daemon that runs has answered by then. Else the user sees that the app is starting.
-constexpr auto longest_wait_for_content = std::chrono::milliseconds(150);
+// A daemon that runs has usually answered by then. Else the user sees that the app is starting.
+constexpr auto longest_wait_for_content = std::chrono::milliseconds(60);
 constexpr auto patience_when_quitting = std::chrono::seconds(10);
 
 }  // namespace
