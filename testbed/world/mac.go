@@ -16,6 +16,7 @@ import (
 // root (src/platform/platform/README.md).
 const (
 	ResolvConf    = "etc/resolv.conf"
+	hostsFile     = "etc/hosts"
 	leaseFile     = "var/db/platform/network/" + MacLink + ".dns"
 	wifiFile      = "var/db/platform/network/" + MacLink + ".ssid"
 	captiveFile   = "var/db/platform/network/" + MacLink + ".captive"
@@ -105,6 +106,14 @@ func (w *World) lease(resolvers string) error {
 		}
 	}
 	return w.replace(leaseFile, resolvers)
+}
+
+// The user may have added to it.
+func (w *World) writeHosts() error {
+	if _, err := os.Stat(filepath.Join(w.root, hostsFile)); err == nil {
+		return nil
+	}
+	return w.write(hostsFile, os.O_EXCL, "127.0.0.1\tlocalhost\n255.255.255.255\tbroadcasthost\n::1\tlocalhost\n")
 }
 
 func (w *World) write(name string, mode int, content string) error {

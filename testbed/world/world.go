@@ -111,7 +111,7 @@ func (w *World) buildInternet() error {
 // (src/platform/platform/own_network.h).
 func (w *World) buildMac() error {
 	mark := "platform-root:" + w.root[max(0, len(w.root)-200):]
-	return w.Mac.Run(nil, "ip", "link", "set", "lo", "up", "alias", mark)
+	return errors.Join(w.writeHosts(), w.Mac.Run(nil, "ip", "link", "set", "lo", "up", "alias", mark))
 }
 
 // The kernel makes its own only once it has noticed the carrier, which can take a second. Until a
