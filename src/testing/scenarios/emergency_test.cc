@@ -82,17 +82,20 @@ TEST_P(Emergency, StopsTheTunnelAtOnce) {
   const auto before = packets();
   bed::wait_until("traffic", [&] { return packets() > before + 10; });
 
+  // A tunnel that has gone counts as a change too: its last packet came between two looks.
+  auto seen = packets();
   const auto ordered_at = std::chrono::steady_clock::now();
   push(state(true));
   auto last_packet = ordered_at;
-  for (auto seen = packets(); std::chrono::steady_clock::now() < last_packet + 3s;) {
+  while (std::chrono::steady_clock::now() < last_packet + 3s) {
     const auto count = packets();
-    if (count > seen) last_packet = std::chrono::steady_clock::now();
+    if (count != seen) last_packet = std::chrono::steady_clock::now();
     seen = count;
   }
   const auto taken =
       std::chrono::duration_cast<std::chrono::milliseconds>(last_packet - ordered_at);
-  std::cout << "from the order to the last packet in the tunnel: " << taken.count() << " ms\n";
+  std::cout << "from the order to the last packet in the tunnel, at most: " << taken.count()
+            << " ms\n";
   EXPECT_LT(taken, 10s);  // under a second, unless the machine is overloaded
 }
 
