@@ -130,6 +130,7 @@ QPointer<Modal> Modal::show(QWidget* context, const QString& title, QWidget* con
       new Modal(context->window(),
                 new Card(make_content(title, content, close_button, actions, look), look), look);
   modal->setAccessibleName(title);
+  modal->end_with(context);
   on_click(close_button, [modal] { modal->close(); });
   return modal;
 }
@@ -141,6 +142,7 @@ QPointer<Modal> Modal::show_message(QWidget* context, const QString& title, cons
   auto* modal = new Modal(context->window(),
                           new Card(make_content(title, body, nullptr, actions, look), look), look);
   modal->setAccessibleName(title);
+  modal->end_with(context);
   return modal;
 }
 
@@ -166,9 +168,18 @@ Modal::Modal(QWidget* window, QWidget* card, const ModalLook& look)
 
 Modal::~Modal() { enable_page(); }
 
+void Modal::end_with(const QWidget* context) {
+  connect(context, &QObject::destroyed, this, [this] {
+    hide();  // nothing can be pressed any more
+    deleteLater();
+  });
+}
+
 void Modal::close() {
   if (appear_->is_leaving()) return;
+  // Its buttons are not pressed a second time while it leaves, neither by mouse nor by keys.
   setAttribute(Qt::WA_TransparentForMouseEvents);
+  setFocus();
   if (const auto closed = std::exchange(closed_, {})) closed();
   appear_->leave([this] {
     hide();

@@ -27,6 +27,8 @@ struct ModalLook {
 // A dialog over everything else in the window, on a veil. While it is open, the rest of the window
 // is disabled: neither keys nor a screen reader reach it, and Tab stays in the dialog. Escape and a
 // click on the veil close it. The keyboard returns to where it was.
+//
+// A dialog goes with the widget that has opened it: what its buttons do is mostly up to that.
 class Modal : public QWidget {
  public:
   // `context` is any widget of the window. A dialog with a content of its own has a close button,
@@ -51,6 +53,7 @@ class Modal : public QWidget {
  private:
   Modal(QWidget* window, QWidget* card, const ModalLook& look);
 
+  void end_with(const QWidget* context);
   void place();
   void disable_page();
   void enable_page();

@@ -35,6 +35,24 @@ TEST_F(Overlays, ADialogHoldsTheKeyboardAndGivesItBack) {
   EXPECT_EQ(window->focusWidget(), button);
 }
 
+TEST_F(Overlays, ADialogIsAnsweredOnce) {
+  int answers = 0;
+  const auto dialog = Modal::show_message(
+      button, "Log out?", "", {{"Log out", ButtonVariant::Destructive, [&] { ++answers; }, true}});
+  press(Qt::Key_Return);
+  press(Qt::Key_Return);
+  press(Qt::Key_Space);
+  EXPECT_EQ(answers, 1);
+  EXPECT_TRUE(wait_until([&] { return !dialog; }));
+}
+
+TEST_F(Overlays, ADialogGoesWithWhatOpenedIt) {
+  const auto dialog = Modal::show_message(button, "Log out?", "", {{"Log out"}});
+  delete button;
+  EXPECT_FALSE(dialog->isVisible());
+  EXPECT_TRUE(wait_until([&] { return !dialog; }));
+}
+
 TEST_F(Overlays, OnlyAClickBesideTheDialogClosesIt) {
   const auto dialog = Modal::show(button, "Feedback", new Input("What happened?"));
   QTest::mouseClick(dialog->childAt(dialog->rect().center()), Qt::LeftButton);

@@ -38,7 +38,7 @@ QWidget* make_page(const QString& title, const std::vector<QWidget*>& sections) 
   auto* lines = column({new Text(title, theme::heading24)});
   lines->setSpacing(theme::spacing.space16);
   for (QWidget* section : sections) lines->addWidget(section);
-  lines->addStretch();
+  lines->addStretch(1);  // all of the room that is left: cards are as high as their content
   return new Page(lines);
 }
 

@@ -54,12 +54,12 @@ Repositories::Repositories(const ipc_manager::IpcManager& manager)
 
 void Repositories::on_update(const vayl_ipc::TransientUpdate& told) {
   const bool is_registration = std::holds_alternative<update::ConfigurationUpdated>(told);
-  const bool is_policy = std::holds_alternative<update::LocalPolicyConfigurationsUpdated>(told);
-  if (!is_registration && !is_policy && !std::holds_alternative<update::SettingsUpdated>(told))
+  if (!is_registration && !std::holds_alternative<update::SettingsUpdated>(told) &&
+      !std::holds_alternative<update::LocalPolicyConfigurationsUpdated>(told))
     return;
   // First what the others are made of.
   if (is_registration) registration.mark_dirty();
-  if (is_policy) mdm_configurations.mark_dirty();
+  mdm_configurations.mark_dirty();  // the one in force is a setting
   support_url.mark_dirty();
   settings.mark_dirty();
   fallback_domains.mark_dirty();

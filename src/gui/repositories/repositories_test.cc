@@ -55,6 +55,20 @@ ASYNC_TEST(Repositories, PutTheSettingsTogether) {
   EXPECT_EQ(latest.app_settings.operation_mode, vayl_ipc::OperationMode::Vayl);
 }
 
+ASYNC_TEST(Repositories, KnowWhichConfigurationTheSettingsAreFrom) {
+  World world;
+  vayl_ipc::MdmConfigurations managed{.active = std::nullopt, .available = {"Office"}};
+  world.daemon.calls.get_mdm_configurations = [&] {
+    return answer<vayl_ipc::MdmConfigurations>(managed);
+  };
+  EXPECT_EQ((co_await world.repositories.mdm_configurations.get())->active, std::nullopt);
+  // The daemon offers the configurations of a new file before it uses one.
+  managed.active = "Office";
+  world.daemon.tell(vayl_ipc::update::SettingsUpdated());
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(world.repositories.mdm_configurations.latest().value()->active, "Office");
+}
+
 ASYNC_TEST(Repositories, SendAChangeToItsProductOnly) {
   World world;
   int sent = 0;

@@ -4,10 +4,12 @@
 #include "components/copy_text.h"
 #include "components/follow.h"
 #include "components/page.h"
+#include "components/paint.h"
 #include "components/surface.h"
 #include "components/surface_rows.h"
 #include "product/version.h"
 #include "screens/links.h"
+#include "theme/current.h"
 
 namespace screens {
 
@@ -21,6 +23,28 @@ Button* make_link_button(host::Host& host, const QString& name, const char* path
   on_click(button, [&host, path] { open_link(host, help_link(path)); });
   return button;
 }
+
+// An icon in a frame, as the cards have it.
+class FramedIcon : public QWidget {
+ public:
+  explicit FramedIcon(Icon icon) : icon_(icon) {
+    constexpr int side = artwork::icon_lg + 2 * theme::spacing.space8;
+    setFixedSize(side, side);
+  }
+
+ protected:
+  void paintEvent(QPaintEvent*) override {
+    QPainter painter(this);
+    const auto& colors = theme::colors();
+    paint_box(painter, rect(), {.border = colors.border.base, .radius = theme::radius().base});
+    constexpr int inset = theme::spacing.space8;
+    artwork::paint(painter, icon_, rect().adjusted(inset, inset, -inset, -inset),
+                   colors.text.primary, layoutDirection());
+  }
+
+ private:
+  Icon icon_;
+};
 
 // One of the cards that tell what the product does. They follow the connection.
 class Cards : public QWidget {
@@ -40,12 +64,13 @@ class Cards : public QWidget {
 
  private:
   QWidget* make_card(Icon icon, const QString& title, const QString& subtitle, const char* path) {
-    return new Surface(make_header({.icon = icon,
-                                    .icon_side = artwork::icon_lg,
-                                    .title = title,
-                                    .subtitle = subtitle,
-                                    .trailing = make_link_button(app_.host, title, path),
-                                    .below = 0}));
+    auto* words = make_header({.title = title,
+                               .subtitle = subtitle,
+                               .trailing = make_link_button(app_.host, title, path),
+                               .below = 0});
+    auto* header = new QWidget;
+    header->setLayout(row({new FramedIcon(icon), Gap{theme::spacing.space12}, {words, 1}}));
+    return new Surface(header);
   }
 
   void update_cards() {

@@ -10,6 +10,37 @@ using vayl_ipc::IpcResult;
 using vayl_ipc::LocalNetworkAccessRequest;
 using vayl_ipc::OperationMode;
 
+namespace {
+
+std::string_view failure_of(SettingsError::Change change) {
+  switch (change) {
+    case SettingsError::operation_mode:
+      return "Unable to update operation mode.";
+    case SettingsError::virtual_network:
+      return "Unable to update virtual network.";
+    case SettingsError::configuration:
+      return "Unable to update configuration.";
+    case SettingsError::lan_access_not_allowed:
+    case SettingsError::activate_lan_access:
+      return "Unable to activate LAN access.";
+    case SettingsError::deactivate_lan_access:
+      return "Unable to deactivate LAN access.";
+    case SettingsError::temporarily_disconnect:
+      return "Unable to set admin override code.";
+    case SettingsError::disable_for_ethernet:
+      return "Unable to set disable for ethernet.";
+    case SettingsError::disable_for_wifi:
+      return "Unable to set disable for wifi.";
+    case SettingsError::families_mode:
+      return "Unable to set families mode.";
+    case SettingsError::proxy_port:
+      break;
+  }
+  return "Unable to set proxy port.";
+}
+
+}  // namespace
+
 std::optional<OperationMode> SettingsState::operation_mode() const {
   if (!settings) return std::nullopt;
   return settings->app_settings.operation_mode;
@@ -24,13 +55,17 @@ const registration::RegistrationVirtualNetwork* SettingsState::selected_virtual_
 SettingsKeeper::SettingsKeeper(const ipc_manager::DaemonCalls& calls,
                                repositories::Repositories& repositories)
     : calls_(calls), repositories_(repositories) {
-  settings_ = repositories.settings.latest().follow_changes([this](auto&) { show(); });
+  settings_ = repositories.settings.latest().follow_changes([this](auto&) {
+    show();
+    leave_proxy_mode_without_masque();
+  });
   configurations_ =
       repositories.mdm_configurations.latest().follow_changes([this](auto&) { show(); });
   registration_ = repositories.registration.latest().follow_changes([this](auto&) { show(); });
   repositories.settings.keep_fresh();
   repositories.mdm_configurations.keep_fresh();
   show();
+  leave_proxy_mode_without_masque();
 }
 
 void SettingsKeeper::show() {
@@ -42,8 +77,11 @@ void SettingsKeeper::show() {
   }
   if (state.settings && wanted_mode_) state.settings->app_settings.operation_mode = *wanted_mode_;
   state_.set(std::move(state));
+}
 
-  // The local proxy exists with MASQUE only.
+// The local proxy exists with MASQUE only. Each news from the daemon leads to one attempt: a daemon
+// that refuses is not asked again and again.
+void SettingsKeeper::leave_proxy_mode_without_masque() {
   const auto* consumer = consumer_settings();
   if (consumer && consumer->operation_mode == OperationMode::VaylProxy &&
       consumer->vayl_tunnel_protocol != settings::VaylTunnelProtocol::Masque)
@@ -167,9 +205,7 @@ Task<> SettingsKeeper::apply(SettingsError::Change change, Request request) {
 Task<bool> SettingsKeeper::send(SettingsError::Change change, Request request) {
   IpcResult<> done = co_await request();
   if (done) co_return true;
-  LOG_ERROR("Unable to change a setting")
-      .with("change", static_cast<int>(change))
-      .with("err", done.error());
+  LOG_ERROR("{}", failure_of(change)).with("err", done.error());
   errors_.tell({change, std::move(done.error())});
   co_return false;
 }

@@ -152,8 +152,10 @@ void ListView::show_list(const ListLook& look, const std::vector<Entry>& entries
   table->set_rows(rows_of(entries, look));
   table->view().setAccessibleName(look.title);
   content_ = new QWidget;
-  content_->setLayout(column({new Text(look.note(entries.size()), theme::body14_secondary),
-                              Gap{theme::spacing.space16}, table}));
+  const QString note = look.note(entries.size());
+  content_->setLayout(note.isEmpty() ? column({table})
+                                     : column({new Text(note, theme::body14_secondary),
+                                               Gap{theme::spacing.space16}, table}));
   layout()->addWidget(content_);
 }
 

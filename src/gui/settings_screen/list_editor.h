@@ -10,7 +10,7 @@ namespace settings_screen {
 // How one list looks, and the words that are its own.
 struct ListLook {
   QString title;
-  // Stands above the table.
+  // Stands above the table. May be empty.
   std::function<QString(std::size_t entries)> note;
   std::vector<tables::TableColumn> columns;
   bool is_copyable = false;  // the first column

@@ -41,6 +41,7 @@ ListLook rules_look(bool is_include_mode) {
   return {.title = t.splitTunnel(),
           .note = [is_include_mode](std::size_t entries) -> QString {
             const auto& words = texts::current();
+            if (entries == 0) return {};
             return is_include_mode ? words.entriesOnlyRoutedThrough(entries)
                                    : words.entriesConfiguredToBypass(entries);
           },

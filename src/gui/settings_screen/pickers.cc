@@ -160,14 +160,14 @@ void connect_endpoints(Combobox* picker, QWidget* line, app_state::AppState& app
     endpoints.select(endpoints.state()->selections().at(static_cast<std::size_t>(option)));
   });
   follow(picker, endpoints.state(),
-         [=, told = std::optional<vayl_ipc::IpcError>()](const auto& state) mutable {
+         [=, told = endpoints.state()->update_error](const auto& state) mutable {
            const auto selections = state.selections();
            QStringList names;
            for (const auto selection : selections) names.push_back(name_of(selection));
            picker->set_options(names);
            picker->set_value(index_of(selections, state.selected()));
            line->setVisible(!selections.empty());
-           if (state.update_error && state.update_error != told)
+           if (state.update_error && state.update_error != told && picker->isVisible())
              Toast::show(picker,
                          {texts::current().unableUpdateEndpointSelection(), ToastVariant::Error});
            told = state.update_error;

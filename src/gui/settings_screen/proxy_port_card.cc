@@ -31,6 +31,12 @@ class ProxyPortCard : public Surface {
  public:
   explicit ProxyPortCard(app_state::AppState& app) : ProxyPortCard(app, new QWidget) {}
 
+ protected:
+  // Whoever goes to another page gives up what was not saved. Closing the window is no such thing.
+  void hideEvent(QHideEvent*) override {
+    if (is_editing_ && !save_->is_loading() && window()->isVisible()) show_editing(false);
+  }
+
  private:
   ProxyPortCard(app_state::AppState& app, QWidget* content)
       : Surface(make_header({.title = texts::current().proxyListenerPort()}), content),
@@ -97,6 +103,7 @@ class ProxyPortCard : public Surface {
     const bool is_done = co_await app_.settings.update_proxy_port(port);
     buttons_->setEnabled(true);
     save_->set_loading(false);
+    if (!isVisible()) co_return show_editing(false);
     if (is_done) stop_editing();
     Toast::show(this, is_done
                           ? ToastContent{t.settingsPage_proxy_portUpdated(), ToastVariant::Success}

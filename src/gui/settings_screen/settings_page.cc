@@ -61,7 +61,8 @@ QWidget* make_settings_page(app_state::AppState& app) {
                          {waiting, choices, lan_access, override_code, networks, families, proxy,
                           split_tunnel, fallback_domains});
 
-  const auto show_sections = [=, &app] {
+  const auto& known_domains = app.repositories.fallback_domains.latest();
+  const auto show_sections = [=, &app, &known_domains] {
     const auto& settings = app.settings.state()->settings;
     const bool has_organization = settings && settings->is_gatefold();
     const bool is_consumer = settings && !has_organization;
@@ -76,11 +77,11 @@ QWidget* make_settings_page(app_state::AppState& app) {
     proxy->setVisible(is_consumer &&
                       settings->app_settings.operation_mode == vayl_ipc::OperationMode::VaylProxy);
     split_tunnel->setVisible(settings.has_value());
-    fallback_domains->setVisible(
-        is_consumer || (has_organization && !app.lists.fallback_domains.entries()->empty()));
+    fallback_domains->setVisible(settings && *known_domains &&
+                                 (is_consumer || !(*known_domains)->empty()));
   };
   follow(page, app.settings.state(), [=](const auto&) { show_sections(); });
-  follow(page, app.lists.fallback_domains.entries(), [=](const auto&) { show_sections(); });
+  follow(page, known_domains, [=](const auto&) { show_sections(); });
   return page;
 }
 

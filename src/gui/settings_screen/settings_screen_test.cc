@@ -70,5 +70,14 @@ TEST_F(SettingsScreen, SendsOnlyPorts) {
   EXPECT_THAT(sent, ElementsAre(65535));
 }
 
+TEST_F(SettingsScreen, GivesUpAPortThatWasNotSaved) {
+  Device device(Owner::consumer);
+  open(device, {"Settings", "Modify"});
+  field_->setText("41000");
+  ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {"Home", "Settings"}}, device.window()));
+  EXPECT_EQ(field_->text(), "40000");
+  EXPECT_TRUE(field_->isReadOnly());
+}
+
 }  // namespace
 }  // namespace settings_screen

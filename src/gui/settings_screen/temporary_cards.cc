@@ -35,6 +35,9 @@ class TemporaryCard : public Surface {
     subtitle_->setVisible(!until.isEmpty());
   }
   Button& button() const { return *button_; }
+  // Whether the user still looks at the settings. The card itself may have gone with the
+  // permission.
+  bool is_page_open() const { return parentWidget()->isVisible(); }
 
  private:
   TemporaryCard(const QString& title, Pill* pill, Text* subtitle, Button* button)
@@ -114,6 +117,7 @@ class LanAccessCard : public TemporaryCard {
   }
 
   void on_error(const SettingsError& error) {
+    if (!is_page_open()) return;
     const auto& t = texts::current();
     if (error.change == SettingsError::deactivate_lan_access)
       Toast::show(this, {error.message(t), ToastVariant::Error});
@@ -127,7 +131,7 @@ class LanAccessCard : public TemporaryCard {
   }
 
   async::Task<> activate() {
-    if (!co_await app_.settings.activate_temporary_lan_access()) co_return;
+    if (!co_await app_.settings.activate_temporary_lan_access() || !is_page_open()) co_return;
     Toast::show(this, {texts::current().accessResourcesRequestSuccessful(), ToastVariant::Success});
   }
   async::Task<> deactivate() {
@@ -204,7 +208,7 @@ class OverrideCard : public TemporaryCard {
       if (state.settings) show_override(*state.settings);
     });
     follow(this, app.settings.errors(), [this](const SettingsError& error) {
-      if (error.change == SettingsError::temporarily_disconnect)
+      if (error.change == SettingsError::temporarily_disconnect && is_page_open())
         Toast::show(this, {error.message(texts::current()), ToastVariant::Error});
     });
   }
@@ -235,7 +239,8 @@ class OverrideCard : public TemporaryCard {
   }
 
   async::Task<> disconnect(std::uint32_t code) {
-    if (!co_await app_.settings.temporarily_disconnect_vayl_client(code)) co_return;
+    if (!co_await app_.settings.temporarily_disconnect_vayl_client(code) || !is_page_open())
+      co_return;
     Toast::show(this,
                 {texts::current().overrideClientConnectionSuccessful(), ToastVariant::Success});
   }
