@@ -80,6 +80,8 @@ TEST_F(Controls, AParagraphShowsMarkupAsText) {
   press(Qt::Key_Return);
   EXPECT_EQ(opened, 1);
   EXPECT_TRUE(paragraph->text().contains("&lt;b&gt;Wi-Fi"));
+  paragraph->set_content("Without a link there is nothing to press.");
+  EXPECT_FALSE(paragraph->focusPolicy() & Qt::TabFocus);
 }
 
 TEST_F(Controls, ATextIsCopiedByKeys) {

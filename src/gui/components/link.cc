@@ -86,6 +86,7 @@ Paragraph::Paragraph(const QString& text, std::vector<InlineLink> links,
 void Paragraph::set_content(const QString& text, std::vector<InlineLink> links) {
   content_ = text;
   links_ = std::move(links);
+  setFocusPolicy(links_.empty() ? Qt::ClickFocus : Qt::StrongFocus);  // Tab goes to links only
   write();
 }
 

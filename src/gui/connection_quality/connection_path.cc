@@ -79,7 +79,8 @@ Node provider_node(const std::vector<DexHop>& hops, const std::vector<DexHop>& l
   const double before = local_hops.empty() ? 0 : local_hops.back().average_rtt_ms().value_or(0);
   ProviderPathNode node{provider_label(hops), {}, trace};
   if (!worst) return PathNode{Health::down, std::move(node)};
-  node.added_latency_ms = *worst - before;
+  // A router may take longer to answer than what stands behind it.
+  node.added_latency_ms = std::max(*worst - before, 0.0);
   const bool is_slow = node.added_latency_ms > slow_provider_ms;
   return PathNode{is_slow ? Health::degraded : Health::ok, std::move(node)};
 }

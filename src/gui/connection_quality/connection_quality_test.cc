@@ -119,6 +119,15 @@ TEST(DexTests, AreReadFromWhatTheDaemonTells) {
   EXPECT_FALSE(read_dex_tests(R"([{"definition": {"test_id": "1", "name": ""}}])"));
 }
 
+TEST(DexTests, MayLackPartsOfATrace) {
+  const auto tests = read_dex_tests(
+      R"([{"definition": {"test_id": "1", "name": "", "enabled": true},
+           "result": {"type": "traceroute", "data": {"hops": [], "prelude_context": {"hops": null}}},
+           "last_run": null}])");
+  ASSERT_TRUE(tests) << tests.error();
+  EXPECT_EQ(tests->front().result, decltype(DexTest::result)(DexTracerouteResult()));
+}
+
 // ---- The path ----
 
 std::vector<std::string> described(const std::vector<PathNode>& path) {
@@ -155,6 +164,16 @@ TEST(ConnectionPath, LeadsFromTheDeviceToItsApps) {
   for (const PathNode& node : path) health.push_back(node.health);
   EXPECT_THAT(health,
               ElementsAre(Health::ok, Health::ok, Health::degraded, Health::degraded, Health::ok));
+}
+
+TEST(ConnectionPath, HasNoStationBeforeTheOneBeforeIt) {
+  const auto hop = [](const char* address, std::int64_t rtt) {
+    return DexHop{.ip = ip::Address::from_text(address).value(), .sent = 1, .rtts = {rtt}};
+  };
+  const std::vector<DexTest> tests = {
+      {.result = DexTracerouteResult{.hops = {hop("192.168.1.1", 9), hop("203.0.113.5", 4)}}}};
+  EXPECT_EQ(described(connection_path({DiagnosticsState(), {}, tests, {}}))[1],
+            "Internet provider | +0 ms | 203.0.113.5 · DEX trace \"Unnamed test\" · never run");
 }
 
 TEST(ConnectionPath, LeavesOutWhatIsNotKnown) {

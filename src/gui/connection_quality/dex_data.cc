@@ -101,9 +101,9 @@ struct TraceRun {
   RECORD(TraceRun);
 };
 DESCRIBE_RECORD(TraceRun) {
-  record.field("status", status);
+  record.field("status", status).or_default();
   record.field("hops", hops);
-  record.field("prelude_context", prelude_context);
+  record.field("prelude_context", prelude_context).lenient();
 }
 
 struct Run : std::variant<HttpRun, TraceRun> {

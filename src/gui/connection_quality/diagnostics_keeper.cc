@@ -59,7 +59,8 @@ Task<> DiagnosticsKeeper::refresh() {
       calls_.get_vayl_stats(), calls_.get_vayl_dns_stats(), read_network(is_network_due));
   auto stats = value_of(std::move(stats_answer), "statistics");
   if (stats && !stats->vayl_is_on) stats.reset();
-  co_await frequent_stats_.follow_tunnel(stats.has_value());
+  co_await frequent_stats_.follow_tunnel(stats ? std::optional(stats->time_since_handshake)
+                                               : std::nullopt);
 
   const DiagnosticsSample sample = sample_of(stats);
   const bool is_loss_rising =

@@ -20,9 +20,10 @@ void FrequentStats::stop() {
   ending_ = async::spawn_local("end of frequent statistics", end());
 }
 
-Task<> FrequentStats::follow_tunnel(bool has_tunnel) {
-  if (!has_tunnel) are_in_force_ = false;
-  if (has_tunnel && !are_in_force_) co_await ask();
+Task<> FrequentStats::follow_tunnel(std::optional<std::int64_t> seconds_old) {
+  const bool is_new = seconds_old < std::exchange(tunnel_age_, seconds_old);
+  if (!seconds_old || is_new) are_in_force_ = false;
+  if (seconds_old && !are_in_force_) co_await ask();
 }
 
 Task<> FrequentStats::ask() {

@@ -15,8 +15,9 @@ class FrequentStats {
   void start() { asking_.start(); }
   void stop();
   // The daemon refuses them without a tunnel, and a new tunnel knows nothing of them: asks again
-  // when there is one that they are not in force for.
-  async::Task<> follow_tunnel(bool has_tunnel);
+  // when there is one that they are not in force for. Its age is the time since its handshake;
+  // there is none without a tunnel.
+  async::Task<> follow_tunnel(std::optional<std::int64_t> seconds_old);
 
  private:
   async::Task<> ask();
@@ -24,6 +25,7 @@ class FrequentStats {
 
   const ipc_manager::DaemonCalls& calls_;
   bool are_in_force_ = false;
+  std::optional<std::int64_t> tunnel_age_;
   Polling asking_;
   async::TaskHandle<> ending_;
 };

@@ -61,8 +61,12 @@ ASYNC_TEST(DiagnosticsKeeper, HasEachTunnelMeasureOften) {
   keeper.start();
   co_await async::sleep(seconds(3));
   world.stats.vayl_is_on = true;
+  world.stats.time_since_handshake = 10;
   co_await async::sleep(seconds(10));
   EXPECT_THAT(world.told, ElementsAre("often", "often"));
+  world.stats.time_since_handshake = 1;  // connected anew between two measurements
+  co_await async::sleep(seconds(10));
+  EXPECT_THAT(world.told, ElementsAre("often", "often", "often"));
 }
 
 ASYNC_TEST(DiagnosticsKeeper, RatesALossOnlyWhileItGrows) {

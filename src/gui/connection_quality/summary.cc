@@ -136,7 +136,7 @@ std::vector<DetailRow> device_and_network(const DiagnosticsState& connection,
     add(t.diagnosticsPage_deviceNetwork_networkDns(), servers_text(network->dns_servers, t));
   if (connection.dns_stats && connection.dns_stats->dns_proxy_enabled)
     add(t.diagnosticsPage_deviceNetwork_quorvaneDns(), dns_text(*connection.dns_stats, t));
-  if (connection.stats && connection.stats->edge_info)
+  if (connection.stats && connection.stats->edge_info && !connection.stats->edge_info->colo.empty())
     add(t.quorvaneDataCenter2(), connection.stats->edge_info->colo);
   add(t.diagnosticsPage_deviceNetwork_captivePortal(),
       has_captive_portal ? t.diagnosticsPage_deviceNetwork_captivePortalDetected()

@@ -5,6 +5,7 @@
 
 #include "components/flow.h"
 #include "components/layout.h"
+#include "components/link.h"
 #include "components/paint.h"
 #include "components/pill.h"
 #include "components/text.h"
@@ -100,6 +101,25 @@ class TimingBar : public Picture {
 
 // ---- Traces ----
 
+// Can be selected and copied. Ends with an ellipsis where there is no room.
+class HopName : public Paragraph {
+ public:
+  explicit HopName(const QString& name) : Paragraph(name, {}, theme::monospace13), name_(name) {
+    setWordWrap(false);
+    setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Minimum);
+    setContentsMargins(0, 0, 0, 4);  // Qt puts the room of a line above its text
+  }
+
+ private:
+  void resizeEvent(QResizeEvent* event) override {
+    Paragraph::resizeEvent(event);
+    const QFontMetricsF metrics(theme::monospace13.font());
+    set_content(metrics.elidedText(name_, Qt::ElideRight, width()));
+    setAccessibleName(name_);
+  }
+  QString name_;
+};
+
 QString name_of(const DexHop& hop) {
   if (!hop.ip) return texts::current().noReply();
   const std::string address = hop.ip->to_text();
@@ -125,15 +145,13 @@ QWidget* make_hop(const DexHop& hop, double longest_rtt, double previous_rtt) {
                                              : Health::ok));
   bar->show_share(average ? std::max(*average / longest_rtt, least_bar) : bar_without_answer);
 
-  auto* name = (new Text(name_of(hop), theme::monospace13))->limit_lines(1);
-  name->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Minimum);
   bar->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
   auto* ttl = new Text(QString::number(hop.ttl), theme::body12.in(theme::secondary_text));
   ttl->setFixedWidth(24);
   const Health loss = hop.loss_percent() > 0 ? Health::degraded : Health::ok;
   auto* line = new QWidget;
   auto* cells = row({ttl,
-                     {name, 5},
+                     {new HopName(name_of(hop)), 5},
                      Gap{8},
                      {bar, 4},
                      number_cell(in_milliseconds(average), 64),

@@ -7,6 +7,7 @@
 #include "components/layout.h"
 #include "components/surface.h"
 #include "components/text.h"
+#include "connection_quality/summary.h"
 #include "diagnostics_screen/charts.h"
 #include "diagnostics_screen/dex_details.h"
 #include "theme/current.h"
@@ -108,6 +109,7 @@ class DexTestList::Row : public QWidget {
     name_->setText(name);
     latency_->setText(latency);
     dot_->show_health(health_of(test));
+    dot_->setAccessibleName(connection_quality::health_name(health_of(test), t));
     header_->setAccessibleName(name + ", " + latency);
 
     delete std::exchange(result_, make_result(test, longest_ms));

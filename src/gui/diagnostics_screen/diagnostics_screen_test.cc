@@ -2,8 +2,10 @@
 
 #include <QAccessible>
 #include <QStackedWidget>
+#include <QTemporaryDir>
 
 #include "desktop/task_loop.h"
+#include "diagnostics_screen/figures.h"
 #include "diagnostics_screen/page.h"
 #include "gui_testing/fixture.h"
 #include "host/test_host.h"
@@ -79,6 +81,66 @@ TEST_F(Diagnostics, HaveSectionsThatOpenAndClose) {
   header->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
   EXPECT_FALSE(header->state().expanded);
   EXPECT_FALSE(find("Waiting for the first reading…"));
+}
+
+TEST_F(Diagnostics, SayWhyThereIsNoConnectionAsSoonAsThatIsKnown) {
+  network_info::NetworkInfoReply network;
+  daemon.calls.get_network_info_ffi = [&] {
+    return answer<network_info::NetworkInfoReply>(network);
+  };
+  show(new DiagnosticsPage(app));
+  ASSERT_TRUE(wait_until([&] { return find("Captive portal"); }));
+  network.info.v4_ifaces = {{.kind = machine::WiFi{"cafe"}}};
+  daemon.tell(daemon_status::DaemonStatus(
+      daemon_status::Disconnected{daemon_status::DisabledForNetwork()}));
+  EXPECT_TRUE(wait_until([&] { return find("Disconnected · Disabled on trusted network: cafe"); }));
+}
+
+TEST_F(Diagnostics, TakeTheirToolsAlong) {
+  auto* page = show(new DiagnosticsPage(app));
+  ASSERT_TRUE(wait_until([&] { return find("Troubleshooting tools"); }));
+  find("Troubleshooting tools")
+      ->actionInterface()
+      ->doAction(QAccessibleActionInterface::pressAction());
+  ASSERT_TRUE(wait_until([&] { return find("Copy report"); }));
+  delete page;
+  EXPECT_TRUE(find("Copy report")->state().disabled);
+  EXPECT_TRUE(wait_until([&] { return !find("Copy report"); }));
+}
+
+TEST_F(Diagnostics, TellWhatBecameOfACollectionWhenTheWindowIsBack) {
+  const QTemporaryDir home;
+  qputenv("HOME", home.path().toUtf8());
+  show(new DiagnosticsPage(app));
+  window->hide();
+  app.troubleshooting.collect(vayl_ipc::DiagnosticsCollection::Standard);  // is refused
+  ASSERT_TRUE(wait_until([&] { return !*app.troubleshooting.running(); }));
+  window->show();
+  EXPECT_TRUE(find("Couldn't collect diagnostics"));
+}
+
+class FiguresTest : public gui_testing::GuiTest {
+ protected:
+  // Of the value and its unit.
+  static std::vector<int> sizes(const Figures& figures) {
+    std::vector<int> found;
+    for (const QObject* child : figures.children())
+      found.push_back(static_cast<const components::Text*>(child)->text_style().size);
+    return found;
+  }
+};
+
+TEST_F(FiguresTest, GetSmallerWhereThereIsNoRoom) {
+  Figures figures(theme::heading24, {"megabits", theme::body14, 4});
+  figures.resize(300, 32);
+  figures.show_value("1234", true);
+  EXPECT_EQ(sizes(figures), std::vector({24, 14}));
+  figures.resize(80, 32);
+  figures.show_value("1234", true);
+  EXPECT_LT(sizes(figures)[0], 24);
+  EXPECT_LE(figures.childrenRect().right(), 80);
+  figures.show_value("7", false);
+  EXPECT_EQ(sizes(figures)[0], 24);
 }
 
 }  // namespace

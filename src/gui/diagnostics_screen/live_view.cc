@@ -3,6 +3,7 @@
 #include "components/layout.h"
 #include "components/paint.h"
 #include "connection_quality/formats.h"
+#include "diagnostics_screen/figures.h"
 #include "diagnostics_screen/speed_test_views.h"
 #include "theme/current.h"
 
@@ -58,8 +59,7 @@ void Legend::show_path(const QString& name, theme::ColorOf color) {
 class LiveTest::BigStat : public QWidget {
  public:
   explicit BigStat(const QString& label)
-      : value_(new Text(no_value, large)),
-        unit_(new Text(texts::current().mbS(), theme::body16)),
+      : value_(new Figures(large, {texts::current().mbS(), theme::body16, 6})),
         charts_{new AreaChart({.color = chart_colors::outside_tunnel,
                                .ceiling = 1,
                                .capacity = 30,
@@ -70,20 +70,17 @@ class LiveTest::BigStat : public QWidget {
                                .capacity = 30,
                                .height = 28,
                                .has_baseline = false})} {
-    auto* figures =
-        row({value_->limit_lines(1), Gap{6}, column({Stretch{}, unit_, Gap{5}}), Stretch{}});
     auto* place = new QWidget;
     place->setFixedHeight(28);
     place->setLayout(column({charts_[0], charts_[1]}));
-    setLayout(column({new Text(label, theme::bold13), figures, place}));
+    setLayout(column({new Text(label, theme::bold13), value_, place}));
   }
 
   void show_direction(Value final, bool is_running, const SpeedTestLive& live) {
     const Value shown = final ? final : is_running ? live.goodput_mbps : std::nullopt;
     const bool is_live = !final && is_running;
-    value_->setText(throughput(shown));
-    value_->set_text_style(is_live ? large.in(theme::secondary_text) : large);
-    unit_->setVisible(shown.has_value());
+    value_->set_color(is_live ? theme::secondary_text : large.color);
+    value_->show_value(throughput(shown), shown.has_value());
     for (int path : {0, 1}) {
       AreaChart* chart = charts_[static_cast<std::size_t>(path)];
       chart->setVisible(is_live && live.samples.size() > 1 && path == int(live.inside_tunnel));
@@ -93,24 +90,22 @@ class LiveTest::BigStat : public QWidget {
 
  private:
   static constexpr theme::TextStyle large = theme::heading24.sized(40, 44);
-  Text *value_, *unit_;
+  Figures* value_;
   std::array<AreaChart*, 2> charts_;  // in the colours of the two paths
 };
 
 class LiveTest::SmallStat : public QWidget {
  public:
   SmallStat(const QString& label, const QString& unit)
-      : value_(new Text(no_value, theme::heading24)), unit_(new Text(unit, theme::body13)) {
-    setLayout(column({new Text(label, theme::body14_secondary),
-                      row({value_, Gap{4}, column({Stretch{}, unit_, Gap{3}}), Stretch{}})}));
+      : value_(new Figures(theme::heading24, {unit, theme::body13, 4})) {
+    setLayout(column({new Text(label, theme::body14_secondary), value_}));
   }
   void show_value(Value value, int decimals) {
-    value_->setText(decimal(value, decimals));
-    unit_->setVisible(value.has_value());
+    value_->show_value(decimal(value, decimals), value.has_value());
   }
 
  private:
-  Text *value_, *unit_;
+  Figures* value_;
 };
 
 namespace {

@@ -3,6 +3,7 @@
 #include "components/flow.h"
 #include "components/layout.h"
 #include "diagnostics_screen/cards.h"
+#include "diagnostics_screen/figures.h"
 
 namespace diagnostics_screen {
 
@@ -53,7 +54,7 @@ class MetricTiles::Tile : public QWidget {
 
   explicit Tile(const Look& look)
       : look_(look),
-        value_(new Text(connection_quality::no_value, theme::heading24)),
+        value_(new Figures(theme::heading24)),
         chart_(new AreaChart(look.chart)),
         dot_(look.rate ? new HealthDot : nullptr) {
     auto* label = (new Text(look.label, theme::body14_secondary))->limit_lines(1);
@@ -64,7 +65,7 @@ class MetricTiles::Tile : public QWidget {
     }
     title->addStretch();
     auto* content = new QWidget;
-    content->setLayout(column({title, value_->limit_lines(1), Gap{theme::spacing.space8}, chart_}));
+    content->setLayout(column({title, value_, Gap{theme::spacing.space8}, chart_}));
     auto* card = new Surface(nullptr, content);
     card->set_padding({16, 12, 16, 16});
     setLayout(column({card}));
@@ -73,7 +74,7 @@ class MetricTiles::Tile : public QWidget {
   void show_values(std::vector<Value> values) {
     const auto& t = texts::current();
     const Value newest = values.empty() ? std::nullopt : values.back();
-    value_->setText(look_.text(newest));
+    value_->show_value(look_.text(newest));
     if (dot_) {
       const Health health = look_.rate(newest);
       dot_->show_health(health);
@@ -93,7 +94,7 @@ class MetricTiles::Tile : public QWidget {
 
  private:
   Look look_;
-  Text* value_;
+  Figures* value_;
   AreaChart* chart_;
   HealthDot* dot_;
 };

@@ -110,7 +110,9 @@ DiagnosticsPage::Content::Content(app_state::AppState& app)
     }));
   };
   follow(app.tunnel.state(), &Content::show_status, &Content::show_speed_test);
-  follow(app.settings.state(), &Content::show_status, &Content::show_speed_test);
+  follow(app.status.state(), &Content::show_status);
+  follow(app.settings.state(), &Content::show_status, &Content::show_path,
+         &Content::show_speed_test);
   follow(app.captive_portal.state(), &Content::show_connection);
   follow(diagnostics_.connection.state(), &Content::show_connection);
   follow(diagnostics_.dex.state(), &Content::show_tests, &Content::show_path);
@@ -195,7 +197,10 @@ async::Task<> DiagnosticsPage::Content::save_report() {
 DiagnosticsPage::DiagnosticsPage(app_state::AppState& app) : app_(app) {
   setLayout(column({}));
   collections_ = app.troubleshooting.results().follow(
-      [this](const connection_quality::CollectionResult& result) { show_result(this, result); });
+      [this](const connection_quality::CollectionResult& result) {
+        if (window()->isVisible()) return show_result(this, result);
+        untold_result_ = result;
+      });
 }
 
 void DiagnosticsPage::showEvent(QShowEvent*) {
@@ -212,6 +217,7 @@ void DiagnosticsPage::showEvent(QShowEvent*) {
     finish_layouts();
   }
   content_->start();
+  if (const auto result = std::exchange(untold_result_, {})) show_result(this, *result);
 }
 
 // The page itself is hidden when the user leaves it, and not when the window is.
