@@ -24,7 +24,10 @@ const registration::RegistrationVirtualNetwork* SettingsState::selected_virtual_
 SettingsKeeper::SettingsKeeper(const ipc_manager::DaemonCalls& calls,
                                repositories::Repositories& repositories)
     : calls_(calls), repositories_(repositories) {
-  settings_ = repositories.settings.latest().follow_changes([this](auto&) { show(); });
+  settings_ = repositories.settings.latest().follow_changes([this](auto&) {
+    show();
+    leave_impossible_mode();
+  });
   configurations_ =
       repositories.mdm_configurations.latest().follow_changes([this](auto&) { show(); });
   registration_ = repositories.registration.latest().follow_changes([this](auto&) { show(); });
@@ -42,8 +45,10 @@ void SettingsKeeper::show() {
   }
   if (state.settings && wanted_mode_) state.settings->app_settings.operation_mode = *wanted_mode_;
   state_.set(std::move(state));
+}
 
-  // The local proxy exists with MASQUE only.
+// The local proxy exists with MASQUE only. If the daemon refuses, the next settings decide anew.
+void SettingsKeeper::leave_impossible_mode() {
   const auto* consumer = consumer_settings();
   if (consumer && consumer->operation_mode == OperationMode::VaylProxy &&
       consumer->vayl_tunnel_protocol != settings::VaylTunnelProtocol::Masque)

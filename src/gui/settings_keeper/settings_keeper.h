@@ -57,6 +57,7 @@ class SettingsKeeper {
   using Request = std::function<Result()>;
 
   void show();
+  void leave_impossible_mode();
   const api_wire::AppSettings* consumer_settings() const;
   // Replaces an earlier change of the same kind that has not been sent yet.
   void begin(SettingsError::Change change, Request request);

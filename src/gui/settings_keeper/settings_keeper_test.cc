@@ -64,6 +64,15 @@ ASYNC_TEST(SettingsKeeper, LeavesTheProxyModeThatWireguardCannotHave) {
   co_await world.soon();
   EXPECT_THAT(world.asked, ElementsAre(OperationMode::Vayl));
   EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::Vayl);
+
+  // A refusal is not met with the same request again.
+  world.asked.clear();
+  world.reply = std::unexpected(IpcError::of(IpcStatus::NotAuthorized));
+  world.daemon.settings.operation_mode = OperationMode::VaylProxy;
+  world.daemon.tell(vayl_ipc::update::SettingsUpdated());
+  co_await world.soon();
+  EXPECT_THAT(world.asked, ElementsAre(OperationMode::Vayl));
+  EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::VaylProxy);
 }
 
 ASYNC_TEST(SettingsKeeper, SaysWhatIsWrongWithAnOverrideCode) {
