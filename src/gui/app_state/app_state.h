@@ -52,7 +52,7 @@ struct AppState {
   settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
   setting_lists::SettingLists lists{manager.calls(), repositories};
   global_acceleration::GlobalAccelerationKeeper global_acceleration{manager.calls(), repositories};
-  connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
+  connectivity::ConnectivityKeeper connectivity{manager, repositories, tunnel};
 
   connection_quality::FrequentStats frequent_stats{manager.calls()};
   connection_quality::TroubleshootingKeeper troubleshooting{manager.calls()};

@@ -119,7 +119,9 @@ int WrapRow::arrange(int width, const Place& place) const {
     }
     const auto gaps = static_cast<int>(last - first) - 1;
     const int more = lines_ == Lines::spread && gaps > 0 ? (width - line_width) / gaps : 0;
-    const int start = lines_ == Lines::trailing ? width - line_width : 0;
+    const int start = lines_ == Lines::trailing  ? width - line_width
+                      : lines_ == Lines::centred ? (width - line_width) / 2
+                                                 : 0;
     for (int left = start; first != last; ++first) {
       const int item_width = std::min((*first)->sizeHint().width(), width);
       const int item_height = height_of(**first, item_width);

@@ -19,20 +19,26 @@ std::optional<std::string> text_of(const std::optional<ip::Address>& address) {
 
 }  // namespace
 
-ConnectivityKeeper::ConnectivityKeeper(const ipc_manager::DaemonCalls& calls,
+ConnectivityKeeper::ConnectivityKeeper(const ipc_manager::IpcManager& manager,
                                        repositories::Repositories& repositories,
                                        const home::TunnelConnectionLogic& tunnel, Verify verify)
-    : calls_(calls), repositories_(repositories), tunnel_(tunnel), verify_(std::move(verify)) {
+    : calls_(manager.calls()),
+      repositories_(repositories),
+      tunnel_(tunnel),
+      verify_(std::move(verify)) {
   tunnels_ = tunnel.state().follow_changes([this](auto&) { update(); });
   settings_ = repositories.settings.latest().follow_changes([this](auto&) { update(); });
   networks_ = repositories.network.latest().follow_changes([this](auto&) { update(); });
+  // It may be another tunnel than before: the app misses what happens while the computer sleeps.
+  statuses_ = manager.statuses().follow([this](const daemon_status::DaemonStatus& status) {
+    if (std::holds_alternative<daemon_status::Connected>(status))
+      reading_ = async::spawn_local("statistics of the tunnel", read_stats());
+  });
   update();
 }
 
 void ConnectivityKeeper::update() {
-  const bool was_connected = std::exchange(is_connected_, tunnel_.state()->is_connected());
-  if (is_connected_ && !was_connected)
-    reading_ = async::spawn_local("statistics of the tunnel", read_stats());
+  is_connected_ = tunnel_.state()->is_connected();
   if (!is_connected_) {
     reading_ = {};
     state_.set({.verification_status = state_->verification_status});
@@ -61,7 +67,7 @@ Task<> ConnectivityKeeper::read_stats() {
   const auto stats = co_await repositories_.vayl_stats();
   if (!stats) co_return;
   state_.change([&](ConnectivityState& state) {
-    if (stats->edge_info) state.colo = stats->edge_info->colo;
+    state.colo = stats->edge_info ? std::optional(stats->edge_info->colo) : std::nullopt;
     state.tunnel_protocol_display_name = std::string(to_text(stats->protocol));
     state.post_quantum_enabled = stats->tls_info && stats->tls_info->post_quantum_enabled;
   });

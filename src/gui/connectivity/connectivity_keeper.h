@@ -30,7 +30,7 @@ struct ConnectivityState {
 class ConnectivityKeeper {
  public:
   // All outlive it.
-  ConnectivityKeeper(const ipc_manager::DaemonCalls& calls,
+  ConnectivityKeeper(const ipc_manager::IpcManager& manager,
                      repositories::Repositories& repositories,
                      const home::TunnelConnectionLogic& tunnel,
                      Verify verify = verify_connectivity);
@@ -53,7 +53,7 @@ class ConnectivityKeeper {
   state::State<ConnectivityState> state_;
   bool is_connected_ = false;
   std::optional<ConnectivityProbeTarget> target_;
-  state::Following tunnels_, settings_, networks_;
+  state::Following tunnels_, settings_, networks_, statuses_;
   async::TaskHandle<> reading_;
   async::TaskHandle<> verifying_;
 };

@@ -36,8 +36,9 @@ struct World {
   World() {
     daemon.registration->account = registration::VaylAccount::Team{};
     daemon.settings = {.proxy_port = 40000, .operation_mode = OperationMode::VaylProxy};
-    daemon.calls.get_vayl_stats = [] {
-      return answer<VaylStats>(VaylStats{.tls_info = {{.post_quantum_enabled = true}}});
+    daemon.calls.get_vayl_stats = [this] {
+      return answer<VaylStats>(
+          VaylStats{.tls_info = {{.post_quantum_enabled = true}}, .edge_info = {{colo, {}}}});
     };
     daemon.calls.get_network_info_ffi = [] {
       return answer<NetworkInfoReply>(
@@ -52,13 +53,13 @@ struct World {
   }
 
   Status status = Status::cert_error;
+  std::string colo = "AMS";
   std::vector<ConnectivityProbeTarget> verified;
   repositories::RegisteredDaemon daemon;
   ipc_manager::IpcManager manager{daemon};
   repositories::Repositories repositories{manager};
   home::TunnelConnectionLogic tunnel{manager};
-  ConnectivityKeeper keeper{manager.calls(), repositories, tunnel,
-                            [this](ConnectivityProbeTarget target) {
+  ConnectivityKeeper keeper{manager, repositories, tunnel, [this](ConnectivityProbeTarget target) {
                               verified.push_back(target);
                               return ends(status);
                             }};
@@ -73,6 +74,10 @@ ASYNC_TEST(ConnectivityKeeper, VerifiesAnOrganizationsDeviceWhileItIsConnected) 
   EXPECT_TRUE(world.keeper.state()->has_connectivity_cert_error());
   EXPECT_TRUE(world.keeper.state()->post_quantum_enabled);
   EXPECT_EQ(world.keeper.state()->interface_v4, "198.51.100.7");
+  EXPECT_EQ(world.keeper.state()->colo, "AMS");
+  world.colo = "LIS";  // it has connected anew, and the app has slept through it
+  co_await world.tell(daemon_status::Connected());
+  EXPECT_EQ(world.keeper.state()->colo, "LIS");
 
   world.status = Status::verified;
   co_await async::sleep(seconds(300));

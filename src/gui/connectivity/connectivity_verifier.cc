@@ -18,6 +18,16 @@ constexpr int max_attempts = 3;
 constexpr auto retry_delay = std::chrono::seconds(2);
 constexpr auto patience = std::chrono::seconds(20);
 
+// Where large packets are lost, the head of a page may arrive all the same.
+Task<bool> arrives_whole(http_client::Response* response) {
+  while (true) {
+    auto chunk = co_await response->body.next();
+    if (chunk && !chunk->empty()) continue;
+    if (!chunk) LOG_ERROR("Connectivity verifier: the page breaks off").with("err", chunk.error());
+    co_return chunk.has_value();
+  }
+}
+
 Task<Status> fetch_page(ConnectivityProbeTarget target) {
   // Read anew each time: an administrator may have installed the missing certificate.
   auto trusting = co_await async::blocking([] { return tls_utilities::platform_client_config(); });
@@ -32,7 +42,8 @@ Task<Status> fetch_page(ConnectivityProbeTarget target) {
 
   auto response =
       co_await client.get("https://" + std::string(product::help_link_host) + "/").send();
-  if (response) co_return Status::verified;
+  if (response)
+    co_return co_await arrives_whole(&*response) ? Status::verified : Status::unable_to_connect;
   const bool is_certificate = http_client::find_certificate_error(response.error()) != nullptr;
   LOG_ERROR("Connectivity verifier: the probe failed")
       .with("is_certificate", is_certificate)

@@ -36,8 +36,10 @@ UIStatusMessageKeeper::UIStatusMessageKeeper(const ipc_manager::IpcManager& mana
   problem_ = manager.problem().follow([this](const auto& problem) {
     state_.change([&](State& state) { state.daemon_connection_problem = problem; });
   });
-  tunnel_ = tunnel.state().follow([this](const TunnelConnectionState& tunnel_state) {
-    if (tunnel_state.is_connected()) return;
+  // The daemon may have found it out while it was still checking the new tunnel.
+  tunnel_ = tunnel.state().follow([this](const TunnelConnectionState& now) {
+    const bool was_connecting = std::exchange(is_connecting_, now.is<daemon_status::Connecting>());
+    if (now.is_connected() || (was_connecting && is_connecting_)) return;
     state_.change([](State& state) { state.tunnel_mtu_state.reset(); });
   });
   updates_ = manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {

@@ -17,7 +17,7 @@ struct UIStatusMessageState {
   std::optional<machine::IfaceKind> iface_kind;  // of the primary interface
   bool is_guild = false;                         // registered with an organisation
   std::optional<ipc_manager::DaemonConnectionProblem> daemon_connection_problem;
-  std::optional<machine::TunMtuState> tunnel_mtu_state;  // while connected
+  std::optional<machine::TunMtuState> tunnel_mtu_state;  // of the present connection
   bool operator==(const UIStatusMessageState&) const = default;
 
   // Whether the user may disconnect.
@@ -35,6 +35,7 @@ class UIStatusMessageKeeper {
 
  private:
   state::State<UIStatusMessageState> state_;
+  bool is_connecting_ = false;
   state::Following settings_, network_, registration_, problem_, tunnel_, updates_;
 };
 

@@ -36,11 +36,12 @@ BannerStack::BannerStack(shell::BannerKeeper& keeper, std::vector<Banner::Kind> 
     std::erase_if(banners, [this](const Banner& banner) {
       return std::ranges::find(kinds_, banner.kind) == kinds_.end();
     });
-    show_banners(banners);
+    // The keyboard stays on a banner's button when something else changes.
+    if (!content_ || banners != shown_) show_banners(std::move(banners));
   });
 }
 
-void BannerStack::show_banners(const std::vector<Banner>& banners) {
+void BannerStack::show_banners(std::vector<Banner> banners) {
   // Its button may be what has led here.
   if (content_) content_->hide(), content_->deleteLater();
   content_ = new QWidget;
@@ -51,6 +52,7 @@ void BannerStack::show_banners(const std::vector<Banner>& banners) {
   content_->setLayout(stack);
   layout()->addWidget(content_);
   setVisible(!banners.empty());
+  shown_ = std::move(banners);
 }
 
 QWidget* BannerStack::make_banner(const Banner& banner) {

@@ -18,13 +18,14 @@ class BannerStack : public QWidget {
               std::function<void()> open_settings);
 
  private:
-  void show_banners(const std::vector<shell::Banner>& banners);
+  void show_banners(std::vector<shell::Banner> banners);
   QWidget* make_banner(const shell::Banner& banner);
 
   shell::BannerKeeper& keeper_;
   std::vector<shell::Banner::Kind> kinds_;
   std::function<void()> open_settings_;
   QWidget* content_ = nullptr;
+  std::vector<shell::Banner> shown_;
   state::Following facts_;
 };
 

@@ -49,7 +49,7 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
       connection_(make_connection()),
       place_(new QWidget) {
   using shell::Banner;
-  place_->setFixedHeight(place_height);
+  place_->setMinimumHeight(place_height);  // long words may need more
   place_->setLayout(column({connection_}));
   auto* content = new QWidget;
   auto* page =
@@ -78,6 +78,7 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
   followings_.push_back(
       app.progress.displayed().follow([this](double percent) { picture_->set_progress(percent); }));
   followings_.push_back(retries_.results().follow([this](bool is_restored) {
+    if (!isVisible()) return;  // the user has turned to something else
     const auto& t = texts::current();
     Toast::show(this,
                 is_restored

@@ -61,44 +61,37 @@ void MainView::show_registration(const RegistrationState& state) {
   const auto& t = texts::current();
   if (told.kind == RegistrationState::registered && told.team_name &&
       state.kind == RegistrationState::unregistered)
-    Toast::show(this, {t.appPage_logOutSuccessful_toast(), ToastVariant::Success});
+    farewell_ = Toast::show(this, {t.appPage_logOutSuccessful_toast(), ToastVariant::Success});
   if (told.kind == RegistrationState::unregistered && state.kind == RegistrationState::registered &&
-      state.team_name)
+      state.team_name) {
+    if (farewell_) farewell_->dismiss();
     Toast::show(this, {t.homePage_loginSuccessful_toast(), ToastVariant::Success});
+  }
 }
 
 void MainView::ask_to_quit() {
+  if (quit_question_) return;
   const auto& t = texts::current();
-  auto modal = std::make_shared<QPointer<Modal>>();
-  const auto close = [modal] {
-    if (*modal) (*modal)->close();
-  };
-  *modal = Modal::show_message(
+  quit_question_ = Modal::show_message(
       this, t.quitQuorvaneVayl(), t.quittingCloseAppAllVaylConnections(),
-      {{t.cancel(), ButtonVariant::Secondary, close}, {t.quit(), ButtonVariant::Primary, [=, this] {
-                                                         close();
-                                                         app_.window.confirm_quit();
-                                                       }}});
+      {{t.cancel(), ButtonVariant::Secondary, {}, true},
+       {t.quit(), ButtonVariant::Primary, [this] { app_.window.confirm_quit(); }, true}});
 }
 
+// Any program can propose an enrolment, as often as it likes: the question that the user is reading
+// neither changes nor gets company.
 void MainView::ask_to_enrol(sign_in::EnrolmentProposal proposal) {
   app_.window.show();
+  if (enrolment_question_) return;
   const auto& t = texts::current();
-  auto modal = std::make_shared<QPointer<Modal>>();
-  const auto close = [modal] {
-    if (*modal) (*modal)->close();
-  };
   // The name tells the user of a link that somebody else has sent.
   const std::string message =
       t.accountPage_teamLoginConfirm_message() + "\n\n" + proposal.team.name;
-  *modal = Modal::show_message(
+  enrolment_question_ = Modal::show_message(
       this, t.accountPage_teamLoginConfirm_title(), QString::fromStdString(message),
-      {{t.accountPage_teamLoginConfirm_cancel(), ButtonVariant::Secondary, close},
+      {{t.accountPage_teamLoginConfirm_cancel(), ButtonVariant::Secondary, {}, true},
        {t.accountPage_teamLoginConfirm_confirm(), ButtonVariant::Primary,
-        [=, this, proposal = std::move(proposal)] {
-          close();
-          app_.orchestrator.accept(proposal);
-        }}});
+        [this, proposal = std::move(proposal)] { app_.orchestrator.accept(proposal); }, true}});
 }
 
 }  // namespace screens

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <QPointer>
 #include <QWidget>
 
 #include "app_state/app_state.h"
+#include "components/toast.h"
 
 namespace screens {
 
@@ -21,7 +23,9 @@ class MainView : public QWidget {
 
   app_state::AppState& app_;
   QWidget* face_ = nullptr;
-  sign_in::RegistrationState registration_;  // as the user was last told
+  QPointer<QWidget> quit_question_, enrolment_question_;  // while they are open
+  QPointer<components::Toast> farewell_;                  // told that the user has logged out
+  sign_in::RegistrationState registration_;               // as the user was last told
   std::vector<state::Following> followings_;
 };
 

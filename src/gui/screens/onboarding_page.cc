@@ -27,11 +27,6 @@ struct MakeStage {
   }
 };
 
-bool has_failed_to_activate(const onboarding::OnboardingState& state) {
-  const auto* stage = std::get_if<onboarding::ConfigurationStage>(&state.stage);
-  return stage && stage->has_failed && !stage->is_busy;
-}
-
 }  // namespace
 
 OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper, host::Host& host)
@@ -51,7 +46,9 @@ void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {
   stage_->show();  // what is hidden gets no keyboard
   auto* first = stage_->findChild<QWidget*>("first");
   (first ? first : stage_)->setFocus(Qt::OtherFocusReason);
-  if (has_failed_to_activate(state))
+  const auto* choice = std::get_if<onboarding::ConfigurationStage>(&state.stage);
+  const bool was_activating = std::exchange(is_activating_, choice && choice->is_busy);
+  if (was_activating && choice && choice->has_failed)
     Toast::show(this, {texts::current().unableSelectConfigurationTryAgain(), ToastVariant::Error});
 }
 

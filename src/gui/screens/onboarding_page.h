@@ -16,6 +16,7 @@ class OnboardingPage : public QWidget {
   onboarding::OnboardingKeeper& keeper_;
   host::Host& host_;
   QWidget* stage_ = nullptr;
+  bool is_activating_ = false;  // the configuration that was chosen
   state::Following states_;
 };
 

@@ -1,3 +1,4 @@
+#include "components/flow.h"
 #include "screens/stage_parts.h"
 
 namespace screens {
@@ -26,11 +27,9 @@ QWidget* make_page(QWidget* leading, QWidget* spinner, const texts::Text& title,
   }
   layout->addWidget((new Text(message, theme::body14.in(strong)))->align(Qt::AlignCenter));
   layout->addSpacing(32);
-  auto* line = row({Stretch{}});
-  line->setSpacing(8);
+  auto* line = new WrapRow(8, 8, WrapRow::Lines::centred);
   for (Button* button : buttons) line->addWidget(button);
   if (!buttons.empty()) buttons.back()->setObjectName("first");
-  line->addStretch(1);
   layout->addLayout(line);
   auto* page = new QWidget;
   page->setLayout(layout);
@@ -41,7 +40,7 @@ QWidget* make_waiting(const StageContext& context, const SignInStage& stage) {
   const auto& t = texts::current();
   auto& keeper = context.keeper;
   return make_page(
-      artwork::picture_view(Picture::ExternalLogin, {314, 179}), make_spinner(),
+      artwork::picture_view(Picture::ExternalLogin, {256, 146}), make_spinner(),
       t.externalLogin_awaiting_title(),
       stage.team_name ? t.externalLogin_completeInBrowserForTeam_message(*stage.team_name)
                       : t.externalLogin_completeInBrowser_message(),

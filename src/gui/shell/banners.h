@@ -34,6 +34,7 @@ struct Banner {
   texts::Text message;
   std::optional<texts::Text> action = std::nullopt;  // the label of its button
   bool is_action_enabled = true;
+  bool operator==(const Banner&) const = default;
 };
 
 // What decides about them.

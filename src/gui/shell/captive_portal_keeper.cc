@@ -2,8 +2,18 @@
 
 #include "events/log.h"
 #include "host/url_launcher.h"
+#include "url/url.h"
 
 namespace shell {
+
+namespace {
+
+std::string host_of(const std::string& address) {
+  auto page = url::Url::from_text(address);
+  return page ? page->host().value_or("") : "";
+}
+
+}  // namespace
 
 CaptivePortalKeeper::CaptivePortalKeeper(const ipc_manager::IpcManager& manager,
                                          const home::TunnelConnectionLogic& tunnel,
@@ -18,10 +28,12 @@ CaptivePortalKeeper::CaptivePortalKeeper(const ipc_manager::IpcManager& manager,
   });
 }
 
-// The address comes from the network.
+// The address comes from the network. The daemon tells it again every two minutes, and a portal may
+// change it each time: the page in which the user is writing stays.
 void CaptivePortalKeeper::on_detected(std::string url) {
   if (!host::is_web_page(url)) return;
-  state_.set({std::move(url)});
+  const bool is_open = state_->browser_opened && host_of(url) == host_of(state_->portal_url);
+  state_.set({std::move(url), is_open});
   open();
 }
 

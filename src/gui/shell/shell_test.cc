@@ -19,6 +19,10 @@ namespace update = vayl_ipc::update;
 
 const auto& english = texts::english();
 
+daemon_status::DaemonStatus connecting(daemon_status::ConnectionStage stage) {
+  return daemon_status::Connecting{std::move(stage)};
+}
+
 struct World {
   World() {
     daemon.calls.set_always_on = [this](bool on) {
@@ -58,7 +62,7 @@ struct World {
   repositories::Repositories repositories{manager};
   home::TunnelConnectionLogic tunnel{manager};
   home::UIStatusMessageKeeper status{manager, repositories, tunnel};
-  connectivity::ConnectivityKeeper connectivity{manager.calls(), repositories, tunnel};
+  connectivity::ConnectivityKeeper connectivity{manager, repositories, tunnel};
   settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
   sysex::SysexLogic sysex{manager, host.system_extension};
   sign_in::RegistrationLogic registration{manager.calls(), repositories};
@@ -106,6 +110,8 @@ ASYNC_TEST(Window, QuitsUnlessTheDeviceMustStayConnected) {
 
   world.daemon.die();
   co_await world.soon();
+  world.window.quit();
+  EXPECT_EQ(questions, 2);
   world.window.confirm_quit();
   co_await world.soon();
   EXPECT_TRUE(world.desktop.has_quit);
@@ -123,6 +129,9 @@ ASYNC_TEST(Tray, ConnectsAndDisconnectsAsFarAsItMay) {
   world.tray.select(world.item(TrayItem::toggle_connection));
   co_await world.soon();
   EXPECT_THAT(world.asked, ElementsAre(false, true));
+  co_await world.tell(daemon_status::DaemonStatus(
+      daemon_status::Disconnected{daemon_status::EmergencyDisconnect()}));
+  EXPECT_FALSE(world.item(TrayItem::toggle_connection).is_enabled);
 
   world.daemon.registration->account = registration::VaylAccount::Team{};
   world.daemon.settings.switch_locked = true;
@@ -149,11 +158,18 @@ ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {
   world.banners.act(Banner::captive_portal);
   co_await world.soon();
   EXPECT_EQ(world.desktop.portal_window.raised, 1);
+  // The daemon reminds of it while the user writes in the page.
+  co_await world.tell(update::CaptivePortalDetected{"http://portal.example/?visit=2"});
+  EXPECT_EQ(world.desktop.portal_window.opened.size(), 1u);
+  co_await world.tell(update::CaptivePortalDetected{"http://other.example/"});
+  EXPECT_EQ(world.desktop.portal_window.opened.back(), "http://other.example/");
 
   co_await world.tell(update::PackageUpdateStateChanged{false});
+  co_await world.tell(connecting(daemon_status::PerformingConnectivityChecks()));
+  co_await world.tell(update::TunnelMtuChanged{machine::TunMtuState::Degraded});
+  co_await world.tell(connecting(daemon_status::ValidatingDnsConfiguration()));
   co_await world.tell(daemon_status::DaemonStatus(daemon_status::Connected()));
   EXPECT_FALSE(world.desktop.portal_window.is_open());
-  co_await world.tell(update::TunnelMtuChanged{machine::TunMtuState::Degraded});
   co_await world.tell(update::GuildReauth());
   EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::reauth, Banner::tunnel_mtu));
   EXPECT_TRUE(world.tray.state()->needs_attention);

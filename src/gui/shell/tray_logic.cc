@@ -1,5 +1,6 @@
 #include "shell/tray_logic.h"
 
+#include "home/connection_button.h"
 #include "home/status_texts.h"
 
 namespace shell {
@@ -48,7 +49,7 @@ void TrayLogic::update() {
   TrayState state{
       .tunnel = tunnel,
       .can_toggle = is_in_use && !status.daemon_connection_problem &&
-                    (!wants_connection(tunnel) || status.is_connection_toggle_available()),
+                    home::connection_button(tunnel, status, texts::current()).has_value(),
       .needs_attention = banners.reauth_required || banners.has_cert_error || has_update};
   if (is_in_use && settings) {
     state.modes = settings->available_operation_modes();

@@ -48,7 +48,9 @@ void WindowLogic::toggle() {
 
 void WindowLogic::quit() {
   show();
-  if (status_.state()->setting_data && status_.state()->setting_data->is_switch_locked()) {
+  const auto& settings = status_.state()->setting_data;
+  // A daemon that is gone keeps no connection.
+  if (settings && settings->is_switch_locked() && !manager_.problem().value()) {
     quit_refusals_.tell();
   } else {
     quit_questions_.tell();

@@ -43,8 +43,11 @@ void ReauthController::begin_requirement() {
   state_.set({true, flow_->team.name});
 
   const auto& texts = texts::current();
-  host_.notifications.show({texts.sessionExpiredClickSignBack(),
-                            texts.quorvaneSessionTimedOutSignContinue(), [this] { start(); }});
+  host_.notifications.show(
+      {texts.sessionExpiredClickSignBack(), texts.quorvaneSessionTimedOutSignContinue(), [this] {
+         // The user may have signed in since by another way.
+         if (state_->reauth_required) start();
+       }});
 }
 
 void ReauthController::start() {
@@ -95,8 +98,10 @@ void ReauthController::cancel_if_pointless() {
   const auto& settings = *repositories_.settings.latest();
   const bool has_tunnel =
       !settings || repositories::uses_tunnel(settings->app_settings.operation_mode);
-  const bool is_same_team = registration_.state()->kind == RegistrationState::initial ||
-                            current_team().name == flow_->team.name;
+  const auto kind = registration_.state()->kind;
+  const bool is_same_team =
+      kind == RegistrationState::initial ||
+      (kind == RegistrationState::registered && current_team().name == flow_->team.name);
   if (has_tunnel && is_same_team) return;
   LOG_INFO("Signing in again is cancelled").with("team", flow_->team.name);
   end();

@@ -127,6 +127,10 @@ ASYNC_TEST(ReauthController, MeetsARequirementOfTheDaemon) {
   EXPECT_EQ(*world.reauth.state(), ReauthState());
   EXPECT_THAT(world.told, ElementsAre(acme_host));
   EXPECT_FALSE(world.desktop.sign_in_window.is_open());
+
+  world.desktop.notified[0].on_activated();  // too late
+  co_await world.soon();
+  EXPECT_FALSE(world.desktop.sign_in_window.is_open());
 }
 
 ASYNC_TEST(ReauthController, EndsWhatTheUserBeganAtTheFirstFailureOrWithTheRegistration) {

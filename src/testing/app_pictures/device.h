@@ -25,6 +25,8 @@ class Device {
 
   QWidget& window() { return *window_; }
   repositories::RegisteredDaemon& daemon() { return daemon_; }
+  host::TestHost& desktop() { return desktop_; }
+  app_state::AppState& app() { return *app_; }
 
  private:
   void belong_to_consumer();

@@ -1,0 +1,27 @@
+#include "components/scrolling_text.h"
+
+namespace components {
+
+ScrollingText::ScrollingText(Paragraph* text, int most_height)
+    : text_(text), most_height_(most_height) {
+  setWidget(text);
+  setWidgetResizable(true);
+  setFrameShape(NoFrame);
+  setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+  setFocusPolicy(Qt::NoFocus);  // the text takes it
+  viewport()->setAutoFillBackground(false);
+  text->setAutoFillBackground(false);
+  QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+  policy.setHeightForWidth(true);
+  setSizePolicy(policy);
+}
+
+int ScrollingText::heightForWidth(int width) const {
+  return std::min(text_->heightForWidth(width), most_height_);
+}
+
+QSize ScrollingText::sizeHint() const { return {300, heightForWidth(std::max(width(), 300))}; }
+
+QSize ScrollingText::minimumSizeHint() const { return {100, theme::body14.line_height}; }
+
+}  // namespace components

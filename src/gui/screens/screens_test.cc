@@ -1,0 +1,144 @@
+#include <gmock/gmock.h>
+
+#include <QScrollArea>
+
+#include "app_pictures/visits.h"
+#include "components/text.h"
+#include "desktop/task_loop.h"
+#include "gui_testing/fixture.h"
+#include "texts/localizations.h"
+
+namespace screens {
+namespace {
+
+using app_pictures::Device;
+using app_pictures::Owner;
+using daemon_status::DaemonStatus;
+using ipc_manager::answer;
+
+class Screens : public gui_testing::GuiTest {
+ protected:
+  static void open(Device& device) {
+    device.window().resize(900, 680);
+    device.window().show();
+    app_pictures::settle();
+  }
+  // How many toasts and dialogs with this name can be seen.
+  static std::ptrdiff_t count(Device& device, const QString& name) {
+    return std::ranges::count_if(device.window().findChildren<QWidget*>(), [&](auto* widget) {
+      return widget->isVisible() && widget->accessibleName() == name;
+    });
+  }
+
+  const texts::QuorvaneLocalizations& t_ = texts::current();
+  desktop::TaskLoop tasks_;
+};
+
+TEST_F(Screens, TellTheEndOfARetryOnTheHomePageOnly) {
+  Device device(Owner::consumer);
+  open(device);
+  const auto retry = [&] {
+    for (const DaemonStatus& status :
+         {DaemonStatus(daemon_status::Unable{daemon_status::NoNetwork()}),
+          DaemonStatus(daemon_status::Connecting{daemon_status::CheckingNetwork()}),
+          DaemonStatus(daemon_status::Connected())})
+      device.daemon().tell(status);
+    app_pictures::settle();
+    return count(device, t_.homePage_connectionRestored_toast());
+  };
+  ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {t_.navigation_settings_label()}},
+                                  device.window()));
+  EXPECT_EQ(retry(), 0);
+  ASSERT_TRUE(
+      app_pictures::go_to({"", Owner::consumer, {t_.navigation_home_label()}}, device.window()));
+  EXPECT_EQ(retry(), 1);
+}
+
+TEST_F(Screens, AskEachQuestionOnceAtATime) {
+  Device device(Owner::consumer);
+  open(device);
+  for (int time = 0; time < 2; ++time) {
+    device.app().window.quit();
+    device.desktop().app_links.tell(
+        "com.quorvane.vayl://acme.access.quorvane.example/auth?token=any");
+  }
+  app_pictures::settle();
+  EXPECT_EQ(count(device, t_.quitQuorvaneVayl()), 1);
+  EXPECT_EQ(count(device, t_.accountPage_teamLoginConfirm_title()), 1);
+}
+
+TEST_F(Screens, ComplainOnceOfAConfigurationThatFails) {
+  Device device(Owner::nobody);
+  device.daemon().calls.get_mdm_configurations = [] {
+    return answer<vayl_ipc::MdmConfigurations>(
+        {{.active = std::nullopt, .available = {"Office", "Field work"}}});
+  };
+  open(device);
+  auto& onboarding = device.app().onboarding;
+  const auto complaints = [&] {
+    app_pictures::settle();
+    return count(device, t_.unableSelectConfigurationTryAgain());
+  };
+  onboarding.select_configuration("Office");
+  onboarding.submit_configuration();
+  EXPECT_EQ(complaints(), 1);
+  onboarding.select_configuration("Field work");
+  EXPECT_EQ(complaints(), 1);
+}
+
+// With the long words of German.
+class NarrowScreens : public Screens {
+ protected:
+  NarrowScreens() { texts::follow_preferences({{"de"}}); }
+  ~NarrowScreens() override { texts::follow_preferences({}); }
+
+  static void open(Device& device) {
+    Screens::open(device);
+    device.window().resize(380, 520);
+    app_pictures::settle();
+  }
+};
+
+TEST_F(NarrowScreens, ShowTheWholeSignIn) {
+  Device device(Owner::nobody);
+  device.daemon().calls.get_current_organization = [] { return answer<std::string>("acme"); };
+  open(device);
+  ASSERT_EQ(device.desktop().sign_in_window.opened.size(), 1u);
+  for (const auto* area : device.window().findChildren<QScrollArea*>())
+    EXPECT_LE(area->widget()->width(), area->viewport()->width());
+}
+
+// Texts that have less height than their lines.
+std::vector<std::string> find_squeezed(const QWidget& window) {
+  std::vector<std::string> found;
+  for (const QWidget* widget : window.findChildren<QWidget*>()) {
+    const auto* text = dynamic_cast<const components::Text*>(widget);
+    if (text && text->isVisible() && text->hasHeightForWidth() &&
+        text->height() < text->heightForWidth(text->width()))
+      found.push_back(text->text().toStdString());
+  }
+  return found;
+}
+
+TEST_F(NarrowScreens, HaveRoomForEveryError) {
+  using namespace daemon_status;
+  using enum registration::RegistrationInvalidatedReason;
+  const auto invalidated = [](registration::RegistrationInvalidatedReason reason) {
+    return UnableReason(RegistrationMissing{registration::Invalidated{reason}});
+  };
+  Device device(Owner::consumer);
+  open(device);
+  for (const UnableReason& reason :
+       {UnableReason(HappyEyeballsFailed()), UnableReason(CaptivePortalTimedOut()),
+        UnableReason(InsufficientSystemResource{SystemResource::Disk}),
+        UnableReason(Port53Bound{{"a-resolver-of-some-company", "another"}}),
+        UnableReason(LocalPolicyFileFailedToParse()), invalidated(ServiceTokenMismatch),
+        invalidated(ApiMismatch)}) {
+    device.daemon().tell(DaemonStatus(Unable{reason}));
+    app_pictures::settle();
+    EXPECT_EQ(find_squeezed(device.window()), std::vector<std::string>());
+  }
+}
+
+}  // namespace
+}  // namespace screens
