@@ -48,7 +48,10 @@ void WindowLogic::toggle() {
 
 void WindowLogic::quit() {
   show();
-  if (status_.state()->setting_data && status_.state()->setting_data->is_switch_locked()) {
+  const auto& [settings, problem] =
+      std::tie(status_.state()->setting_data, status_.state()->daemon_connection_problem);
+  // Without a daemon there is nothing to disconnect.
+  if (!problem && settings && settings->is_switch_locked()) {
     quit_refusals_.tell();
   } else {
     quit_questions_.tell();
