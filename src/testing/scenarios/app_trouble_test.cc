@@ -46,6 +46,14 @@ TEST_F(AppTellsOf, ANetworkForSmallPacketsOnly) {
   person.miss("Network limitations detected");
 }
 
+TEST_F(AppTellsOf, SmallPacketsFromTheFirstConnectionOn) {
+  enrol();
+  bed({"mtu", "1290"});
+  Person person(mac);
+  person.press("Connect");
+  person.see("Network limitations detected");
+}
+
 TEST_F(AppTellsOf, SomebodyWhoReadsTheTraffic) {
   enrol();
   bed({"certificates", "untrusted"});
