@@ -36,10 +36,19 @@ DaemonCalls calls_of(const engine::AsyncIpcClient& client) {
   };
 }
 
+async::Task<std::expected<engine::IpcSession, std::string>> open(
+    std::optional<std::string> log_file) {
+  try {
+    co_return co_await engine::open_ipc_session(std::move(log_file));
+  } catch (const engine::EngineError& error) {
+    co_return std::unexpected(error.what());
+  }
+}
+
 }  // namespace
 
 async::Task<std::expected<Session, std::string>> EngineLink::connect() {
-  auto opened = co_await engine::open_ipc_session(log_file_);
+  auto opened = co_await open(log_file_);
   if (!opened) co_return std::unexpected(std::move(opened.error()));
   co_return Session{.calls = calls_of(opened->client),
                     .suppress_broadcast =

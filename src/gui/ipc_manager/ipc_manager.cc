@@ -1,5 +1,6 @@
 #include "ipc_manager/ipc_manager.h"
 
+#include "async/join.h"
 #include "async/select.h"
 #include "backoff/backoff.h"
 #include "events/log.h"
@@ -77,7 +78,9 @@ Task<Result> IpcManager::change(Request<Result> request) {
   auto session = co_await this->session();
   if (!session) co_return std::unexpected(std::move(session.error()));
   Result answer = co_await request((*session)->calls);
-  if (!answer && is_connection_broken(answer.error()) && session_ == *session) {
+  // A CriticalError is an answer, as when the service has sent nonsense.
+  const bool is_lost = !answer && std::holds_alternative<vayl_ipc::ChannelError>(answer.error());
+  if (is_lost && session_ == *session) {
     give_up(*session);
     on_lost();
   }
@@ -95,6 +98,14 @@ Task<> IpcManager::sync_daemon_status() {
 Task<> IpcManager::set_suppress_broadcast(bool suppress) {
   if (auto session = session_)
     co_await session->suppress_broadcast(vayl_ipc::OnDemand{.suppress = suppress});
+}
+
+Task<> IpcManager::catch_up() {
+  if (auto session = session_) {
+    co_await synchronize(std::move(session));
+  } else {
+    std::ignore = co_await this->session();
+  }
 }
 
 // ---- Connecting ----
@@ -119,6 +130,7 @@ Task<IpcResult<>> IpcManager::connect() {
     on_lost();
     co_return answered;
   }
+  LOG_INFO("Connected to the daemon");
   session_ = session;
   listening_ = async::spawn_local("listening to the daemon", listen(session));
   co_await synchronize(session);
@@ -153,16 +165,18 @@ Task<IpcResult<>> IpcManager::ping(SharedSession session) {
   co_return {};
 }
 
-// Tells the app what it has missed.
+// Tells the app what it has missed. The last status that it knows may no longer be true: when the
+// daemon is slow to give the present one, that is a problem, which ends when the status comes.
 Task<> IpcManager::synchronize(SharedSession session) {
-  auto status = co_await async::timeout(patience, session->calls.wait_for_daemon_status());
-  if (status && *status) on_status(**std::move(status));
-  auto updating =
-      co_await async::timeout(patience, session->calls.get_package_update_in_progress());
-  if (updating && *updating) on_update(update::PackageUpdateStateChanged{**updating});
+  const auto [status, is_updating] = co_await async::join(
+      async::timeout(patience, session->calls.wait_for_daemon_status()),
+      async::timeout(patience, session->calls.get_package_update_in_progress()));
+  if (session_ != session) co_return;  // lost meanwhile
+  if (status && *status) on_status(**status);
+  if (is_updating && *is_updating) on_update(update::PackageUpdateStateChanged{**is_updating});
 
-  LOG_INFO("Connected to the daemon");
-  problem_.set(std::nullopt);
+  if (!status) LOG_WARN("The daemon does not give its status");
+  problem_.set(status ? std::nullopt : std::optional(DaemonConnectionProblem::not_responding));
   for (TransientUpdate changed :
        {TransientUpdate(update::SettingsUpdated()), TransientUpdate(update::ConfigurationUpdated()),
         TransientUpdate(update::LocalPolicyConfigurationsUpdated()),
@@ -212,6 +226,7 @@ Task<> IpcManager::listen(SharedSession session) {
 }
 
 void IpcManager::on_status(DaemonStatus status) {
+  if (session_ && *problem_ == DaemonConnectionProblem::not_responding) problem_.set(std::nullopt);
   if (!is_for_this_user()) return;
   LOG_INFO("The daemon has a new status").with("status", status.to_text());
   status_.set(status);

@@ -6,7 +6,8 @@
 //   CO_TRY(co_await manager.calls().set_always_on(true));
 //
 //   state        problem()               leads to
-//   connected    none                    a broken connection, or a daemon that is silent twice: lost
+//   connected    none; not_responding    a broken connection, or a daemon that is silent twice: lost
+//                while the status is late
 //   lost         why, for the user       each call tries to connect; besides, so does the manager,
 //                                        after 1, 2, 4, 8 and then every 16 seconds
 //
@@ -55,6 +56,8 @@ class IpcManager {
   async::Task<> sync_daemon_status();
   // Has the daemon keep its broadcasts to itself, as while the computer sleeps.
   async::Task<> set_suppress_broadcast(bool suppress);
+  // Does what follows a new connection: the app may have missed some of the daemon's broadcasts.
+  async::Task<> catch_up();
 
  private:
   using SharedSession = std::shared_ptr<Session>;

@@ -81,6 +81,44 @@ ASYNC_TEST(IpcManager, SaysWhyThereIsNoConnection) {
   EXPECT_EQ(world.manager.problem().value(), Problem::not_responding);
 }
 
+ASYNC_TEST(IpcManager, TakesNoOldStatusForThePresentOne) {
+  World world;
+  co_await world.manager.initialize();
+  world.daemon.calls.wait_for_daemon_status = []() static -> Task<IpcResult<DaemonStatus>> {
+    co_await async::sleep_until(async::never);
+    std::unreachable();
+  };
+  world.daemon.calls.get_support_url = [] { return answer<std::string>("url"); };
+  world.daemon.die();
+  world.daemon.is_running = true;
+  co_await async::sleep(seconds(7));
+  EXPECT_EQ(world.manager.problem().value(), Problem::not_responding);
+  EXPECT_TRUE(co_await world.manager.calls().get_support_url());  // it does respond to the rest
+  EXPECT_EQ(world.daemon.connections, 2);
+
+  world.daemon.tell(DaemonStatus(daemon_status::Connected()));
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(world.manager.problem().value(), std::nullopt);
+  EXPECT_EQ(world.manager.status().value(), DaemonStatus(daemon_status::Connected()));
+}
+
+ASYNC_TEST(IpcManager, SeesADaemonThatGoesWhileItIsAsked) {
+  World world;
+  world.daemon.calls.wait_for_daemon_status = [&world] {
+    world.daemon.die();
+    return answer<DaemonStatus>(std::unexpected(vayl_ipc::ChannelError{"gone"}));
+  };
+  world.daemon.calls.get_package_update_in_progress = []() static -> Task<IpcResult<bool>> {
+    co_await async::sleep(milliseconds(1));
+    co_return std::unexpected(vayl_ipc::ChannelError{"gone"});
+  };
+  std::vector<std::optional<Problem>> problems;
+  auto following =
+      world.manager.problem().follow_changes([&](auto problem) { problems.push_back(problem); });
+  co_await world.manager.initialize();
+  EXPECT_THAT(problems, ElementsAre(Problem::connection_lost, Problem::not_running));
+}
+
 // Answers late, or not at all, and counts.
 struct Slow {
   async::Duration delay;
@@ -150,6 +188,15 @@ ASYNC_TEST(IpcManager, ReconnectsAfterAChangeThatFoundTheConnectionBroken) {
   co_await async::sleep(seconds(2));
   EXPECT_EQ(world.daemon.connections, 3);
   EXPECT_EQ(world.manager.problem().value(), std::nullopt);
+
+  world.daemon.calls.reconnect = [] {
+    return answer<void>(std::unexpected(vayl_ipc::CriticalError()));
+  };
+  world.daemon.die();
+  world.daemon.is_running = true;
+  co_await async::sleep(seconds(2));
+  EXPECT_FALSE(co_await world.manager.calls().reconnect());
+  EXPECT_EQ(world.manager.problem().value(), std::nullopt);  // it was the daemon that said so
 }
 
 }  // namespace

@@ -30,14 +30,23 @@ Task<std::expected<Session, std::string>> TestDaemon::connect() {
   auto [update_sender, updates] = async::unbounded_channel<vayl_ipc::TransientUpdate>();
   statuses_ = std::move(status_sender);
   updates_ = std::move(update_sender);
-  co_return Session{calls, {}, std::move(statuses), std::move(updates)};
+  is_silenced_ = false;
+  const auto suppress = [this](const vayl_ipc::SuppressBroadcastMode& mode) {
+    return silence(std::get<vayl_ipc::OnDemand>(mode).suppress);
+  };
+  co_return Session{calls, suppress, std::move(statuses), std::move(updates)};
+}
+
+Task<> TestDaemon::silence(bool is_wanted) {
+  is_silenced_ = is_wanted;
+  co_return;
 }
 
 Task<bool> TestDaemon::is_daemon_running() { co_return is_running; }
 
 void TestDaemon::die() {
   is_running = false;
-  tell(vayl_ipc::update::IpcError());
+  updates_->send(vayl_ipc::update::IpcError());
 }
 
 }  // namespace ipc_manager

@@ -26,8 +26,13 @@ class TestDaemon : public DaemonLink {
   async::Task<std::expected<Session, std::string>> connect() override;
   async::Task<bool> is_daemon_running() override;
 
-  void tell(daemon_status::DaemonStatus status) { statuses_->send(std::move(status)); }
-  void tell(vayl_ipc::TransientUpdate update) { updates_->send(std::move(update)); }
+  // Nobody hears it while the app has asked for silence.
+  void tell(daemon_status::DaemonStatus status) {
+    if (!is_silenced_) statuses_->send(std::move(status));
+  }
+  void tell(vayl_ipc::TransientUpdate update) {
+    if (!is_silenced_) updates_->send(std::move(update));
+  }
   void die();
 
   DaemonCalls calls = refusing_calls();  // of the next connection
@@ -36,6 +41,9 @@ class TestDaemon : public DaemonLink {
   int connections = 0;
 
  private:
+  async::Task<> silence(bool is_wanted);
+
+  bool is_silenced_ = false;
   std::optional<async::UnboundedSender<daemon_status::DaemonStatus>> statuses_;
   std::optional<async::UnboundedSender<vayl_ipc::TransientUpdate>> updates_;
 };
