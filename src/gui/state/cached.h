@@ -11,7 +11,9 @@
 #include <string>
 #include <utility>
 
+#include "async/notify.h"
 #include "async/spawn.h"
+#include "async/time.h"
 #include "backoff/backoff.h"
 #include "events/log.h"
 #include "state/single_flight.h"
@@ -45,6 +47,7 @@ class Cached {
   void mark_dirty() {
     is_dirty_ = true;
     ++version_;
+    marked_.notify_waiting();
     if (is_used_) keep_fresh();
   }
 
@@ -89,7 +92,8 @@ class Cached {
       if (fetched) continue;
       LOG_DEBUG("Could not read from the daemon").with("what", name_).with("err", fetched.error());
       if (!may_pass_by_itself(fetched.error())) co_return;
-      co_await async::sleep(*pauses.next());
+      // When the daemon has something new to say, it answers again.
+      std::ignore = co_await async::timeout(*pauses.next(), marked_.notified());
     }
   }
 
@@ -99,6 +103,7 @@ class Cached {
   bool is_dirty_ = true;
   bool is_used_ = false;
   std::uint64_t version_ = 0;
+  async::Notify marked_;
   SingleFlight<Result> fetching_;
   async::TaskHandle<> refreshing_;  // last: stops before the rest goes
 };

@@ -75,12 +75,20 @@ ASYNC_TEST(Cached, TriesAgainWhatMayPass) {
   co_await async::sleep(seconds(10));
   EXPECT_EQ(cached.latest().value(), 1);
 
+  daemon.error = vayl_ipc::Timeout();
+  cached.mark_dirty();
+  co_await async::sleep(seconds(13));  // the pause of eight seconds has begun
+  daemon = {.value = 2};
+  cached.mark_dirty();
+  co_await async::sleep(milliseconds(1001));
+  EXPECT_EQ(cached.latest().value(), 2);
+
   daemon.error = vayl_ipc::DaemonUnavailable{"gone"};
   daemon.asked.clear();
   cached.mark_dirty();
   co_await async::sleep(seconds(100));
   EXPECT_EQ(daemon.asked.size(), 1u);
-  EXPECT_EQ(cached.latest().value(), 1);
+  EXPECT_EQ(cached.latest().value(), 2);
 }
 
 }  // namespace
