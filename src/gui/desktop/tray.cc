@@ -8,6 +8,7 @@ namespace {
 
 artwork::TrayState picture_of(const shell::TrayState& state) {
   if (state.needs_attention) return artwork::TrayState::Attention;
+  if (state.problem) return artwork::TrayState::Disconnected;
   if (state.tunnel.is_connected()) return artwork::TrayState::Connected;
   const bool is_resting =
       state.tunnel.is<daemon_status::Disconnected>() || state.tunnel.is<daemon_status::Unable>();

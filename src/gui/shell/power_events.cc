@@ -25,7 +25,7 @@ async::Task<> PowerEvents::go_to_sleep() {
 
 async::Task<> PowerEvents::wake_up() {
   co_await manager_.set_suppress_broadcast(false);
-  co_await manager_.sync_daemon_status();
+  co_await manager_.catch_up();
 }
 
 }  // namespace shell

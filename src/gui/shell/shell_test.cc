@@ -144,6 +144,10 @@ ASYNC_TEST(Tray, ConnectsAndDisconnectsAsFarAsItMay) {
   world.daemon.settings.allow_updates = true;
   co_await world.tell(update::ConfigurationUpdated());
   EXPECT_TRUE(world.tray.state()->needs_attention);
+
+  world.daemon.die();
+  co_await world.soon();
+  EXPECT_EQ(world.item(TrayItem::status).label, "Reconnecting to service");  // not "Connected"
 }
 
 ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {
@@ -176,6 +180,27 @@ ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {
   co_await world.tell(
       daemon_status::DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()}));
   EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::reauth));
+}
+
+ASYNC_TEST(PowerEvents, HaveTheAppLearnWhatItHasMissedInItsSleep) {
+  World world;
+  const PowerEvents power(world.manager, world.desktop.power);
+  co_await world.start();
+  const auto port = [&] { return world.settings.state()->settings->app_settings.proxy_port; };
+  world.desktop.power.tell(host::PowerEvent::sleep);
+  co_await world.soon();
+  world.daemon.settings.proxy_port = 4001;
+  co_await world.tell(update::SettingsUpdated());
+  EXPECT_NE(port(), 4001);
+  world.desktop.power.tell(host::PowerEvent::wake);
+  co_await world.soon();
+  EXPECT_EQ(port(), 4001);
+
+  world.desktop.power.tell(host::PowerEvent::sleep);  // and then it stays awake
+  co_await world.soon();
+  world.daemon.settings.proxy_port = 4002;
+  co_await async::sleep(std::chrono::seconds(61));
+  EXPECT_EQ(port(), 4002);
 }
 
 ASYNC_TEST(Notifications, LeadToSupportOnlyByHarmlessAddresses) {

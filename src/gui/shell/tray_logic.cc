@@ -1,6 +1,7 @@
 #include "shell/tray_logic.h"
 
 #include "home/connection_button.h"
+#include "home/error_mapping.h"
 #include "home/status_texts.h"
 
 namespace shell {
@@ -16,7 +17,11 @@ bool wants_connection(const home::TunnelConnectionState& tunnel) {
 
 std::vector<TrayItem> tray_menu(const TrayState& state, const texts::QuorvaneLocalizations& t) {
   std::vector<TrayItem> menu;
-  menu.push_back({TrayItem::status, home::status_label(state.tunnel, t), false});
+  menu.push_back({TrayItem::status,
+                  state.problem
+                      ? home::ErrorMapping::from_connection_problem(*state.problem, t).title
+                      : home::status_label(state.tunnel, t),
+                  false});
   menu.push_back({TrayItem::toggle_connection,
                   wants_connection(state.tunnel) ? t.disconnect() : t.connect(), state.can_toggle});
   for (auto mode : state.modes)
@@ -48,6 +53,7 @@ void TrayLogic::update() {
       *sources_.updater.is_update_available() && settings && settings->app_settings.allow_updates;
   TrayState state{
       .tunnel = tunnel,
+      .problem = status.daemon_connection_problem,
       .can_toggle = is_in_use && !status.daemon_connection_problem &&
                     home::connection_button(tunnel, status, texts::current()).has_value(),
       .needs_attention = banners.reauth_required || banners.has_cert_error || has_update};

@@ -13,6 +13,8 @@ namespace shell {
 
 struct TrayState {
   home::TunnelConnectionState tunnel;
+  // While there is one, nobody knows whether the tunnel is still in that state.
+  std::optional<ipc_manager::DaemonConnectionProblem> problem;
   bool can_toggle = true;                      // connect or disconnect
   bool needs_attention = false;                // the icon says so
   std::vector<vayl_ipc::OperationMode> modes;  // none before the device is registered
