@@ -25,7 +25,13 @@ struct TestWebWindow final : WebWindow {
 };
 
 struct TestSystemExtension final : SystemExtension {
-  async::Task<SysexInstallState> get_status() override { co_return state; }
+  async::Task<SysexInstallState> get_status() override {
+    if (tells_answers) {
+      changes.tell(state);
+      co_await async::sleep(std::chrono::milliseconds(1));
+    }
+    co_return state;
+  }
   async::Task<Result> install() override {
     asked.push_back("install");
     co_return result;
@@ -43,6 +49,7 @@ struct TestSystemExtension final : SystemExtension {
   const state::Events<SysexInstallState>& states() const override { return changes; }
 
   SysexInstallState state;
+  bool tells_answers = false;  // also as events, as the system's installer does
   Result result;
   std::vector<std::string> asked;
   state::Events<SysexInstallState> changes;

@@ -140,9 +140,13 @@ void SysexLogic::on_app_activated() {
 
 // ---- What the system does ----
 
+// The answer to refresh_status() may be told as an event too. A second request to reconnect would
+// interrupt the connection that the daemon is making.
 void SysexLogic::on_extension_state(const SysexInstallState& told) {
   state_.set(state_of(told.kind));
-  if (told.kind == SysexInstallState::installed) request_reconnect();
+  const std::pair now(generation_, told);
+  const bool is_repeated = std::exchange(last_told_, now) == now;
+  if (told.kind == SysexInstallState::installed && !is_repeated) request_reconnect();
 }
 
 Task<> SysexLogic::refresh_status() {

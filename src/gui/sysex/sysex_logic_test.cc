@@ -50,6 +50,19 @@ ASYNC_TEST(SysexLogic, ReplacesAnOutdatedExtensionUnasked) {
   EXPECT_EQ(world.reconnects, 1);
 }
 
+ASYNC_TEST(SysexLogic, AsksTheDaemonOnceToReconnectWhenTheExtensionIsThere) {
+  World world;
+  co_await world.manager.initialize();
+  world.extension.tells_answers = true;
+  world.extension.state = {SysexInstallState::installed, "1.0"};
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
+  co_await async::sleep(std::chrono::seconds(5));
+  EXPECT_EQ(world.reconnects, 1);
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);  // it did not help
+  co_await async::sleep(std::chrono::seconds(5));
+  EXPECT_EQ(world.reconnects, 2);
+}
+
 ASYNC_TEST(SysexLogic, LeadsThroughTheInstallation) {
   World world;
   co_await world.manager.initialize();
