@@ -65,6 +65,7 @@ void FeedbackLogic::on_link(const std::string& link) {
   const auto callback = browser_sign_in::Callback::from_text(link);
   if (!callback || !callback->query_value("feedback")) return;
   repository_.handle_feedback_link(link);
+  host_.window.show(/*to_front=*/true);  // the user comes from the browser
   requests_.tell();
 }
 

@@ -131,6 +131,7 @@ ASYNC_TEST(FeedbackLogic, OpensItsFormForALink) {
   world.host.app_links.tell("com.quorvane.vayl://open?feedback=browser&correlation_id=7");
   world.host.app_links.tell("com.quorvane.vayl://acme.access.quorvane.example/auth?token=x");
   EXPECT_EQ(requests, 1);
+  EXPECT_TRUE(world.host.is_shown);
   co_return;
 }
 

@@ -119,6 +119,7 @@ void FeedbackForm::submit() {
   // All of them, so that each shows what it lacks.
   const bool is_email_right = email_->validate(), has_subject = subject_->validate();
   if (!description_->validate() || !is_email_right || !has_subject) return;
+  read_fields();  // another form may have changed the draft
   const std::string_view locale = texts::current().locale_name();
   logic_.submit(std::string(locale.substr(0, locale.find('_'))));
 }

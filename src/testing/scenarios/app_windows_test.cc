@@ -64,6 +64,17 @@ TEST_F(AppWindows, StayInTheBarUntilTheUserQuits) {
       std::filesystem::exists(Person::home() + "/.config/autostart/com.quorvane.vayl.desktop"));
 }
 
+TEST_F(AppWindows, ComeForwardForALinkThatAsksForFeedback) {
+  start();
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  person.see("Disconnected");
+  person.close_window();
+  person.miss("Disconnected");
+  person.launch_again("com.quorvane.vayl://open?feedback=browser&correlation_id=7");
+  person.see("Submit feedback");
+}
+
 TEST_F(AppWindows, AreOpenedAnewWhenTheSystemHasRecovered) {
   const std::string folder = platform::resolve("/var/db/platform/recovery");
   std::filesystem::create_directories(folder);
