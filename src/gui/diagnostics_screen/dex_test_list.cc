@@ -5,6 +5,7 @@
 #include "components/disclosure.h"
 #include "components/flow.h"
 #include "components/layout.h"
+#include "components/paint.h"
 #include "components/surface.h"
 #include "components/text.h"
 #include "diagnostics_screen/charts.h"
@@ -54,7 +55,8 @@ class Divider : public QWidget {
 
  private:
   void paintEvent(QPaintEvent*) override {
-    QPainter(this).fillRect(rect(), theme::colors().border.base);
+    QPainter painter(this);
+    paint_line(painter, rect(), theme::colors().border.base);
   }
 };
 
