@@ -1,8 +1,7 @@
 #include "components/banner.h"
 
-#include <QScrollArea>
-
-#include "components/layout.h"
+#include "components/flow.h"
+#include "components/limited_height.h"
 #include "theme/current.h"
 
 namespace components {
@@ -41,40 +40,10 @@ BannerLook look_of(BannerVariant variant) {
   return {};
 }
 
-// As high as its text, up to a limit.
-class Message : public QScrollArea {
- public:
-  explicit Message(Paragraph* text) : text_(text) {
-    setWidget(text);
-    setWidgetResizable(true);
-    setFrameShape(NoFrame);
-    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    setFocusPolicy(Qt::NoFocus);  // the text takes it
-    viewport()->setAutoFillBackground(false);
-    text->setAutoFillBackground(false);
-    QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Fixed);
-    policy.setHeightForWidth(true);
-    setSizePolicy(policy);
-  }
-
-  bool hasHeightForWidth() const override { return true; }
-  int heightForWidth(int width) const override {
-    return std::min(text_->heightForWidth(width), most_message_height);
-  }
-  QSize sizeHint() const override { return {300, heightForWidth(std::max(width(), 300))}; }
-  QSize minimumSizeHint() const override { return {100, theme::body14.line_height}; }
-
- private:
-  Paragraph* text_;
-};
-
 QWidget* end_row(const std::vector<QWidget*>& actions) {
   if (actions.empty()) return nullptr;
-  auto* line = row({Stretch{}});
-  for (QWidget* action : actions) {
-    if (action != actions.front()) line->addSpacing(theme::spacing.space4);
-    line->addWidget(action);
-  }
+  auto* line = new WrapRow(theme::spacing.space4, theme::spacing.space4, WrapRow::Lines::trailing);
+  for (QWidget* action : actions) line->addWidget(action);
   line->setContentsMargins(0, theme::spacing.space12, 0, 0);
   auto* widget = new QWidget;
   widget->setLayout(line);
@@ -91,7 +60,8 @@ QWidget* banner_header(const BannerLook& look, const QString& title, const QStri
        .title = title,
        .title_style = theme::bold14.in(look.text),
        .subtitle_gap = theme::spacing.space4,
-       .subtitle_view = new Message(new Paragraph(message, {}, theme::body14.in(look.text))),
+       .subtitle_view = new LimitedHeight(new Paragraph(message, {}, theme::body14.in(look.text)),
+                                          most_message_height),
        .below = 0});
 }
 

@@ -119,7 +119,9 @@ int WrapRow::arrange(int width, const Place& place) const {
     }
     const auto gaps = static_cast<int>(last - first) - 1;
     const int more = lines_ == Lines::spread && gaps > 0 ? (width - line_width) / gaps : 0;
-    const int start = lines_ == Lines::trailing ? width - line_width : 0;
+    const int start = lines_ == Lines::trailing  ? width - line_width
+                      : lines_ == Lines::centred ? (width - line_width) / 2
+                                                 : 0;
     for (int left = start; first != last; ++first) {
       const int item_width = std::min((*first)->sizeHint().width(), width);
       const int item_height = height_of(**first, item_width);
@@ -137,6 +139,34 @@ void arrange_by_width(QWidget* widget, int least_wide, std::function<void(bool)>
   new WidthWatch(widget, least_wide, std::move(arrange));
 }
 
-void finish_layouts() { QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest); }
+namespace {
+
+class RequestWatch : public QObject {
+ public:
+  bool eventFilter(QObject*, QEvent* event) override {
+    has_seen = has_seen || event->type() == QEvent::LayoutRequest;
+    return false;
+  }
+  bool has_seen = false;
+};
+
+void do_layouts() {
+  constexpr int most_levels = 50;  // a layout that never comes to rest holds up nobody
+  RequestWatch watch;
+  qApp->installEventFilter(&watch);
+  for (int level = 0; level < most_levels; ++level) {
+    watch.has_seen = false;
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    if (!watch.has_seen) break;
+  }
+}
+
+}  // namespace
+
+void finish_layouts() {
+  do_layouts();
+  // Qt shows new widgets only after the event in which they were added.
+  QMetaObject::invokeMethod(qApp, do_layouts, Qt::QueuedConnection);
+}
 
 }  // namespace components

@@ -47,10 +47,10 @@ class TileGrid : public Flow {
 };
 
 // Pieces one after the other, like words. `spread` has each line reach from end to end, `trailing`
-// has it end where lines end.
+// has it end where lines end, and `centred` has it stand in the middle.
 class WrapRow : public Flow {
  public:
-  enum class Lines { ragged, spread, trailing };
+  enum class Lines { ragged, spread, trailing, centred };
   WrapRow(int gap, int line_gap, Lines lines = Lines::ragged)
       : Flow(gap), line_gap_(line_gap), lines_(lines) {}
   QSize sizeHint() const override;

@@ -38,7 +38,7 @@ QWidget* make_page(const QString& title, const std::vector<QWidget*>& sections) 
   auto* lines = column({new Text(title, theme::heading24)});
   lines->setSpacing(theme::spacing.space16);
   for (QWidget* section : sections) lines->addWidget(section);
-  lines->addStretch();
+  lines->addStretch(1);  // no section grows in a tall window
   return new Page(lines);
 }
 

@@ -1,10 +1,10 @@
 #include "screens/error_panel.h"
 
-#include <QScrollArea>
-
 #include "components/button.h"
 #include "components/copy_text.h"
+#include "components/flow.h"
 #include "components/layout.h"
+#include "components/limited_height.h"
 #include "components/surface.h"
 #include "components/text.h"
 #include "texts/localizations.h"
@@ -18,24 +18,14 @@ namespace {
 constexpr int widest = 520;
 constexpr int highest_message = 150;
 
-// A long message scrolls, so that the buttons stay where they are.
-QWidget* make_message(const QString& message) {
-  auto* text = (new Text(message, theme::body16))->align(Qt::AlignCenter);
-  const int height = text->heightForWidth(widest);
-  if (height <= highest_message) return text;
-  auto* area = new QScrollArea;
-  area->setFrameShape(QFrame::NoFrame);
-  area->setWidgetResizable(true);
-  area->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
-  area->setWidget(text);
-  area->setFixedHeight(highest_message);
-  return area;
+// Of more than one line where the window is narrow.
+QLayout* centred_row() {
+  return new WrapRow(theme::spacing.space8, theme::spacing.space8, WrapRow::Lines::centred);
 }
 
 QLayout* make_actions(const home::ErrorMapping& error, const ErrorActions& actions) {
   const auto& t = texts::current();
-  auto* line = row({Stretch{}});
-  line->setSpacing(theme::spacing.space8);
+  auto* line = centred_row();
   if (actions.solve) {
     auto* solve = new Button(
         error.is_login_action ? t.homePage_logIn_button() : t.homePage_retryConnection_button(),
@@ -49,7 +39,6 @@ QLayout* make_actions(const home::ErrorMapping& error, const ErrorActions& actio
     on_click(disconnect, actions.disconnect);
     line->addWidget(disconnect);
   }
-  line->addStretch(1);
   return line;
 }
 
@@ -62,6 +51,11 @@ QWidget* make_error_panel(const home::ErrorMapping& error, const ErrorActions& a
   learn_more->set_icon(Icon::ArrowExternalLink2Outline, Button::Side::End);
   on_click(learn_more, actions.learn_more);
 
+  auto* details = centred_row();
+  details->addWidget(new ClipboardText(QString::fromStdString(error.code)));
+  details->addWidget(learn_more);
+
+  auto* message = (new Text(error.message, theme::body16))->align(Qt::AlignCenter);
   auto* content = new QWidget;
   content->setMaximumWidth(widest);
   content->setLayout(
@@ -71,10 +65,8 @@ QWidget* make_error_panel(const home::ErrorMapping& error, const ErrorActions& a
                              32, danger),
                    Stretch{}}),
               Gap{12}, (new Text(error.title, theme::heading24.in(danger)))->align(Qt::AlignCenter),
-              Gap{8}, make_message(error.message), Gap{16},
-              row({Stretch{}, new ClipboardText(QString::fromStdString(error.code)), Gap{8},
-                   learn_more, Stretch{}}),
-              Gap{24}, make_actions(error, actions)}));
+              Gap{8}, new LimitedHeight(message, highest_message), Gap{16}, details, Gap{24},
+              make_actions(error, actions)}));
   auto* panel = new QWidget;
   panel->setLayout(row({Stretch{}, Piece(content, 100), Stretch{}}));
   return panel;

@@ -25,6 +25,8 @@ class Device {
 
   QWidget& window() { return *window_; }
   repositories::RegisteredDaemon& daemon() { return daemon_; }
+  // Waits until the app listens.
+  void tell(daemon_status::DaemonStatus status);
 
  private:
   void belong_to_consumer();
