@@ -1,5 +1,6 @@
 #include "components/banner.h"
 
+#include "components/flow.h"
 #include "components/layout.h"
 #include "components/scrolling_text.h"
 #include "theme/current.h"
@@ -42,11 +43,8 @@ BannerLook look_of(BannerVariant variant) {
 
 QWidget* end_row(const std::vector<QWidget*>& actions) {
   if (actions.empty()) return nullptr;
-  auto* line = row({Stretch{}});
-  for (QWidget* action : actions) {
-    if (action != actions.front()) line->addSpacing(theme::spacing.space4);
-    line->addWidget(action);
-  }
+  auto* line = new WrapRow(theme::spacing.space4, theme::spacing.space4, WrapRow::Lines::trailing);
+  for (QWidget* action : actions) line->addWidget(action);
   line->setContentsMargins(0, theme::spacing.space12, 0, 0);
   auto* widget = new QWidget;
   widget->setLayout(line);

@@ -60,8 +60,7 @@ class SlidingButton : public QAbstractButton, public HasFocusRing {
       paint_box(painter, box, {.fill = colors.bg.hover, .radius = radius - 1});
     }
     const double line = left_to_right ? 0 : width() - 1;
-    painter.fillRect(snapped(painter, QRectF(line, 1, 1, height() - 2)),
-                     QColor(colors.border.base));
+    paint_line(painter, QRectF(line, 1, 1, height() - 2), colors.border.base);
     painter.setClipRect(rect().adjusted(0, 1, 0, -1));
     const double shift = slide_.currentValue().toDouble() * height();
     auto middle = [&](double side, double down) {

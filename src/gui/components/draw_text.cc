@@ -8,7 +8,8 @@ Qt::LayoutDirection direction_of(const QString& text, Qt::LayoutDirection interf
   if (interface == Qt::LeftToRight) return interface;
   for (const char32_t letter : text.toStdU32String()) {
     const auto direction = QChar::direction(letter);
-    if (direction == QChar::DirR || direction == QChar::DirAL) return Qt::RightToLeft;
+    if (direction == QChar::DirR || direction == QChar::DirAL || direction == QChar::DirAN)
+      return Qt::RightToLeft;
   }
   return Qt::LeftToRight;
 }

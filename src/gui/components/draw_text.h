@@ -7,9 +7,9 @@
 // Drawing one line of text in a component that paints itself.
 namespace components {
 
-// The direction in which a text is set. In a right-to-left language, a text without any letter of
-// such a script (an address, a name, a file) still reads from left to right, or its parts would
-// change places.
+// The direction in which a text is set. In a right-to-left language, a text without any letter or
+// digit of such a script (an address, a name, a file) still reads from left to right, or its parts
+// would change places.
 Qt::LayoutDirection direction_of(const QString& text, Qt::LayoutDirection interface);
 
 // In the middle of the height of `box`, at its start, centre or end as the interface runs. What

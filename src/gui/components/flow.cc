@@ -139,6 +139,34 @@ void arrange_by_width(QWidget* widget, int least_wide, std::function<void(bool)>
   new WidthWatch(widget, least_wide, std::move(arrange));
 }
 
-void finish_layouts() { QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest); }
+namespace {
+
+class RequestWatch : public QObject {
+ public:
+  bool eventFilter(QObject*, QEvent* event) override {
+    has_seen = has_seen || event->type() == QEvent::LayoutRequest;
+    return false;
+  }
+  bool has_seen = false;
+};
+
+void do_layouts() {
+  constexpr int most_levels = 50;  // a layout that never comes to rest holds up nobody
+  RequestWatch watch;
+  qApp->installEventFilter(&watch);
+  for (int level = 0; level < most_levels; ++level) {
+    watch.has_seen = false;
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    if (!watch.has_seen) break;
+  }
+}
+
+}  // namespace
+
+void finish_layouts() {
+  do_layouts();
+  // Qt shows new widgets only after the event in which they were added.
+  QMetaObject::invokeMethod(qApp, do_layouts, Qt::QueuedConnection);
+}
 
 }  // namespace components

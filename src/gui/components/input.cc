@@ -83,7 +83,7 @@ class Line : public QLineEdit {
     const theme::Color color =
         look.wrong ? colors.border.danger
                    : colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
-    painter.fillRect(snapped(painter, QRectF(0, height() - 1, width(), 1)), QColor(color));
+    paint_line(painter, QRectF(0, height() - 1, width(), 1), color);
   }
   void paint_search_icon(QPainter& painter) const {
     const auto& colors = theme::colors();

@@ -52,8 +52,8 @@ class RowPainter : public QStyledItemDelegate {
     painter->save();
     if (!index.data(OptionRole).isValid()) {
       if (!index.data(FirstRole).toBool()) {
-        painter->fillRect(QRect(option.rect.topLeft(), QSize(option.rect.width(), 1)),
-                          QColor(colors.border.base));
+        paint_line(*painter, QRect(option.rect.topLeft(), QSize(option.rect.width(), 1)),
+                   colors.border.base);
       }
       const QRect box = option.rect.adjusted(side_padding, above_header(index), -side_padding, -4);
       draw_line(*painter, box, text.toUpper(), header_text, colors.text.secondary, direction);

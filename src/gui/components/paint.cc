@@ -49,6 +49,15 @@ QRectF snapped(const QPainter& painter, const QRectF& rectangle) {
   return to_device.inverted().mapRect(QRectF(from, to));
 }
 
+void paint_line(QPainter& painter, const QRectF& line, theme::Color color) {
+  const double scale = painter.deviceTransform().m11();
+  const double thickness =
+      std::max(std::round(std::min(line.width(), line.height()) * scale), 1.0) / scale;
+  QRectF place = snapped(painter, line);
+  line.width() > line.height() ? place.setHeight(thickness) : place.setWidth(thickness);
+  painter.fillRect(place, QColor(color));
+}
+
 void paint_box(QPainter& painter, const QRectF& rectangle, const Box& box) {
   painter.save();
   painter.setRenderHint(QPainter::Antialiasing);

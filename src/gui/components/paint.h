@@ -11,6 +11,10 @@ namespace components {
 // The nearest rectangle whose edges lie between device pixels.
 QRectF snapped(const QPainter& painter, const QRectF& rectangle);
 
+// A thin line along the longer sides of the rectangle. It is equally thick wherever it lies, which
+// a filled rectangle is not at 125 %.
+void paint_line(QPainter& painter, const QRectF& line, theme::Color color);
+
 struct Box {
   theme::Color fill = theme::transparent;
   theme::Color border = theme::transparent;

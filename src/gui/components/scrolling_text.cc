@@ -1,9 +1,12 @@
 #include "components/scrolling_text.h"
 
+#include <QLabel>
+
+#include "theme/text_style.h"
+
 namespace components {
 
-ScrollingText::ScrollingText(Paragraph* text, int most_height)
-    : text_(text), most_height_(most_height) {
+ScrollingText::ScrollingText(QLabel* text, int most_height) : most_height_(most_height) {
   setWidget(text);
   setWidgetResizable(true);
   setFrameShape(NoFrame);
@@ -11,13 +14,13 @@ ScrollingText::ScrollingText(Paragraph* text, int most_height)
   setFocusPolicy(Qt::NoFocus);  // the text takes it
   viewport()->setAutoFillBackground(false);
   text->setAutoFillBackground(false);
-  QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+  QSizePolicy policy(QSizePolicy::Expanding, QSizePolicy::Minimum);
   policy.setHeightForWidth(true);
   setSizePolicy(policy);
 }
 
 int ScrollingText::heightForWidth(int width) const {
-  return std::min(text_->heightForWidth(width), most_height_);
+  return std::min(widget()->heightForWidth(width), most_height_);
 }
 
 QSize ScrollingText::sizeHint() const { return {300, heightForWidth(std::max(width(), 300))}; }

@@ -2,14 +2,15 @@
 
 #include <QScrollArea>
 
-#include "components/link.h"
+class QLabel;
 
 namespace components {
 
-// A text that is as high as its lines, up to a limit. A longer one scrolls.
+// A text that is as high as its lines, up to a limit. A longer one scrolls, so that what stands
+// below it stays in sight.
 class ScrollingText : public QScrollArea {
  public:
-  ScrollingText(Paragraph* text, int most_height);
+  ScrollingText(QLabel* text, int most_height);
 
   bool hasHeightForWidth() const override { return true; }
   int heightForWidth(int width) const override;
@@ -17,7 +18,6 @@ class ScrollingText : public QScrollArea {
   QSize minimumSizeHint() const override;
 
  private:
-  Paragraph* text_;
   int most_height_;
 };
 

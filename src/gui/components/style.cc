@@ -111,7 +111,7 @@ class Style : public QProxyStyle {
                       const QMenu& menu) const {
     const auto& colors = theme::colors();
     if (item.menuItemType == QStyleOptionMenuItem::Separator) {
-      return painter.fillRect(item.rect, QColor(colors.border.base));
+      return paint_line(painter, item.rect, colors.border.base);
     }
     painter.save();
     const bool enabled = item.state & State_Enabled;

@@ -110,7 +110,7 @@ void SurfaceList::paintEvent(QPaintEvent*) {
     if (item->isHidden()) continue;
     if (above) {
       const QRectF line(1, item->y() - 1, width() - 2, 1);
-      painter.fillRect(snapped(painter, line), QColor(theme::colors().border.base));
+      paint_line(painter, line, theme::colors().border.base);
     }
     above = item;
   }

@@ -61,19 +61,18 @@ QWidget* titled_value(const QString& title, QLayout* value, Narrow narrow,
 }  // namespace
 
 QWidget* simple_row(const QString& title, QWidget* value) {
-  auto* end = row({});
   auto* text = dynamic_cast<Text*>(value);
   auto* copyable = dynamic_cast<CopyableText*>(value);
-  if (text) text->align(Qt::AlignTrailing | Qt::AlignVCenter);
-  // A text may fill all of its share; a control keeps its size.
-  if (text || copyable) {
-    end->addWidget(value, 1);
-  } else {
-    end->addStretch();
-    end->addWidget(value, 0, Qt::AlignVCenter);
+  if (!text && !copyable) {
+    // What keeps its size stands below the title where it does not fit beside it.
+    auto* line = new WrapRow(gap, theme::spacing.space8, WrapRow::Lines::spread);
+    line->addWidget(new Text(title, theme::bold14));
+    line->addWidget(value);
+    return make_row(title, line);
   }
-  return make_row(
-      title, row({titled_value(title, end, copyable ? Narrow::Below : Narrow::Beside, copyable)}));
+  if (text) text->align(Qt::AlignTrailing | Qt::AlignVCenter);
+  const Narrow narrow = copyable ? Narrow::Below : Narrow::Beside;
+  return make_row(title, row({titled_value(title, row({{value, 1}}), narrow, copyable)}));
 }
 
 QWidget* actions_right_row(const QString& title, QWidget* content,
@@ -91,7 +90,10 @@ QWidget* actions_below_row(const QString& title, QWidget* content,
   auto* lines = column({titled_value(title, row({{centred(content), 1}}), Narrow::Below)});
   if (!actions.empty()) {
     lines->addSpacing(theme::spacing.space16);
-    lines->addLayout(row({Stretch{}, buttons(actions)}));
+    auto* line =
+        new WrapRow(theme::spacing.space4, theme::spacing.space4, WrapRow::Lines::trailing);
+    for (QWidget* action : actions) line->addWidget(action);
+    lines->addLayout(line);
   }
   return make_row(title, lines);
 }

@@ -42,6 +42,7 @@ Text* Text::align(Qt::Alignment alignment) {
 std::vector<QTextLine> Text::break_into_lines(QTextLayout& layout, double width, int* rest) const {
   QString content = text();
   content.replace('\n', QChar::LineSeparator);
+  content.replace("Wi-Fi", "Wi\u2011Fi");  // a line does not end within the name
   layout.setText(content);
   layout.setFont(style_.font());
   QTextOption option(QStyle::visualAlignment(layoutDirection(), alignment()));
@@ -82,17 +83,28 @@ QSize Text::sizeHint() const {
   return {static_cast<int>(std::ceil(widest)), static_cast<int>(count) * style_.line_height};
 }
 
-QSize Text::minimumSizeHint() const {
-  const QFontMetricsF metrics(style_.font());
-  double widest = 0;
-  if (most_lines_ == 1) {
-    widest = metrics.horizontalAdvance(QStringLiteral("…"));
-  } else {
-    for (const auto& word : text().split(' '))
-      widest = std::max(widest, metrics.horizontalAdvance(word));
-    widest = std::min(widest, 200.0);  // what is longer is broken
+// A word is broken only if it is longer than this.
+double Text::longest_word() const {
+  constexpr double most = 200;
+  QTextLayout layout(text(), style_.font());
+  QTextOption option;
+  option.setWrapMode(QTextOption::WordWrap);
+  layout.setTextOption(option);
+  double longest = 0;
+  layout.beginLayout();
+  for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+    line.setLineWidth(1);  // too little for two
+    longest = std::max(longest, line.naturalTextWidth());
   }
-  return {std::min(static_cast<int>(std::ceil(widest)), sizeHint().width()), style_.line_height};
+  layout.endLayout();
+  return std::min(longest, most);
+}
+
+QSize Text::minimumSizeHint() const {
+  const double width = most_lines_ == 1
+                           ? QFontMetricsF(style_.font()).horizontalAdvance(QStringLiteral("…"))
+                           : longest_word();
+  return {std::min(static_cast<int>(std::ceil(width)), sizeHint().width()), style_.line_height};
 }
 
 int Text::heightForWidth(int width) const {

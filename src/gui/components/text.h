@@ -34,6 +34,7 @@ class Text : public QLabel {
   void changeEvent(QEvent* event) override;
 
  private:
+  double longest_word() const;
   // The lines at this width. When the last one is cut, `rest` gets where it begins.
   std::vector<QTextLine> break_into_lines(QTextLayout& layout, double width, int* rest) const;
 

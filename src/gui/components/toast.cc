@@ -21,6 +21,7 @@ constexpr int margin = theme::spacing.space16;
 constexpr int top_margin = theme::spacing.space40;
 constexpr int stack_gap = theme::spacing.space8;
 constexpr int shadow_room = 24;
+constexpr int below_edge = theme::spacing.space8;  // of the close button, which is nearer to it
 
 struct ToastLook {
   theme::ColorOf foreground;
@@ -89,17 +90,18 @@ Toast::Toast(QWidget* window, const ToastContent& content)
   const ToastLook look = look_of(variant_);
   auto* line = row({});
   if (const auto icon = content.icon ? content.icon : look.icon) {
-    line->addLayout(
-        column({Gap{2}, icon_view(*icon, artwork::icon_base, look.foreground), Stretch{}}));
+    line->addLayout(column(
+        {Gap{below_edge + 2}, icon_view(*icon, artwork::icon_base, look.foreground), Stretch{}}));
     line->addSpacing(theme::spacing.space8);
   }
-  auto* texts = column({new Text(content.message, theme::bold16.in(look.foreground))});
+  auto* texts =
+      column({Gap{below_edge}, new Text(content.message, theme::bold16.in(look.foreground))});
   if (!content.description.isEmpty()) {
     texts->addSpacing(theme::spacing.space4);
     texts->addWidget(new Text(content.description, theme::body14_secondary));
   }
   line->addLayout(texts, 1);
-  line->addSpacing(theme::spacing.space8);
+  line->addSpacing(theme::spacing.space16);
   auto* close_button = new Button(artwork::Icon::XExitOutline, texts::current().close(),
                                   ButtonVariant::Ghost, ButtonSize::Xs);
   close_button->set_padding(2);
@@ -112,7 +114,7 @@ Toast::Toast(QWidget* window, const ToastContent& content)
   line->addWidget(close_button, 0, Qt::AlignTop);
   constexpr int inset = shadow_room + theme::spacing.space16;
   constexpr int near_corner = shadow_room + theme::spacing.space8;
-  line->setContentsMargins(inset, inset, near_corner, inset);
+  line->setContentsMargins(inset, near_corner, near_corner, inset);
   setLayout(line);
   setAccessibleName(content.message);
   appear_->on_step([window] { place_all(window); });

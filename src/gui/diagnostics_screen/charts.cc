@@ -96,8 +96,8 @@ void AreaChart::show_values(std::vector<std::optional<double>> values) {
 void AreaChart::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   if (look_.has_baseline)
-    painter.fillRect(components::snapped(painter, QRectF(0, height() - 1, width(), 1)),
-                     QColor(theme::colors().border.base));
+    components::paint_line(painter, QRectF(0, height() - 1, width(), 1),
+                           theme::colors().border.base);
   double top = look_.ceiling;
   for (const auto& value : values_) top = std::max(top, value.value_or(0));
   top *= headroom;
@@ -118,7 +118,10 @@ void AreaChart::paintEvent(QPaintEvent*) {
     if (!run.isEmpty() && values_[i]) {
       painter.setPen(Qt::NoPen);
       painter.setBrush(QColor(look_.color(theme::colors())));
-      painter.drawEllipse(run.last(), dot_radius, dot_radius);
+      // All of the dot is inside, also at the edges.
+      const QPointF end(std::clamp(run.last().x(), dot_radius, width() - dot_radius),
+                        std::clamp(run.last().y(), dot_radius, height() - dot_radius));
+      painter.drawEllipse(end, dot_radius, dot_radius);
     }
     run.clear();
   }

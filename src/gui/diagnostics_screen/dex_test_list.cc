@@ -5,6 +5,7 @@
 #include "components/disclosure.h"
 #include "components/flow.h"
 #include "components/layout.h"
+#include "components/paint.h"
 #include "components/surface.h"
 #include "components/text.h"
 #include "connection_quality/summary.h"
@@ -55,7 +56,8 @@ class Divider : public QWidget {
 
  private:
   void paintEvent(QPaintEvent*) override {
-    QPainter(this).fillRect(rect(), theme::colors().border.base);
+    QPainter painter(this);
+    paint_line(painter, rect(), theme::colors().border.base);
   }
 };
 

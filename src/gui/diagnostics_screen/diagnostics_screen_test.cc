@@ -104,8 +104,7 @@ TEST_F(Diagnostics, TakeTheirToolsAlong) {
       ->doAction(QAccessibleActionInterface::pressAction());
   ASSERT_TRUE(wait_until([&] { return find("Copy report"); }));
   delete page;
-  EXPECT_TRUE(find("Copy report")->state().disabled);
-  EXPECT_TRUE(wait_until([&] { return !find("Copy report"); }));
+  EXPECT_FALSE(find("Copy report"));
 }
 
 TEST_F(Diagnostics, TellWhatBecameOfACollectionWhenTheWindowIsBack) {

@@ -123,7 +123,8 @@ class PathCard::Connector : public QWidget {
     constexpr int before = (badge_side - connector_thickness) / 2;
     const QRect line = is_wide_ ? QRect(0, before, width(), connector_thickness)
                                 : QRect(before, 0, connector_thickness, height());
-    QPainter(this).fillRect(line, QColor(color));
+    QPainter painter(this);
+    paint_line(painter, line, color);
   }
   Health health_ = Health::info;
   bool is_wide_ = false;

@@ -156,11 +156,6 @@ Button* make_tools_button(TroubleshootingKeeper& keeper, const ReportActions& re
     });
     *modal =
         Modal::show(button, texts::current().troubleshootingTools(), tools, {}, {.width = 640});
-    // The report is that of the button's page, which goes when the device loses its registration.
-    QObject::connect(button, &QObject::destroyed, *modal, [modal] {
-      (*modal)->setEnabled(false);
-      (*modal)->close();
-    });
   });
   return button;
 }

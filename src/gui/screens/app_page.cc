@@ -105,6 +105,7 @@ void AppPage::resizeEvent(QResizeEvent*) {
   } else {
     slide_in_->release();
     static_cast<QBoxLayout*>(layout())->insertWidget(0, drawer_);
+    drawer_->lower();  // it comes before the page, also for a screen reader
   }
 }
 

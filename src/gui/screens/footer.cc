@@ -5,6 +5,7 @@
 
 #include "components/copy_text.h"
 #include "components/layout.h"
+#include "components/paint.h"
 #include "product/version.h"
 #include "texts/localizations.h"
 #include "theme/current.h"
@@ -21,7 +22,8 @@ class Divider : public QWidget {
 
  private:
   void paintEvent(QPaintEvent*) override {
-    QPainter(this).fillRect(rect(), theme::colors().border.subtle);
+    QPainter painter(this);
+    paint_line(painter, rect(), theme::colors().border.subtle);
   }
 };
 

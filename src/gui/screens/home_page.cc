@@ -20,7 +20,7 @@ using home::ConnectionButton;
 
 namespace {
 
-constexpr int place_height = 370;
+constexpr int least_place_height = 370;  // so that nothing moves when the state changes
 constexpr int label_top = 245;
 constexpr int side_margin = 24;
 
@@ -49,7 +49,7 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
       connection_(make_connection()),
       place_(new QWidget) {
   using shell::Banner;
-  place_->setMinimumHeight(place_height);  // long words may need more
+  place_->setMinimumHeight(least_place_height);
   place_->setLayout(column({connection_}));
   auto* content = new QWidget;
   auto* page =

@@ -16,8 +16,9 @@ using namespace components;
 
 namespace {
 
-constexpr int drawer_width = 160;
+constexpr int least_width = 160;
 constexpr int entry_height = 36;
+constexpr int label_start = 38, label_end = 6;  // the room before and after it
 constexpr double dot_side = 9;
 
 }  // namespace
@@ -40,7 +41,12 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
   }
 
   double corner_radius() const override { return theme::radius().base; }
-  QSize sizeHint() const override { return {drawer_width - 16, entry_height}; }
+  QSize sizeHint() const override {
+    // Bold, as it is when chosen.
+    const int label = QFontMetrics(theme::bold14.font()).horizontalAdvance(text());
+    return {label_start + label + label_end, entry_height};
+  }
+  QSize minimumSizeHint() const override { return sizeHint(); }
 
  protected:
   bool event(QEvent* event) override {
@@ -74,9 +80,9 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     }
     painter.setPen(QColor(foreground));
     painter.setFont((isChecked() ? theme::bold14 : theme::body14).font());
-    const QRectF place = mirrored({38, 0, width() - 40.0, double(height())});
-    painter.drawText(place, Qt::AlignVCenter | Qt::AlignLeft,
-                     painter.fontMetrics().elidedText(text(), Qt::ElideRight, int(place.width())));
+    const QRectF place =
+        mirrored({label_start, 0, double(width() - label_start), double(height())});
+    painter.drawText(place, Qt::AlignVCenter | Qt::AlignLeft, text());
   }
 
  private:
@@ -86,7 +92,7 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
 
 NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
                                    std::function<void(int)> go_to) {
-  setFixedWidth(drawer_width);
+  setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
   auto* list = column({row({Gap{10}, artwork::logo_view(), Stretch{}}), Gap{20}});
   list->setContentsMargins(8, 16, 8, 12);
   for (const Destination& destination : destinations) {
@@ -102,6 +108,10 @@ NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
   }
   list->addStretch();
   setLayout(list);
+}
+
+QSize NavigationDrawer::sizeHint() const {
+  return QWidget::sizeHint().expandedTo({least_width, 0});
 }
 
 void NavigationDrawer::select(int destination) {
@@ -128,7 +138,7 @@ void NavigationDrawer::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   painter.fillRect(rect(), colors.bg.sunken);
   const bool is_reversed = layoutDirection() == Qt::RightToLeft;
-  painter.fillRect(is_reversed ? 0 : width() - 1, 0, 1, height(), colors.border.subtle);
+  paint_line(painter, QRect(is_reversed ? 0 : width() - 1, 0, 1, height()), colors.border.subtle);
 }
 
 }  // namespace screens

@@ -15,7 +15,7 @@ struct Destination {
   QWidget* page;
 };
 
-// The list of the pages, at the side of a wide window.
+// The list of the pages, at the side of a wide window. It is as wide as its longest label wants.
 class NavigationDrawer : public QWidget {
  public:
   NavigationDrawer(const std::vector<Destination>& destinations, std::function<void(int)> go_to);
@@ -25,6 +25,8 @@ class NavigationDrawer : public QWidget {
   void show_action(const QString& label, artwork::Icon icon, std::function<void()> press);
   // Puts a dot on it: something there wants the user.
   void show_attention(int destination, bool wants);
+
+  QSize sizeHint() const override;
 
  protected:
   void paintEvent(QPaintEvent* event) override;

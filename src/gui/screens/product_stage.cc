@@ -73,6 +73,17 @@ QWidget* make_terms(host::Host& host) {
   return paragraph->center();
 }
 
+// As high as the other at the same width, so that what stands above the two is in line.
+class EmptyLike : public QWidget {
+ public:
+  explicit EmptyLike(const QWidget* other) : other_(other) { setSizePolicy(other->sizePolicy()); }
+  bool hasHeightForWidth() const override { return true; }
+  int heightForWidth(int width) const override { return other_->heightForWidth(width); }
+
+ private:
+  const QWidget* other_;
+};
+
 // Two cards beside each other, or one over the other where the window is narrow.
 class Cards : public QWidget {
  public:
@@ -80,6 +91,7 @@ class Cards : public QWidget {
     grid_ = new QGridLayout(this);
     grid_->setContentsMargins(0, 0, 0, 0);
     grid_->setSpacing(16);
+    for (int column : {0, 1}) grid_->setColumnStretch(column, 1);
     grid_->addWidget(first, 0, 0);
     grid_->addWidget(second, 0, 1);
   }
@@ -92,6 +104,7 @@ class Cards : public QWidget {
     is_narrow_ = is_narrow;
     grid_->removeWidget(second_);
     grid_->addWidget(second_, is_narrow ? 1 : 0, is_narrow ? 0 : 1);
+    grid_->setColumnStretch(1, is_narrow ? 0 : 1);
   }
 
  private:
@@ -106,6 +119,7 @@ QWidget* make_product_stage(const StageContext& context) {
   const auto& t = texts::current();
   auto& keeper = context.keeper;
   auto& host = context.host;
+  auto* terms = make_terms(host);
   auto* private_browsing = make_card(
       host, {.leading = artwork::picture_view(artwork::Picture::InstallVpn, {72, 72},
                                               [](auto& colors) { return colors.bg.brand; }),
@@ -118,7 +132,7 @@ QWidget* make_product_stage(const StageContext& context) {
              .link = "/vayl-for-desktop",
              .button = t.agreeTermsContinue(),
              .press = [&keeper] { keeper.choose_product(ProductType::consumer); },
-             .footnote = make_terms(host)});
+             .footnote = terms});
   auto* organization = make_card(
       host, {.leading = artwork::picture_view(artwork::Picture::Enroll, {72, 72},
                                               [](auto& colors) { return colors.bg.brand; }),
@@ -131,7 +145,7 @@ QWidget* make_product_stage(const StageContext& context) {
              .link = "/ovira-client",
              .button = t.continue_(),
              .press = [&keeper] { keeper.choose_product(ProductType::gatefold); },
-             .footnote = new QWidget});
+             .footnote = new EmptyLike(terms)});
   auto* stage = new QWidget;
   stage->setLayout(
       column({(new Text(t.whatWouldLikeUseClient(), theme::heading24))->align(Qt::AlignCenter),

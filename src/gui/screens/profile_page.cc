@@ -2,6 +2,7 @@
 
 #include "components/button.h"
 #include "components/copy_text.h"
+#include "components/flow.h"
 #include "components/follow.h"
 #include "components/modal.h"
 #include "components/page.h"
@@ -49,13 +50,14 @@ QWidget* make_team_section(app_state::AppState& app) {
   auto* log_out = make_action(t.accountPage_logout_button(), [&app] { app.registration.logout(); });
   // Two buttons would leave no room for the name.
   auto* beside = row({});
-  auto* below = row({Stretch{}});
+  auto* below = new WrapRow(theme::spacing.space8, theme::spacing.space8, WrapRow::Lines::trailing);
+  auto* below_place = new QWidget;
+  below_place->setLayout(column({Gap{theme::spacing.space16}, below}));
   auto* team = actions_right_row(t.teamName(), name_line, {});
   auto* line = new QWidget;
-  line->setLayout(column({row({{team, 1}, beside}), below}));
+  line->setLayout(column({row({{team, 1}, beside}), below_place}));
   auto* card = new Surface(nullptr, line);
   for (Button* button : {re_authenticate, log_out}) below->addWidget(button);
-  below->setSpacing(theme::spacing.space8);
 
   follow(card, app.profile.state(), [=](const ProfileState& state) {
     const QString team_name = QString::fromStdString(state.team_name.value_or(""));
@@ -65,9 +67,9 @@ QWidget* make_team_section(app_state::AppState& app) {
     show_action(log_out, state.log_out);
     const bool has_both =
         state.re_authenticate != Action::hidden && state.log_out != Action::hidden;
-    auto* place = has_both ? below : beside;
+    QLayout* place = has_both ? static_cast<QLayout*>(below) : beside;
     for (Button* button : {re_authenticate, log_out}) place->addWidget(button);
-    below->setContentsMargins(0, has_both ? theme::spacing.space16 : 0, 0, 0);
+    below_place->setVisible(has_both);
   });
   return make_section(t.accountInformation(), card);
 }

@@ -73,7 +73,7 @@ void SlideIn::end() {
 void SlideIn::place() {
   if (!drawer_) return;
   setGeometry(parentWidget()->rect());
-  const int width = drawer_->width();
+  const int width = drawer_->sizeHint().width();
   const int shown = static_cast<int>(width * position_.currentValue().toDouble());
   const bool is_reversed = layoutDirection() == Qt::RightToLeft;
   drawer_->setGeometry(is_reversed ? this->width() - shown : shown - width, 0, width, height());

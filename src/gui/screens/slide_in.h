@@ -15,7 +15,7 @@ class SlideIn : public QWidget {
   // `page` is a widget of this one's parent, which both cover.
   SlideIn(QWidget* parent, QWidget* page);
 
-  // Takes the drawer, which keeps its width, or gives it back to the caller.
+  // Takes the drawer, which has the width that it wants, or gives it back to the caller.
   void take(QWidget* drawer);
   void release();
 

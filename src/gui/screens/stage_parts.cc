@@ -3,6 +3,7 @@
 #include <QBasicTimer>
 #include <QPainter>
 
+#include "components/flow.h"
 #include "components/paint.h"
 #include "theme/current.h"
 
@@ -13,6 +14,7 @@ using namespace components;
 namespace {
 
 constexpr int least_button_width = 85;
+constexpr int least_width_with_margins = 480;
 
 class Spinner : public QWidget {
  public:
@@ -43,7 +45,6 @@ QWidget* make_centred_page(QWidget* content, int widest) {
   content->setMaximumWidth(widest);
   auto* page = new QWidget;
   auto* layout = row({Stretch{}, Piece(content, 100), Stretch{}});
-  layout->setContentsMargins(32, 16, 32, 16);
   page->setLayout(column({Stretch{}, layout, Stretch{}}));
   auto* scroll = new QScrollArea;
   scroll->setFrameShape(QFrame::NoFrame);
@@ -51,6 +52,10 @@ QWidget* make_centred_page(QWidget* content, int widest) {
   scroll->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
   scroll->setFocusPolicy(Qt::NoFocus);
   scroll->setWidget(page);
+  arrange_by_width(scroll, least_width_with_margins, [layout](bool is_wide) {
+    const int side = is_wide ? 32 : 0;
+    layout->setContentsMargins(side, 16, side, 16);
+  });
   return scroll;
 }
 

@@ -87,6 +87,7 @@ void RowEditor::first_changed() {
 void RowEditor::place(const QRect& row, const QRect& visible, int first_end) {
   if (second_) first_cell_->setFixedWidth(first_end);
   setGeometry(row);
+  has_line_ = row.bottom() < visible.bottom();
   const QRect part = row.intersected(visible).translated(-row.topLeft());
   // An empty mask would be none.
   setMask(part.isEmpty() ? QRegion(-1, -1, 1, 1) : QRegion(part));
@@ -96,7 +97,7 @@ void RowEditor::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   const auto& colors = theme::colors();
   painter.fillRect(rect(), QColor(colors.bg.base));
-  painter.fillRect(QRect(0, height() - 1, width(), 1), QColor(colors.border.base));
+  if (has_line_) paint_line(painter, QRect(0, height() - 1, width(), 1), colors.border.base);
 }
 
 void RowEditor::keyPressEvent(QKeyEvent* event) {

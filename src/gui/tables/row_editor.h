@@ -53,6 +53,7 @@ class RowEditor : public QWidget {
   QWidget* first_cell_;
   components::Button* save_button_;
   Check check_;
+  bool has_line_ = true;  // below it, where the frame has none
   bool valid_ = false;
   bool saving_ = false;
   std::function<void()> save_, cancel_, resized_;

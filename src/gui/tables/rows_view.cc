@@ -20,6 +20,7 @@ namespace {
 
 constexpr int least_thumb = 200;
 constexpr int copied_ms = 2000;
+constexpr theme::TextStyle header_text = theme::bold12.weighing(600);
 
 class Header : public QHeaderView {
  public:
@@ -34,14 +35,17 @@ class Header : public QHeaderView {
   void paintSection(QPainter* painter, const QRect& section, int number) const override {
     const auto& colors = theme::colors();
     painter->fillRect(section, QColor(colors.bg.raised));
-    painter->fillRect(QRect(section.left(), section.bottom(), section.width(), 1),
-                      QColor(colors.border.base));
+    components::paint_line(*painter, QRect(section.left(), section.bottom(), section.width(), 1),
+                           colors.border.base);
     const auto& table = static_cast<const TableModel&>(*model());
     if (number >= std::ssize(table.columns())) return;  // the actions need no heading
     const QRect box = section.adjusted(RowsView::side_padding, 0, -RowsView::side_padding, -1);
     const QString& label = table.columns()[static_cast<std::size_t>(number)].label;
-    components::draw_line(*painter, box, label, theme::bold12.weighing(600), colors.text.strong,
-                          layoutDirection());
+    painter->setFont(header_text.font());
+    painter->setPen(QColor(colors.text.strong));
+    painter->setLayoutDirection(components::direction_of(label, layoutDirection()));
+    const auto side = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft);
+    painter->drawText(box, static_cast<int>(side) | Qt::AlignVCenter | Qt::TextWordWrap, label);
   }
 };
 
@@ -64,8 +68,8 @@ class RowsView::Cells : public QStyledItemDelegate {
     }
     // Under the last row lies the line of the frame.
     if (index.row() + 1 < view_->model_.rowCount()) {
-      painter->fillRect(QRect(cell.left(), cell.bottom(), cell.width(), 1),
-                        QColor(colors.border.base));
+      components::paint_line(*painter, QRect(cell.left(), cell.bottom(), cell.width(), 1),
+                             colors.border.base);
     }
     if (view_->hasFocus() && index == view_->currentIndex()) {
       const theme::Color ring = colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
@@ -98,8 +102,10 @@ class RowsView::Cells : public QStyledItemDelegate {
         box.setLeft(button.right() + theme::spacing.space4);
       }
     }
-    components::draw_line(painter, box, index.data().toString(), theme::body14, colors.text.primary,
-                          view_->layoutDirection());
+    // What is copied is an address or a name.
+    components::draw_line(painter, box, index.data().toString(),
+                          is_copyable(index) ? theme::monospace13 : theme::body14,
+                          colors.text.primary, view_->layoutDirection());
   }
 
   RowsView* view_;
@@ -122,6 +128,20 @@ RowsView::RowsView(TableModel& model) : model_(model) {
   verticalScrollBar()->setProperty(components::least_thumb_property, least_thumb);
   viewport()->setAutoFillBackground(false);
   setItemDelegate(new Cells(this));
+}
+
+int RowsView::fit_header() {
+  const QFontMetrics metrics(header_text.font());
+  int lines = 1;
+  for (std::size_t i = 0; i < model_.columns().size(); ++i) {
+    const QRect room(0, 0, columnWidth(static_cast<int>(i)) - 2 * side_padding, QWIDGETSIZE_MAX);
+    const QRect words = metrics.boundingRect(room, Qt::TextWordWrap, model_.columns()[i].label);
+    if (room.width() > 0) lines = std::max(lines, words.height() / metrics.height());
+  }
+  const int height = header_height + (lines - 1) * header_text.line_height;
+  horizontalHeader()->setFixedHeight(height);
+  updateGeometries();
+  return height;
 }
 
 void RowsView::paintEvent(QPaintEvent* event) {

@@ -19,9 +19,13 @@ class RowsView : public QTableView {
   static constexpr int top_padding = theme::spacing.space8;
   static constexpr int row_height =
       theme::body14.line_height + 2 * top_padding + 1;  // with the line below
-  static constexpr int header_height = theme::bold12.line_height + 2 * top_padding + 1;
+  static constexpr int header_height =
+      theme::bold12.line_height + 2 * top_padding + 1;  // of one line
 
   explicit RowsView(TableModel& model);
+
+  // Gives the header as many lines as its words need in their columns, and returns its height.
+  int fit_header();
 
   // Called with a row and the place on the screen where its menu belongs.
   using Actions = std::function<void(int row, QPoint below)>;

@@ -13,7 +13,7 @@
 namespace tables {
 
 using components::paint_box;
-using components::snapped;
+using components::paint_line;
 
 namespace {
 
@@ -39,8 +39,7 @@ class Table::Frame : public QWidget {
     for (int column = 0; column + 1 < columns; ++column) {
       const int at = table_->boundary_after(column);
       const int x = layoutDirection() == Qt::LeftToRight ? at : width() - 1 - at;
-      painter.fillRect(snapped(painter, QRectF(x, edge, 1, height() - 2 * edge)),
-                       QColor(colors.border.base));
+      paint_line(painter, QRectF(x, edge, 1, height() - 2 * edge), colors.border.base);
     }
     const double radius = theme::radius().md;
     QPainterPath corners;
@@ -146,7 +145,7 @@ int Table::rows_height() const {
   return std::min(std::max(view_->verticalHeader()->length(), RowsView::row_height), most_height_);
 }
 
-QSize Table::sizeHint() const { return {400, RowsView::header_height + rows_height() + 2 * edge}; }
+QSize Table::sizeHint() const { return {400, header_height_ + rows_height() + 2 * edge}; }
 
 void Table::resizeEvent(QResizeEvent*) { lay_out(); }
 
@@ -155,15 +154,8 @@ void Table::lay_out() {
   frame_->setGeometry(rect());
   frame_->raise();
   const double inner = width() - 2 * edge - (model_->has_actions() ? actions_width : 0);
-  if (width_of_widths_ <= 0) {
-    widths_ = share_width(model_->columns(), usual_least_, inner);
-  } else if (std::abs(inner - width_of_widths_) > 1) {
-    // What the user has dragged keeps its proportions.
-    for (double& width : widths_) width *= inner / width_of_widths_;
-  } else {
-    return;
-  }
-  width_of_widths_ = inner;
+  if (std::exchange(width_of_widths_, inner) == inner) return;
+  widths_ = share_width(model_->columns(), usual_least_, inner);
   use_widths();
 }
 
@@ -174,12 +166,14 @@ void Table::use_widths() {
     view_->setColumnWidth(column, boundary_after(column) - start);
   }
   if (model_->has_actions()) view_->setColumnWidth(static_cast<int>(widths_.size()), actions_width);
+  const int header_height = view_->fit_header();
+  if (std::exchange(header_height_, header_height) != header_height) updateGeometry();
   std::size_t column = 0;
   for (Handle* handle : handles_) {
     while (!model_->columns()[column].resizable) ++column;
     const int at = boundary_after(static_cast<int>(column++));
     const int x = layoutDirection() == Qt::LeftToRight ? at : width() - at;
-    handle->setGeometry(x - handle_width / 2, edge, handle_width, RowsView::header_height - 1);
+    handle->setGeometry(x - handle_width / 2, edge, handle_width, header_height - 1);
     handle->raise();
   }
   frame_->update();

@@ -47,8 +47,9 @@ class Table : public QWidget {
   std::vector<Handle*> handles_;
   double usual_least_ = usual_least_width;
   int most_height_ = 280;
+  int header_height_ = RowsView::header_height;
   std::vector<double> widths_;   // of the columns with text
-  double width_of_widths_ = -1;  // the table's, for which they were made
+  double width_of_widths_ = -1;  // the table's, for which they were shared
 };
 
 }  // namespace tables

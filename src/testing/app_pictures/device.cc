@@ -87,6 +87,11 @@ Device::~Device() {
   settle();
 }
 
+void Device::tell(daemon_status::DaemonStatus status) {
+  while (daemon_.connections == 0) QApplication::processEvents(QEventLoop::AllEvents, 10);
+  daemon_.tell(std::move(status));
+}
+
 void Device::belong_to_consumer() {
   auto& settings = daemon_.settings;
   settings.operation_mode = OperationMode::VaylProxy;

@@ -27,6 +27,8 @@ class Device {
   repositories::RegisteredDaemon& daemon() { return daemon_; }
   host::TestHost& desktop() { return desktop_; }
   app_state::AppState& app() { return *app_; }
+  // Waits until the app listens.
+  void tell(daemon_status::DaemonStatus status);
 
  private:
   void belong_to_consumer();

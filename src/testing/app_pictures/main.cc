@@ -41,8 +41,7 @@ bool write_picture(const Visit& visit, const QCommandLineParser& options) {
   device.window().resize(900, 680);  // which has room for the ways to all pages
   device.window().show();
   device.window().activateWindow();
-  settle();
-  device.daemon().tell(daemon_status::DaemonStatus(daemon_status::Connected()));
+  device.tell(daemon_status::Connected());
   settle();
   if (!go_to(visit, device.window())) {
     std::fprintf(stderr, "no way to %s\n", visit.name.c_str());

@@ -4,7 +4,6 @@
 #include <QAccessible>
 #include <QApplication>
 #include <QDeadlineTimer>
-#include <QPointer>
 #include <QWidget>
 
 #include "texts/localizations.h"
@@ -15,6 +14,11 @@ namespace {
 
 constexpr int patience_ms = 20'000;
 
+bool can_be_pressed(QAccessibleInterface& part) {
+  QAccessibleActionInterface* actions = part.actionInterface();
+  return actions && !actions->actionNames().isEmpty() && !part.state().disabled;
+}
+
 bool is_named(const QAccessibleInterface& control, const QString& wanted) {
   const QString name = control.text(QAccessible::Name);
   return name == wanted || name + ": " + control.text(QAccessible::Description) == wanted;
@@ -22,7 +26,7 @@ bool is_named(const QAccessibleInterface& control, const QString& wanted) {
 
 QAccessibleInterface* find(QAccessibleInterface* part, const QString& name) {
   if (!part || part->state().invisible) return nullptr;
-  if (part->actionInterface() && !part->state().disabled && is_named(*part, name)) return part;
+  if (can_be_pressed(*part) && is_named(*part, name)) return part;
   for (int i = 0; i < part->childCount(); ++i) {
     if (auto* found = find(part->child(i), name)) return found;
   }
@@ -33,10 +37,12 @@ QAccessibleInterface* find(QAccessibleInterface* part, const QString& name) {
 bool press(QWidget& window, const QString& name) {
   for (const QDeadlineTimer deadline(patience_ms); !deadline.hasExpired();) {
     if (auto* control = find(QAccessible::queryAccessibleInterface(&window), name)) {
-      const QPointer<QAbstractButton> button = qobject_cast<QAbstractButton*>(control->object());
-      control->actionInterface()->doAction(control->actionInterface()->actionNames().first());
-      while (button && button->isDown())  // Qt shows the press before it acts
-        QApplication::processEvents(QEventLoop::AllEvents, 10);
+      // A screen reader's press of a button acts only after a tenth of a second.
+      if (auto* button = qobject_cast<QAbstractButton*>(control->object())) {
+        button->click();
+      } else {
+        control->actionInterface()->doAction(control->actionInterface()->actionNames().first());
+      }
       return true;
     }
     QApplication::processEvents(QEventLoop::AllEvents, 10);

@@ -1,0 +1,13 @@
+#pragma once
+
+#include <QWidget>
+#include <string>
+#include <vector>
+
+namespace app_pictures {
+
+// What cannot be read in full: pages that are wider than their room, and words that are cut off or
+// have less room than they need. A text that may end in an ellipsis is not among them.
+std::vector<std::string> find_clipped(const QWidget& window);
+
+}  // namespace app_pictures

@@ -1,0 +1,84 @@
+#include <gmock/gmock.h>
+
+#include <QApplication>
+
+#include "app_pictures/clipping.h"
+#include "app_pictures/visits.h"
+#include "components/modal.h"
+#include "components/toast.h"
+#include "desktop/task_loop.h"
+#include "gui_testing/fixture.h"
+#include "texts/language.h"
+#include "texts/localizations.h"
+
+namespace app_pictures {
+namespace {
+
+using namespace daemon_status;
+using testing::IsEmpty;
+
+template <class Kind>
+void remove(const QWidget& window) {
+  for (QWidget* part : window.findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+    if (dynamic_cast<Kind*>(part)) delete part;
+}
+
+class Languages : public gui_testing::GuiTest, public testing::WithParamInterface<std::string> {
+ protected:
+  Languages() {
+    texts::follow_preferences({{GetParam()}});
+    if (texts::current().is_right_to_left()) QApplication::setLayoutDirection(Qt::RightToLeft);
+  }
+  ~Languages() override {
+    texts::follow_preferences({});
+    QApplication::setLayoutDirection(Qt::LeftToRight);
+  }
+
+  // The window has its least size.
+  static void expect_all_words(Device& device) {
+    for (int step = 0; step < 10; ++step) QApplication::processEvents();
+    remove<components::Toast>(device.window());  // they are on their way
+    EXPECT_THAT(find_clipped(device.window()), IsEmpty());
+  }
+
+  desktop::TaskLoop tasks_;
+};
+
+TEST_P(Languages, ShowAllWordsInTheSmallestWindow) {
+  const std::vector<DaemonStatus> states = {
+      Disconnected(), Unable{ConnectivityCheckFailed{}}, Unable{RegistrationMissing{}},
+      Connecting{ValidatingProxyConfiguration{}}, Connected()};
+  for (const Owner owner : {Owner::nobody, Owner::consumer, Owner::organization}) {
+    Device device(owner);
+    device.window().setUpdatesEnabled(false);  // nobody looks, and it takes time
+    device.window().show();
+    for (const Visit& visit : visits()) {
+      if (visit.owner != owner) continue;
+      SCOPED_TRACE(visit.name);
+      device.window().resize(900, 680);
+      QApplication::processEvents();
+      ASSERT_TRUE(go_to(visit, device.window()));
+      device.window().resize(380, 520);
+      expect_all_words(device);
+      remove<components::Modal>(device.window());
+      if (!visit.name.ends_with("home") && !visit.name.ends_with("connectivity")) continue;
+      for (const DaemonStatus& state : states) {
+        SCOPED_TRACE(state.index());
+        device.tell(state);
+        expect_all_words(device);
+      }
+    }
+  }
+}
+
+std::vector<std::string> all_languages() {
+  std::vector<std::string> names;
+  for (const texts::Language& language : texts::languages()) names.emplace_back(language.name);
+  return names;
+}
+
+INSTANTIATE_TEST_SUITE_P(, Languages, testing::ValuesIn(all_languages()),
+                         [](const auto& language) { return language.param; });
+
+}  // namespace
+}  // namespace app_pictures
