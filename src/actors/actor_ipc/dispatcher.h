@@ -84,6 +84,8 @@ class Dispatcher {
     });
   }
 
+  bool handles(vayl_ipc::RequestKind kind) const { return handlers_.contains(kind); }
+
   // The sender's description outlives the task.
   Task<IpcResponse> handle_ipc_request(vayl_ipc::IpcRequest request,
                                        const vayl_net::ClientInfo& sender) const;

@@ -102,6 +102,19 @@ ASYNC_TEST(Dispatcher, WhoMaySendWhat) {
   }
 }
 
+ASYNC_TEST(Dispatcher, HandlesAllRequestsButThoseAboutUninstallProtection) {
+  Desk desk;
+  co_await desk.open();
+  std::vector<std::string> unhandled;
+#define REQUEST(Name, tag, ...) \
+  if (!desk.server->dispatcher.handles(Name::request_kind)) unhandled.emplace_back(tag);
+#include "vayl_ipc/requests.inc"
+#undef REQUEST
+  // A session answers the status and the choice of broadcasts itself.
+  EXPECT_THAT(unhandled, ElementsAre("get_daemon_status", "get_uninstall_protection_status",
+                                     "unlock_uninstall_protection", "set_suppress_broadcast"));
+}
+
 ASYNC_TEST(Dispatcher, RefusesValuesThatMakeNoSenseAndChangesNothing) {
   Desk desk;
   co_await desk.open();

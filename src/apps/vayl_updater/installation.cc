@@ -6,6 +6,7 @@
 #include "async/join.h"
 #include "async/select.h"
 #include "async/time.h"
+#include "child_process/command.h"
 #include "child_process/supervised.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -109,6 +110,48 @@ Task<error::Result<>> run_installer_with_retry(Surroundings* surroundings, std::
   co_return co_await run_installer(package, request_id);
 }
 
+// The installer replaces one file after the other, and leaves its receipt when all are in place. So
+// the bundle may say the new version although half of it is old.
+Task<bool> has_receipt_of(std::string version) {
+  auto told = co_await child_process::run_command_with_timeout(
+      child_process::CommandLine({.program = platform::resolve("/usr/sbin/pkgutil"),
+                                  .arguments = {"--pkg-info", "com.quorvane.mirrowan.macos"}}),
+      30s);
+  constexpr std::string_view key = "\nversion: ";
+  const std::size_t found = told.output.find(key);
+  if (found == std::string::npos) co_return false;
+  const std::size_t begin = found + key.size();
+  co_return semver::is_same_version(
+      std::string_view(told.output).substr(begin, told.output.find('\n', begin) - begin), version);
+}
+
+error::Result<RequestOutcome> judge(vayl_db::Connection& database, const UpdateRequestRow& request,
+                                    bool is_whole) {
+  auto version = read_installed_version();
+  const bool is_target = version && semver::is_same_version(*version, request.target_version);
+  if (is_target && is_whole) {
+    TRY(record_status(database, request, {.status = UpdateStatus::Completed}));
+    return Completed{request.target_version};
+  }
+  StatusUpdate failure{.status = UpdateStatus::Error};
+  if (version) {
+    failure.error = UpdateError::PostInstallVersionMismatch;
+    failure.error_detail = is_target
+                               ? "Version '" + *version + "' is installed only in part"
+                               : "Installed version '" + *version + "' does not match target '" +
+                                     request.target_version + "'";
+  } else {
+    failure.error = UpdateError::PostInstallVaylMissing;
+    failure.error_detail = version.error().to_debug();
+  }
+  TRY(record_status(database, request, failure));
+  if (!version) {
+    LOG_ERROR("Failed to read installed version. Assuming VAYL is missing")
+        .with("err", version.error());
+  }
+  return Failed{request.request_id, *failure.error};
+}
+
 }  // namespace
 
 error::Result<std::string> read_installed_version() {
@@ -156,35 +199,19 @@ Task<error::Result<RequestOutcome>> handle_install(Surroundings* surroundings,
   if (auto recorded = update_request_status(database, id, std::move(verifying)); !recorded)
     LOG_ERROR("Failed to record Verifying; verifying anyway").with("error", recorded.error());
 
+  const bool is_whole = installed || co_await has_receipt_of(request.target_version);
   auto version = read_installed_version();
-  if (*prepared && !(version && semver::is_same_version(*version, request.target_version)))
+  if (*prepared &&
+      !(is_whole && version && semver::is_same_version(*version, request.target_version)))
     co_await restore_gui(**prepared, &surroundings->shutdown);
   lock.remove();
-  co_return finish_install(database, request);
+  co_return judge(database, request, is_whole);
 }
 
-error::Result<RequestOutcome> finish_install(vayl_db::Connection& database,
-                                             const UpdateRequestRow& request) {
-  auto version = read_installed_version();
-  if (version && semver::is_same_version(*version, request.target_version)) {
-    TRY(record_status(database, request, {.status = UpdateStatus::Completed}));
-    return Completed{request.target_version};
-  }
-  StatusUpdate failure{.status = UpdateStatus::Error};
-  if (version) {
-    failure.error = UpdateError::PostInstallVersionMismatch;
-    failure.error_detail = "Installed version '" + *version + "' does not match target '" +
-                           request.target_version + "'";
-  } else {
-    failure.error = UpdateError::PostInstallVaylMissing;
-    failure.error_detail = version.error().to_debug();
-  }
-  TRY(record_status(database, request, failure));
-  if (!version) {
-    LOG_ERROR("Failed to read installed version. Assuming VAYL is missing")
-        .with("err", version.error());
-  }
-  return Failed{request.request_id, *failure.error};
+Task<error::Result<RequestOutcome>> finish_install(Surroundings* surroundings,
+                                                   UpdateRequestRow request) {
+  const bool is_whole = co_await has_receipt_of(request.target_version);
+  co_return judge(surroundings->database, request, is_whole);
 }
 
 }  // namespace vayl_updater

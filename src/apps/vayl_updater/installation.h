@@ -15,13 +15,13 @@ error::Result<std::string> read_installed_version();
 // is removed by the next start.
 std::string installation_lock_path();
 
-// Installs the package of the request's newest status, and judges by the installed version whether
+// Installs the package of the request's newest status, and judges by what is installed then whether
 // that has succeeded. Goes on to its end also when this process is asked to end.
 async::Task<error::Result<RequestOutcome>> handle_install(
     Surroundings* surroundings, vayl_db::updater::UpdateRequestRow request);
 
-// Judges it by that alone, for a run that has not lived to do so.
-error::Result<RequestOutcome> finish_install(vayl_db::Connection& database,
-                                             const vayl_db::updater::UpdateRequestRow& request);
+// Judges it for a run that has not lived to do so.
+async::Task<error::Result<RequestOutcome>> finish_install(
+    Surroundings* surroundings, vayl_db::updater::UpdateRequestRow request);
 
 }  // namespace vayl_updater

@@ -77,7 +77,7 @@ class Service {
   }
 
   Task<error::Result<RequestOutcome>> handle_request(UpdateRequestRow request);
-  error::Result<RequestOutcome> settle(const UpdateRequestRow& request);
+  Task<error::Result<RequestOutcome>> settle(UpdateRequestRow request);
   std::optional<ExitReason> conclude(const RequestOutcome& outcome);
 
   std::string target_version_for_diagnostics() {
@@ -150,7 +150,7 @@ Task<error::Result<RequestOutcome>> Service::handle_request(UpdateRequestRow req
     co_return Rejected{"request " + request.request_id.to_text() +
                        " should not exist in the status table yet"};
   }
-  if (latest || request.action != UpdateAction::Download) co_return settle(request);
+  if (latest || request.action != UpdateAction::Download) co_return co_await settle(request);
 
   LOG_INFO("Processing new request")
       .with("request_id", request.request_id)
@@ -159,25 +159,26 @@ Task<error::Result<RequestOutcome>> Service::handle_request(UpdateRequestRow req
   auto outcome = co_await handler.run();
   if (!outcome) {
     LOG_ERROR("Update request cannot be handled").with("error", outcome.error());
-    co_return settle(request);
+    co_return co_await settle(request);
   }
   co_return outcome;
 }
 
 // Nobody works on this request any more, or has ever done so, and the daemon waits for its last
 // status.
-error::Result<RequestOutcome> Service::settle(const UpdateRequestRow& request) {
+Task<error::Result<RequestOutcome>> Service::settle(UpdateRequestRow request) {
   auto& database = surroundings_.database;
-  auto latest = TRY(latest_status(database, request.request_id));
+  auto latest = CO_TRY(latest_status(database, request.request_id));
   if (latest &&
       (latest->status == UpdateStatus::Installing || latest->status == UpdateStatus::Verifying))
-    return finish_install(database, request);
-  if (request.action == UpdateAction::Cancel) return handle_cancel(database, request);
-  TRY(record_status(database, request,
+    co_return co_await finish_install(&surroundings_, request);
+  if (request.action == UpdateAction::Cancel) co_return handle_cancel(database, request);
+  CO_TRY(
+      record_status(database, request,
                     {.status = UpdateStatus::Error,
                      .error = UpdateError::DownloadFailed,
                      .error_detail = "the updater ended before the package could be installed"}));
-  return Failed{request.request_id, UpdateError::DownloadFailed};
+  co_return Failed{request.request_id, UpdateError::DownloadFailed};
 }
 
 std::optional<ExitReason> Service::conclude(const RequestOutcome& outcome) {

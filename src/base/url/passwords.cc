@@ -1,5 +1,6 @@
 #include "url/passwords.h"
 
+#include <algorithm>
 #include <string_view>
 
 namespace url {
@@ -23,6 +24,15 @@ std::string without_passwords(std::string text) {
     at = begin + colon + 1 + shown.size();
   }
   return text;
+}
+
+std::string without_secrets(std::string_view url) {
+  std::string shown(url.substr(0, url.find_first_of("?#")));
+  const std::size_t slash = std::min(shown.find('/'), shown.size());
+  const std::size_t begin = shown.compare(slash, 2, "//") == 0 ? slash + 2 : 0;
+  const std::size_t user_end = shown.substr(0, shown.find('/', begin)).rfind('@');
+  if (user_end != std::string::npos && user_end >= begin) shown.erase(begin, user_end + 1 - begin);
+  return shown;
 }
 
 }  // namespace url

@@ -118,3 +118,14 @@ TEST(Url, IsLoggedWithoutItsPassword) {
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(url::without_passwords(text), shown);
 }
+
+TEST(Url, IsShownWithoutWhatOpensIt) {
+  std::pair<std::string_view, std::string_view> cases[] = {
+      {"https://me:pass@word@example.com:8443/a@b?key=1#top", "https://example.com:8443/a@b"},
+      {"me@example.com/a//b@c?key", "example.com/a//b@c"},
+      {"//me@example.com", "//example.com"},
+      {"/a@b#top", "/a@b"},
+      {"", ""},
+  };
+  for (const auto& [text, shown] : cases) EXPECT_EQ(url::without_secrets(text), shown);
+}

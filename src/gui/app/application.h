@@ -10,6 +10,7 @@
 #include "desktop/extension_channel.h"
 #include "desktop/facilities.h"
 #include "desktop/identity_accounts.h"
+#include "desktop/system_recovery.h"
 #include "desktop/task_loop.h"
 #include "desktop/tray.h"
 #include "desktop/web_window.h"
@@ -47,7 +48,8 @@ class Application {
   state::Events<host::PowerEvent> power_;
   state::Events<std::string> app_links_;
   state::Events<> recovery_;
-  desktop::ComputerEvents computer_{power_, recovery_};
+  desktop::ComputerEvents computer_{power_};
+  desktop::SystemRecovery recovery_plugin_{recovery_};
   desktop::Appearance appearance_;
   host::Host host_{window_,   programs_, &sign_in_page_, portal_page_, extension_, tray_,
                    accounts_, settings_, updates_,       power_,       app_links_, recovery_};

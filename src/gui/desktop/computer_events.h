@@ -3,27 +3,22 @@
 #include <QSocketNotifier>
 
 #include "host/host.h"
-#include "platform/recovery.h"
 #include "power/watch.h"
 
 namespace desktop {
 
-// Tells the app what happens to the computer.
+// Tells the app when the computer goes to sleep and wakes.
 class ComputerEvents {
  public:
-  // Both outlive it.
-  ComputerEvents(state::Events<host::PowerEvent>& power, state::Events<>& recovery);
+  explicit ComputerEvents(state::Events<host::PowerEvent>& power);  // which outlives it
 
  private:
   void read_power();
   void tell(host::PowerEvent event, std::string_view words);
-  void read_recovery();
 
   state::Events<host::PowerEvent>& power_;
-  state::Events<>& recovery_;
-  platform::Result<power::Watch> power_watch_;
-  platform::Result<platform::RecoveryWatch> recovery_watch_;
-  std::optional<QSocketNotifier> power_readable_, recovery_readable_;
+  platform::Result<power::Watch> watch_;
+  std::optional<QSocketNotifier> readable_;
 };
 
 }  // namespace desktop

@@ -1,7 +1,6 @@
 #include "engine/engine_lib.h"
 
 #include <dlfcn.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <map>
@@ -10,13 +9,10 @@
 #include "api_wire/interface_hash.h"
 #include "engine/library.h"
 #include "error/try.h"
-#include "fs/path.h"
-#include "platform/processes.h"
+#include "paths/bundle.h"
 
 namespace engine {
 namespace {
-
-constexpr std::string_view place_in_bundle = "/../Frameworks/libapp_bridge.dylib";
 
 // Neither the library nor the table is ever let go: handles may be dropped until the process ends.
 std::atomic<const Library*> loaded = nullptr;
@@ -88,9 +84,7 @@ const Library& library() {
 }
 
 error::Result<EngineLib> EngineLib::init() {
-  auto program = TRY(platform::executable_path(::getpid()));
-  auto folder = fs::parent_directory(program.value_or(""));
-  return init_from(folder.value_or("") + std::string(place_in_bundle));
+  return init_from(paths::bundled_library("libapp_bridge.dylib"));
 }
 
 error::Result<EngineLib> EngineLib::init_from(const std::string& path) {

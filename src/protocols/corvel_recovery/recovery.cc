@@ -133,7 +133,9 @@ void Recovery::on_ack_received(Epoch epoch, std::span<const Range> ranges, Durat
 
   detect_lost_packets(epoch, now, outcome);
   inform_controller(feedback);
-  pto_count_ = 0;
+  // A client's probes may be acknowledged although the handshake hangs, since the server's larger
+  // packets are lost. They must become rarer all the same (RFC 9002 section 6.2.1).
+  if (status.peer_address_validated) pto_count_ = 0;
   set_loss_timer(status, now);
   space.packets.remove_settled(is_bbr_ ? now : now - rtt_.smoothed_rtt);
 }

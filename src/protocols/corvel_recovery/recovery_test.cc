@@ -137,6 +137,20 @@ TEST(LossDetection, AClientProbesUntilTheServerHasValidatedIt) {
   }
 }
 
+TEST(LossDetection, AHandshakeThatHangsIsProbedEverMoreRarely) {
+  Sender sender;
+  sender.status = {};
+  Duration wait{};
+  for (int i = 0; i < 5; ++i) {
+    const Range probe = sender.send(1, Epoch::Initial);
+    sender.now += 10ms;
+    sender.ack({probe}, Epoch::Initial);
+    const Duration before = std::exchange(wait, sender.recovery.loss_timer() - sender.now);
+    EXPECT_GT(wait, before);
+    sender.wait_for_timer();
+  }
+}
+
 TEST(LossDetection, ALostProbeOfTheMtuIsNoCongestion) {
   Sender sender;
   sender.send(1, Epoch::Application, true);

@@ -157,6 +157,7 @@ std::string_view Uri::fragment() const {
 
 std::string Uri::to_debug() const {
   std::string text = text_;
+  if (query()) text.replace(path_end_ + 1, query_end_ - path_end_ - 1, "REDACTED");
   if (!user().empty()) text.replace(authority_begin(), user().size(), "REDACTED@");
   return text;
 }

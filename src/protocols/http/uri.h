@@ -20,7 +20,7 @@ class Uri {
 
   static std::expected<Uri, SyntaxError> from_text(std::string_view text);
   const std::string& to_text() const { return text_; }
-  std::string to_debug() const;  // without user name and password
+  std::string to_debug() const;  // without user, password and query
   // As people write it: host/path. from_text() refuses such a text.
   Uri without_scheme() const;
 

@@ -68,7 +68,8 @@ TEST(Uri, ComparesWithoutTheHostsLetterCaseAndTheFragment) {
   EXPECT_NE(uri("http://host/a"), uri("http://host/A"));
   EXPECT_NE(uri("http://host/a"), uri("https://host/a"));
   EXPECT_NE(uri("http://user:secret@host/"), uri("http://user:Secret@host/"));
-  EXPECT_EQ(uri("http://user:secret@host/").to_debug(), "http://REDACTED@host/");
+  EXPECT_EQ(uri("http://user:secret@host/a?key=1#b").to_debug(),
+            "http://REDACTED@host/a?REDACTED#b");
 }
 
 TEST(Method, IsAnyToken) {

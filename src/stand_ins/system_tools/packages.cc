@@ -12,6 +12,7 @@
 #include "platform/package.h"
 #include "platform/paths.h"
 #include "platform/spawn.h"
+#include "plist/plist.h"
 
 namespace system_tools {
 
@@ -88,6 +89,14 @@ void leave_receipt(const platform::PackageInfo& info) {
       info.identifier, info.version);
 }
 
+std::optional<std::string> version_in(const files::path& receipt) {
+  std::ifstream file(receipt, std::ios::binary);
+  auto list = plist::parse(std::string(std::istreambuf_iterator<char>(file), {}));
+  const auto* content = list ? list->as_dictionary() : nullptr;
+  const auto* version = content ? content->find("PackageVersion") : nullptr;
+  return version && version->as_string() ? std::optional(*version->as_string()) : std::nullopt;
+}
+
 int fail(std::string_view reason) {
   fmt::print(stderr, "installer: {}\n", reason);
   return 1;
@@ -124,16 +133,22 @@ int installer(const Arguments& arguments) {
 }
 
 int pkgutil(const Arguments& arguments) {
-  if (arguments.size() != 2 || arguments[0] != "--forget") {
+  if (arguments.size() != 2 || (arguments[0] != "--pkg-info" && arguments[0] != "--forget")) {
     fmt::print(stderr, "these arguments are not understood\n");
     return 1;
   }
+  const std::string& identifier = arguments[1];
+  const files::path receipt = receipt_of(identifier);
   std::error_code failure;
-  if (files::remove(receipt_of(arguments[1]), failure)) {
-    fmt::print("Forgot package '{}' on '/'.\n", arguments[1]);
+  if (arguments[0] == "--forget" && files::remove(receipt, failure)) {
+    fmt::print("Forgot package '{}' on '/'.\n", identifier);
     return 0;
   }
-  fmt::print(stderr, "No receipt for '{}' found at '/'.\n", arguments[1]);
+  if (auto version = version_in(receipt); version && arguments[0] == "--pkg-info") {
+    fmt::print("package-id: {}\nversion: {}\nvolume: /\nlocation: \n", identifier, *version);
+    return 0;
+  }
+  fmt::print(stderr, "No receipt for '{}' found at '/'.\n", identifier);
   return 1;
 }
 

@@ -12,7 +12,7 @@ namespace system_tools {
 // its postinstall script. Files that only the version before had stay.
 int installer(const Arguments& arguments);
 
-// pkgutil --forget IDENTIFIER
+// pkgutil --pkg-info IDENTIFIER | --forget IDENTIFIER
 int pkgutil(const Arguments& arguments);
 
 }  // namespace system_tools

@@ -46,6 +46,15 @@ TEST_F(DeviceApi, ThatRefusesAnEnrolmentLeavesRoomForTheNext) {
   ask(request::GuildRegistration{sign_in_token()});
 }
 
+TEST_F(DeviceApi, IsNotNeededToConnectAgain) {
+  enrol();
+  for (const char* address : {"192.0.2.20", "192.0.2.21", "2001:db8:20::1", "2001:db8:21::1"})
+    bed({"block", address});
+  kill_and_start();
+  mac.cli({"connect"});
+  mac.wait_for_status("Connected");
+}
+
 TEST_F(DeviceApi, TakesTheEnrolmentAwayOnlyByRefusingItsToken) {
   const std::string id = enrol();
   // A rotation that a user has asked for is tried once.

@@ -238,6 +238,28 @@ TEST_F(Updater, ThatWasKilledLeavesTheVersionBeforeAndSaysSo) {
   expect_unchanged();
 }
 
+TEST_F(Updater, TakesNoVersionForInstalledOfWhichHalfIsMissing) {
+  offer(pack_nothing(next));
+  run_updater();
+  UpdateRequest installing = request();
+  installing.wait_for_status("downloaded");
+  installing.install();
+  installing.wait_for_status("installing installer_failed");
+  updater_->stop(SIGKILL);
+
+  const std::string description =
+      platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist");
+  std::string text = fs::read_to_string_nofollow(description).value();
+  const std::string before = installed_version();
+  for (std::size_t at = 0; (at = text.find(before, at)) != text.npos;)
+    text.replace(at, before.size(), next);
+  std::filesystem::remove(description);
+  std::ofstream(description) << text;
+  ASSERT_EQ(installed_version(), next);
+  run_updater();
+  installing.wait_for_status("error post_install_version_mismatch");
+}
+
 TEST_F(Updater, ThatWasKilledWhileTheInstallerRunsWaitsForIt) {
   offer(pack(next));
   run_updater();

@@ -5,6 +5,7 @@
 #include "async/time.h"
 #include "record/describe.h"
 #include "timing/duration.h"
+#include "url/passwords.h"
 
 namespace api_dex {
 
@@ -63,6 +64,7 @@ DESCRIBE_RECORD(HttpGet) {
 
 HttpGet HttpGet::redacted() const {
   HttpGet copy = *this;
+  copy.request.url = url::without_secrets(request.url);
   if (auto* answer = std::get_if<HttpGetAnswer>(&copy.response)) {
     if (answer->headers) answer->headers = answer->headers->redacted();
     if (answer->body) answer->body->value = "REDACTED";

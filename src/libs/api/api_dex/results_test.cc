@@ -27,15 +27,18 @@ HttpGet answered_with(std::string_view header_value) {
 }
 
 TEST(TestResults, AreUploadedInTheClearAndShownRedacted) {
-  const DexTestData data = answered_with("proxy");
+  HttpGet test = answered_with("proxy");
+  test.request.url = "https://site.example/page?key=1";
+  const DexTestData data = test;
   const std::string body = body_of({{.data = data}});
   EXPECT_THAT(body, HasSubstr(R"(0000","type":"http","data":{"request":{)"));
   EXPECT_THAT(
       body, HasSubstr(R"("headers":[{"name":"via","value":"proxy"}],"body_bytes":0,"body":"page",)"
                       R"("domain_lookup_start":1,"domain_lookup_end":3,)"));
   EXPECT_THAT(body, EndsWith(R"("tunnel_type":"none"}])"));
-  EXPECT_THAT(record::to_json(RedactedDexTestResults::of({}, data, {})),
-              HasSubstr(R"("value":"<REDACTED>"}],"body_bytes":0,"body":"REDACTED",)"));
+  const std::string shown = record::to_json(RedactedDexTestResults::of({}, data, {}));
+  EXPECT_THAT(shown, HasSubstr(R"("value":"<REDACTED>"}],"body_bytes":0,"body":"REDACTED",)"));
+  EXPECT_THAT(shown, HasSubstr(R"("url":"https://site.example/page",)"));
   EXPECT_EQ(body_of({{.data = answered_with("\xff")}}), "no form");
 }
 

@@ -17,6 +17,7 @@ using timing::DateTime;
 using Moment = std::chrono::sys_seconds;
 
 constexpr auto request_timeout = 5s;
+constexpr auto pause_after_failure = 10s;
 constexpr auto assumed_lifetime = 24h;
 constexpr auto refresh_ahead = 12h;
 constexpr auto shortest_use = 1h;
@@ -64,7 +65,8 @@ DateTime refresh_time_of(std::string_view token) {
 
 async::Task<std::optional<std::string>> get_cached_jwt(
     std::weak_ptr<registration::JwtCache> of_registration,
-    std::optional<api_session::GuildSessionContext> session) {
+    std::optional<api_session::GuildSessionContext> session,
+    std::shared_ptr<std::atomic<async::Instant>> next_request) {
   if (!session) co_return std::nullopt;
   auto slot = of_registration.lock();
   if (!slot) {
@@ -74,8 +76,13 @@ async::Task<std::optional<std::string>> get_cached_jwt(
   std::optional<CachedJwt> kept = slot->get();
   if (kept && kept->refresh_time > DateTime(async::wall_now()))
     co_return std::string(kept->token.reveal());
+  auto last_resort = [&]() -> std::optional<std::string> {
+    if (!kept || has_expired(kept->token.reveal())) return std::nullopt;
+    return std::string(kept->token.reveal());
+  };
+  if (async::now() < next_request->load()) co_return last_resort();
 
-  // The next query asks again, so this request need not be repeated.
+  // A later query asks again, so this request need not be repeated.
   auto response = co_await api_client::spawn_and_wait(
       api_endpoints::GetAccessTokenRequest{api_request::NoRetry(), *session}, request_timeout);
   if (response.result) {
@@ -84,14 +91,14 @@ async::Task<std::optional<std::string>> get_cached_jwt(
     co_return std::string(token.reveal());
   }
 
+  next_request->store(async::after(pause_after_failure));
   const api_request::ApiRequestError& error = response.result.error();
   if (std::holds_alternative<api_request::Skipped>(error)) {
     LOG_INFO("Deferring Access JWT fetch for DoH connection").with("error", error);
   } else {
     LOG_ERROR("Error getting Access JWT for DoH connection").with("error", error);
   }
-  if (!kept || has_expired(kept->token.reveal())) co_return std::nullopt;
-  co_return std::string(kept->token.reveal());
+  co_return last_resort();
 }
 
 }  // namespace
@@ -104,11 +111,12 @@ AccessJwtCache::AccessJwtCache(const registration::Registration& registration)
 }
 
 async::Task<std::optional<std::string>> AccessJwtCache::get_jwt() {
-  return get_cached_jwt(slot_, session_);
+  return get_cached_jwt(slot_, session_, next_request_);
 }
 
 void AccessJwtCache::invalidate_jwt() {
   if (auto slot = slot_.lock()) slot->set(std::nullopt);
+  next_request_->store({});
 }
 
 }  // namespace proxying_dns

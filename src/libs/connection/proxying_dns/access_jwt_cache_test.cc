@@ -64,8 +64,11 @@ ASYNC_TEST(AccessToken, BridgesAFailingApiUntilItExpiresOrIsRefused) {
     auto first = co_await tokens.cache.get_jwt();
     tokens.issued.reset();
     co_await async::sleep(29h);
-    EXPECT_EQ(co_await tokens.cache.get_jwt(), first);
+    for (int query = 0; query < 3; ++query) EXPECT_EQ(co_await tokens.cache.get_jwt(), first);
     EXPECT_EQ(tokens.requests, 2);
+    co_await async::sleep(10s);
+    EXPECT_EQ(co_await tokens.cache.get_jwt(), first);
+    EXPECT_EQ(tokens.requests, 3);
     if (refused) tokens.cache.invalidate_jwt();
     if (!refused) co_await async::sleep(1h);
     EXPECT_EQ(co_await tokens.cache.get_jwt(), std::nullopt);

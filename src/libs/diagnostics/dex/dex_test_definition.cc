@@ -2,6 +2,7 @@
 
 #include "record/describe.h"
 #include "text/trim.h"
+#include "url/passwords.h"
 
 namespace dex {
 namespace {
@@ -79,6 +80,7 @@ DESCRIBE_RECORD(DexTestDefinition) {
 DexTestDefData DexTestDefData::redacted() const {
   DexTestDefData copy = *this;
   if (auto* test = std::get_if<HttpTest>(&copy)) {
+    test->host = uri_with_trim(url::without_secrets(test->host.to_text())).value_or(http::Uri());
     if (test->headers) test->headers->headers = test->headers->headers.with_names_only();
     if (test->request_body) test->request_body = secret::Text("REDACTED");
   }

@@ -55,7 +55,8 @@ struct DexTestDefinition {
   timing::DateTime created;
   RECORD(DexTestDefinition);
 
-  // A copy for clients, without the request's header values and body.
+  // A copy for clients, without the secrets of its request: header values, body, and the user and
+  // query of its URL.
   DexTestDefinition redacted() const;
 };
 

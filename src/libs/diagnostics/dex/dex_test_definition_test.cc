@@ -113,6 +113,9 @@ TEST(DexTestDefinition, HidesItsSecretsFromClientsAndLogs) {
   EXPECT_TRUE(shown.contains(
       R"("headers":{"x-key":"<REDACTED>","x-id":"<REDACTED>"},"request_body":"REDACTED"})"))
       << shown;
+  const DexTestDefinition page =
+      read(definition(R"({"kind":"http","method":"GET","host":"me:pass@a.example/x?key=1"})"));
+  EXPECT_EQ(std::get<HttpTest>(page.redacted().data).host.to_text(), "a.example/x");
 
   events::Capture log;
   LOG_INFO("Scheduled").with("test", original);

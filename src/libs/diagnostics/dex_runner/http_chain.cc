@@ -9,6 +9,7 @@
 #include "product/version.h"
 #include "text/utf8.h"
 #include "tls/stream.h"
+#include "url/passwords.h"
 #include "url/url.h"
 
 namespace dex_runner {
@@ -41,17 +42,6 @@ bool have_same_origin(const http::Uri& a, const http::Uri& b) {
 
 bool is_redirect(http::StatusCode status) {
   return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
-}
-
-// Logs and results show neither the user nor the query of a URL.
-std::string without_secrets(std::string_view url) {
-  std::string shown(url.substr(0, url.find_first_of("?#")));
-  std::size_t begin = shown.find("//");
-  if (begin == std::string::npos) return shown;
-  begin += 2;
-  std::size_t at = shown.substr(0, shown.find('/', begin)).rfind('@');
-  if (at != std::string::npos && at >= begin) shown.erase(begin, at + 1 - begin);
-  return shown;
 }
 
 std::uint64_t get_header_bytes(const http::HeaderMap& headers) {
@@ -212,14 +202,14 @@ error::Result<> HttpChain::redirect(const http::HeaderMap& headers) {
   if (!location) return std::unexpected("Redirect location header missing or invalid");
   auto resolve = [&]() -> error::Result<http::Uri> {
     auto base = TRY(url::Url::from_text(url_.to_text()),
-                    "invalid base URL: " + without_secrets(url_.to_text()));
+                    "invalid base URL: " + url::without_secrets(url_.to_text()));
     return TRY(http::Uri::from_text(TRY(base.resolve(*location)).to_text()));
   };
-  http::Uri target =
-      TRY(resolve(), "failed to resolve redirect url, location: " + without_secrets(*location));
+  http::Uri target = TRY(
+      resolve(), "failed to resolve redirect url, location: " + url::without_secrets(*location));
   if (target.host() != url_.host()) {
-    LOG_INFO_TO("dex", "Cross-site redirect from {} to {}", without_secrets(url_.to_text()),
-                without_secrets(target.to_text()));
+    LOG_INFO_TO("dex", "Cross-site redirect from {} to {}", url::without_secrets(url_.to_text()),
+                url::without_secrets(target.to_text()));
   }
   url_ = std::move(target);
   return {};
