@@ -1,6 +1,7 @@
 #include "async/udp_batch.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "error/try.h"
@@ -32,13 +33,14 @@ platform::Result<std::size_t> send_singly(int socket, platform::DatagramRun& run
                                           const sockaddr* to, socklen_t to_size) {
   platform::Result<std::size_t> outcome = 1;
   while (!run.bytes.empty()) {
-    platform::DatagramRun rest = run;
-    auto datagram = take_first(rest);
-    if (::sendto(socket, datagram.data(), datagram.size(), 0, to, to_size) < 0) {
-      outcome = platform::last_error();
-      if (passes(outcome.error())) break;
-    }
-    run = rest;
+    std::array<platform::AddressedDatagram, platform::most_run_segments> datagrams;
+    std::size_t count = 0;
+    for (auto rest = run; !rest.bytes.empty() && count < datagrams.size();)
+      datagrams[count++] = {take_first(rest), to, to_size};
+    auto sent = platform::send_datagrams(socket, std::span(datagrams).first(count));
+    if (!sent) outcome = std::unexpected(sent.error());
+    if (!sent && passes(sent.error())) break;
+    for (std::size_t i = 0; i < sent.value_or(1); ++i) take_first(run);
   }
   return outcome;
 }

@@ -34,6 +34,7 @@ class Control {
 
   virtual Result<> add_anchor(const std::string& anchor) = 0;
   // Every packet meets either all the old rules or all the new ones. A failure leaves the old.
+  // Costs next to nothing when the anchor is known to hold just these rules already.
   virtual Result<> replace_rules(const std::string& anchor, std::span<const Rule> rules) = 0;
   virtual Result<> flush_rules(const std::string& anchor) = 0;
   // Forgets the connections that the anchor's rules have passed.

@@ -1,6 +1,7 @@
 // Each anchor is a table of nftables. Its script is kept in a file as well: a table that has lost
 // rules counts as a filter that was stopped, and starting it loads the script again.
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <linux/netfilter.h>
 #include <linux/netfilter/nf_tables.h>
@@ -87,6 +88,20 @@ platform::Result<std::size_t> count_answers(std::uint16_t question, std::uint16_
   return count;
 }
 
+// The kernel's count of all changes to rules in this network, whoever makes them. Nothing when it
+// cannot be read.
+std::optional<std::uint32_t> count_changes() {
+  auto socket = netlink::Socket::open(NETLINK_NETFILTER);
+  if (!socket) return std::nullopt;
+  std::optional<std::uint32_t> count;
+  netlink::Request question(NFNL_SUBSYS_NFTABLES << 8 | NFT_MSG_GETGEN, 0,
+                            netlink::bytes_of(nfgenmsg()));
+  std::ignore = socket->ask(std::move(question), [&](const netlink::Message& answer) {
+    count = ntohl(netlink::read_as<std::uint32_t>(answer.attribute<nfgenmsg>(NFTA_GEN_ID)));
+  });
+  return count;
+}
+
 // The scripts of the anchors whose tables no longer have their rules.
 Result<std::vector<std::string>> damaged_scripts() {
   std::vector<std::string> damaged;
@@ -150,48 +165,65 @@ class Nftables final : public Control {
   // anchor, which the kernel keeps on their connections, mean nothing.
   Result<> add_anchor(const std::string& anchor) override {
     if (!is_plain_name(anchor)) return std::unexpected(Error{"invalid anchor name: " + anchor});
-    if (!first_marks_.contains(anchor)) first_marks_[anchor] = draw_marks();
+    if (!anchors_.contains(anchor)) anchors_[anchor].first_mark = draw_marks();
     return {};
   }
 
   Result<> replace_rules(const std::string& anchor, std::span<const Rule> rules) override {
-    if (!first_marks_.contains(anchor)) return no_such_anchor();
-    auto script = nft_script(anchor, rules, first_marks_[anchor]);
+    auto known = anchors_.find(anchor);
+    if (known == anchors_.end()) return no_such_anchor();
+    auto script = nft_script(anchor, rules, known->second.first_mark);
     if (!script) return std::unexpected(script.error());
     auto lock = begin_change();
     if (!lock) return std::unexpected(lock.error());
 
     const std::string add_table = "add table inet " + anchor + '\n';
     const std::string whole = add_table + script->sets + script->rules;
+    const std::string before = read(script_path(anchor));
+    const auto changes = count_changes();
+    if (changes && changes == known->second.changes && whole == before) return {};
+    known->second.changes.reset();
+
     fs::path next = scripts_directory() / "next";
     if (!(std::ofstream(next) << whole << std::flush)) return last_failure();
 
-    const std::string before = read(script_path(anchor));
+    std::uint32_t own_changes = 1;
     if (std::string sets = add_new_sets(script->sets, before); !sets.empty()) {
       if (auto loaded = run_nft(add_table + sets); !loaded) return loaded;
+      ++own_changes;
     }
     if (auto loaded = run_nft(script->rules + remove_old_sets(script->sets, before)); !loaded) {
       // Somebody may have removed the sets that were there.
       if (loaded = run_nft(whole); !loaded) return loaded;
     }
     if (::rename(next.c_str(), script_path(anchor).c_str()) != 0) return last_failure();
+    // Had there been more, somebody else might have changed the rules since.
+    if (changes && count_changes() == *changes + own_changes)
+      known->second.changes = *changes + own_changes;
     return {};
   }
 
   Result<> flush_rules(const std::string& anchor) override { return unload("flush", anchor); }
 
   Result<> clear_states(const std::string& anchor) override {
-    if (!first_marks_.contains(anchor)) return no_such_anchor();
-    first_marks_[anchor] = draw_marks();
+    auto known = anchors_.find(anchor);
+    if (known == anchors_.end()) return no_such_anchor();
+    known->second.first_mark = draw_marks();
     return {};
   }
 
   Result<> remove_anchor(const std::string& anchor) override {
-    first_marks_.erase(anchor);
+    anchors_.erase(anchor);
     return unload("delete", anchor);
   }
 
  private:
+  struct Anchor {
+    std::uint32_t first_mark = 0;
+    // The kernel's count after the last load. While it stays, the table holds what was loaded.
+    std::optional<std::uint32_t> changes = {};
+  };
+
   static std::uint32_t draw_marks() {
     return (std::random_device()() | 1u << 31) / marks_of_anchor * marks_of_anchor;
   }
@@ -208,7 +240,7 @@ class Nftables final : public Control {
     return run_nft(verb + " table inet " + anchor + "\n");
   }
 
-  std::map<std::string, std::uint32_t> first_marks_;  // by anchor
+  std::map<std::string, Anchor> anchors_;  // by name
 };
 
 }  // namespace

@@ -17,6 +17,7 @@ using routing::Prefix;
 using Rules = std::vector<const Rule*>;
 
 const std::string set_beginning = "add set inet ";
+constexpr std::size_t least_worth_a_set = 32;  // networks
 
 // The rules of one direction in the order in which the first match decides.
 Rules in_deciding_order(std::span<const Rule> rules, Direction direction) {
@@ -85,8 +86,9 @@ std::string address_match(bool v6, bool of_source) {
   return std::string(v6 ? " ip6" : " ip") + (of_source ? " saddr " : " daddr ");
 }
 
-// Writes the chain for one direction. Neighbouring rules that differ only in the far end's network
-// become one rule with a set, which the kernel searches instead of trying a thousand rules.
+// Writes the chain for one direction. When many neighbouring rules differ only in the far end's
+// network, they become one rule with a set, which the kernel searches instead of trying a thousand
+// rules. Loading takes longer with a new set, which needs a transaction of its own.
 class ChainWriter {
  public:
   ChainWriter(const std::string& table, Direction direction, std::uint32_t first_mark,
@@ -135,8 +137,12 @@ class ChainWriter {
         const Prefix& network = *far_end(*each).network;
         if (network.is_v6 == v6) networks.push_back(network.masked());
       }
-      if (networks.empty()) continue;
-      add_rule(rule, address_match(v6, inbound_) + sets_.match(std::move(networks)));
+      if (networks.size() >= least_worth_a_set) {
+        add_rule(rule, address_match(v6, inbound_) + sets_.match(std::move(networks)));
+      } else {
+        for (const Prefix& each : networks)
+          add_rule(rule, address_match(v6, inbound_) + each.to_text());
+      }
     }
   }
 

@@ -49,4 +49,8 @@ struct ReceivedRun {
 // Answers how many of the places were filled, at least one.
 Result<std::size_t> receive_runs(int socket, std::span<ReceivedRun> places);
 
+// For measurements: from now on this process has no runs, as on systems whose network stack cannot
+// take datagrams joined.
+void switch_off_datagram_offloads();
+
 }  // namespace platform

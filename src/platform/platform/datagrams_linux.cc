@@ -2,6 +2,7 @@
 #include <netinet/udp.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "platform/datagrams.h"
@@ -19,10 +20,22 @@ struct Attachments {
 
 bool has_several(const DatagramRun& run) { return run.bytes.size() > run.segment_size; }
 
+std::atomic<bool> has_offloads = true;
+
+std::unexpected<std::error_code> not_supported() {
+  return std::unexpected(std::make_error_code(std::errc::not_supported));
+}
+
 }  // namespace
+
+void switch_off_datagram_offloads() { has_offloads = false; }
 
 Result<std::size_t> send_runs(int socket, std::span<const DatagramRun> runs, const sockaddr* to,
                               socklen_t to_size) {
+  if (!has_offloads) {
+    runs = runs.first(std::size_t(std::ranges::find_if(runs, has_several) - runs.begin()));
+    if (runs.empty()) return not_supported();
+  }
   mmsghdr messages[most_runs_in_a_call];
   Attachments attachments[most_runs_in_a_call];
   auto count = unsigned(std::min(runs.size(), most_runs_in_a_call));
@@ -47,7 +60,7 @@ Result<std::size_t> send_runs(int socket, std::span<const DatagramRun> runs, con
   if (sent >= 0) return sent;
   // The interface cannot compute checksums, or the segments exceed its MTU.
   if (has_several(runs[0]) && (errno == EIO || errno == EINVAL || errno == EMSGSIZE)) {
-    return std::unexpected(std::make_error_code(std::errc::not_supported));
+    return not_supported();
   }
   return last_error();
 }
@@ -69,7 +82,10 @@ Result<std::size_t> send_datagrams(int socket, std::span<const AddressedDatagram
   return sent;
 }
 
-Result<> coalesce_received_datagrams(int socket) { return set_option(socket, SOL_UDP, UDP_GRO, 1); }
+Result<> coalesce_received_datagrams(int socket) {
+  if (!has_offloads) return not_supported();
+  return set_option(socket, SOL_UDP, UDP_GRO, 1);
+}
 
 Result<std::size_t> receive_runs(int socket, std::span<ReceivedRun> places) {
   mmsghdr messages[most_runs_in_a_call];

@@ -148,8 +148,12 @@ Result<std::span<std::uint8_t>> Device::read() {
 }
 
 Result<std::size_t> Device::write(std::span<const Bytes> packets) {
+  if (state_->header_size == 0) {
+    if (::write(descriptor_, packets[0].data(), packets[0].size()) < 0) return last_error();
+    return 1;
+  }
   Coalesced& joined = state_->joined;
-  if (state_->header_size > 0) coalesce(packets, joined);
+  coalesce(packets, joined);
 
   constexpr OffloadHeader alone;
   iovec pieces[2 + Coalesced::most];

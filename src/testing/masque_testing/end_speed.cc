@@ -1,10 +1,9 @@
 // One end of a MASQUE tunnel on the device utun0, for speed/tunnels.sh, which gives it its address.
 //
-//   masque_testing_end_speed edge|device h3|h2 EDGE:PORT KEY on|off [EDGE_PUBLIC_KEY]
+//   masque_testing_end_speed edge|device h3|h2 EDGE:PORT KEY on|off
 //
-// KEY is the edge's, a file in DER. The next says whether the device's offloads are used. For an
-// edge that knows its devices (speed/daemon.sh) KEY is the device's own, and the edge's follows as
-// text in PEM.
+// KEY is the edge's, a file in DER. The last says whether the offloads of the device and of UDP
+// sockets are used.
 
 #include <cstdio>
 
@@ -13,8 +12,7 @@
 #include "h2_tun/dialer.h"
 #include "h3_tun/dialer.h"
 #include "masque_testing/device.h"
-#include "secret/base64.h"
-#include "text/base64.h"
+#include "platform/datagrams.h"
 #include "tunnel_loop/fixed_connection.h"
 #include "tunnel_loop/tunnel_loop.h"
 
@@ -22,19 +20,9 @@ namespace {
 
 using namespace masque_testing;
 
-edge_dialer::EdgeTunnelRegistration enrolled_with(const cert_utils::KeyPair& key,
-                                                  std::string edge_public_key) {
-  using namespace registration;
-  auto public_key = text::to_base64(key.public_key().value().as_der());
-  auto secret_key = secret::to_base64(key.private_key_contents().value());
-  return {.id = identifiers::ConsumerRegistrationId(),
-          .server_public_key = std::move(edge_public_key),
-          .client_public_key = TunnelClientPublicKey::from_text(public_key).value(),
-          .client_secret_key = TunnelClientSecretKey::from_text(secret_key.reveal()).value()};
-}
-
 async::Task<std::string> run_end(std::vector<std::string> arguments) {
-  const bool is_quic = arguments[1] == "h3";
+  const bool is_quic = arguments[1] == "h3", offloads = arguments[4] == "on";
+  if (!offloads) platform::switch_off_datagram_offloads();
   auto address = ip::SocketAddress::from_text(arguments[2]).value();
   auto key = cert_utils::KeyPair::from_der(fs::read_nofollow(arguments[3]).value()).value();
 
@@ -44,8 +32,8 @@ async::Task<std::string> run_end(std::vector<std::string> arguments) {
   } else {
     edge_dialer::Attempt attempt{
         .peer = address,
-        .registration = std::make_shared<edge_dialer::EdgeTunnelRegistration>(
-            arguments.size() > 5 ? enrolled_with(key, arguments[5]) : registration_pinned_to(key))};
+        .registration =
+            std::make_shared<edge_dialer::EdgeTunnelRegistration>(registration_pinned_to(key))};
     attempt.settings.receive_buffer =
         settings::TunnelReceiveBuffer(7 << 20);  // as the peer asks for
     auto made = co_await dial(is_quic ? &h3_tun::dialer() : &h2_tun::dialer(), std::move(attempt));
@@ -55,7 +43,7 @@ async::Task<std::string> run_end(std::vector<std::string> arguments) {
   auto failure = co_await tunnel_loop::tunnel_loop(
       {.connection = std::make_unique<tunnel_loop::FixedConnection>(std::move(connection.protocol)),
        .context = {.skip_martian_check = true},
-       .device = vayl_tun::PacketIo::open(tun_device::Offloads(arguments[4] == "on")).value(),
+       .device = vayl_tun::PacketIo::open(tun_device::Offloads(offloads)).value(),
        .messages = async::channel<tunnel_loop::ConnectionMessage>(1).receiver});
   co_return failure.to_text();
 }
@@ -63,7 +51,7 @@ async::Task<std::string> run_end(std::vector<std::string> arguments) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc != 6 && argc != 7) return 2;
+  if (argc != 6) return 2;
   async::Runtime runtime({.threads = 1});
   auto tunnel = runtime.spawner().spawn("tunnel", run_end({argv + 1, argv + argc}));
   runtime.block_on([](auto ended) static -> async::Task<> {

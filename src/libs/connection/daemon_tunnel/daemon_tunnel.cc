@@ -63,9 +63,6 @@ Task<StartupResult<TunnelConnectionInfo>> DaemonTunnel::connect(
   parameters.attempt_context.set(&connect_attempt::AttemptFacts::last_attempted_component,
                                  connect_attempt::AttemptedComponent::Tunnel);
   warn_of_conflicts(parameters.dns_split.has_value());
-  CO_TRY(co_await tunnel_data_plane::commit(tunnel_data_plane::make_preconnect_firewall_transaction(
-                                                parameters.routing, config_->fixed_ips),
-                                            config_->firewall));
 
   auto start = async::oneshot<StartupResult<RunningTunnel>>();
   auto end = async::oneshot<TunnelConnectionError>();

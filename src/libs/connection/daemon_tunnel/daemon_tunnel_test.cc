@@ -73,7 +73,7 @@ TEST_F(Session, FailsWhicheverOfItsLoadsTheFilterRefuses) {
   const int before = filter->loads();
   ASSERT_EQ(connect(), "");
   const int loads = filter->loads() - before;
-  EXPECT_GE(loads, 4);  // the split, the edge, the device, the routes
+  EXPECT_EQ(loads, 2);  // the way to the edge, the device
 
   for (int passing = 0; passing < loads; ++passing) {
     disconnect();

@@ -23,8 +23,6 @@ using connection_config::PreparedTunnel;
 using connection_errors::StartupResult;
 using connection_errors::VaylStartupError;
 using firewall::FirewallTransactionBuilder;
-using tunnel_data_plane::commit;
-using Connection = std::unique_ptr<vayl_edge::TunnelConnection>;
 namespace stage = daemon_status;
 
 firewall::Protocol transport_of(const edge_dialer::Dialer& dialer) {
@@ -52,6 +50,10 @@ class SessionRun {
   Task<> run();
 
  private:
+  struct Reached {
+    std::unique_ptr<vayl_edge::TunnelConnection> connection;
+    firewall::EdgeFirewallWindow window;  // not settled yet
+  };
   struct Ready {
     RunningTunnel for_front;
     tunnel_loop::TunnelLoopInputs for_loop;
@@ -59,14 +61,15 @@ class SessionRun {
 
   Task<StartupResult<Ready>> start();
 
-  Task<StartupResult<Connection>> connect_single_protocol(vayl_edge::Protocols protocols);
-  Task<StartupResult<Connection>> connect_with_protocol_racing(vayl_edge::Protocols protocols);
-  Task<StartupResult<Connection>> connect_through_firewall(vayl_edge::Protocols protocols);
+  Task<StartupResult<Reached>> connect_single_protocol(vayl_edge::Protocols protocols);
+  Task<StartupResult<Reached>> connect_with_protocol_racing(vayl_edge::Protocols protocols);
+  Task<StartupResult<Reached>> connect_through_firewall(vayl_edge::Protocols protocols);
   vayl_edge::ConnectorInputs connector_inputs() const;
 
-  Task<StartupResult<Ready>> start_tunnel_processing(Connection connection);
+  Task<StartupResult<Ready>> start_tunnel_processing(Reached reached);
   StartupResult<> note_addresses(vayl_edge::TunnelConnection& connection);
-  Task<StartupResult<PreparedTunnel>> bring_up_device();
+  Task<StartupResult<PreparedTunnel>> bring_up_device(Reached* reached,
+                                                      split_tunnel::TunnelRoutingPlan plan);
   tunnel_loop::TunnelLoopContext loop_context(const ip::SocketAddress& peer) const;
   tunnel_loop::InsideTunnelCheckConfig check_config() const;
 
@@ -90,19 +93,19 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start() {
       session_.choice, asked_.attempt_context.facts().protocol_race_preference);
   auto connecting = protocols.secondary ? connect_with_protocol_racing(protocols)
                                         : connect_single_protocol(protocols);
-  Connection connection = CO_TRY(co_await std::move(connecting));
-  co_return co_await start_tunnel_processing(std::move(connection));
+  Reached reached = CO_TRY(co_await std::move(connecting));
+  co_return co_await start_tunnel_processing(std::move(reached));
 }
 
 // ---- Reaching the edge ----
 
-Task<StartupResult<Connection>> SessionRun::connect_single_protocol(
+Task<StartupResult<SessionRun::Reached>> SessionRun::connect_single_protocol(
     vayl_edge::Protocols protocols) {
   SPAN_DEBUG(span, "connect_single_protocol").with("protocol", protocols.primary->name());
   co_return co_await connect_through_firewall(protocols);
 }
 
-Task<StartupResult<Connection>> SessionRun::connect_with_protocol_racing(
+Task<StartupResult<SessionRun::Reached>> SessionRun::connect_with_protocol_racing(
     vayl_edge::Protocols protocols) {
   SPAN_DEBUG(span, "connect_with_protocol_racing")
       .with("primary", protocols.primary->name())
@@ -110,14 +113,16 @@ Task<StartupResult<Connection>> SessionRun::connect_with_protocol_racing(
   co_return co_await connect_through_firewall(protocols);
 }
 
-Task<StartupResult<Connection>> SessionRun::connect_through_firewall(
+// Whatever will go through the tunnel is held back from the moment that the edge is let through.
+Task<StartupResult<SessionRun::Reached>> SessionRun::connect_through_firewall(
     vayl_edge::Protocols protocols) {
   using tunnel_data_plane::firewall_failure;
   vayl_edge::ConnectorInputs inputs = connector_inputs();
   std::vector transports{transport_of(*protocols.primary)};
   if (protocols.secondary) transports.push_back(transport_of(*protocols.secondary));
-  auto window =
-      co_await firewall::EdgeFirewallWindow::open(inputs.endpoints, config_.firewall, transports);
+  auto window = co_await firewall::EdgeFirewallWindow::open(
+      inputs.endpoints, config_.firewall, transports,
+      tunnel_data_plane::make_preconnect_firewall_transaction(asked_.routing, config_.fixed_ips));
   if (!window) co_return std::unexpected(firewall_failure(window.error()));
 
   vayl_edge::EdgeConnector connector(protocols, std::move(inputs));
@@ -125,10 +130,9 @@ Task<StartupResult<Connection>> SessionRun::connect_through_firewall(
       session_.config, &connector,
       {asked_.retry_until, std::move(asked_.captive_lock), asked_.attempt_context});
   auto outcome = connector.take_outcome();
-  auto settled = co_await window->settle(retried ? std::optional(transport_of((*outcome)->dialer()))
-                                                 : std::nullopt);
-  if (!settled) co_return std::unexpected(firewall_failure(settled.error()));
-  if (retried) co_return *std::move(outcome);
+  if (retried) co_return Reached{*std::move(outcome), *std::move(window)};
+  if (auto closed = co_await window->settle(std::nullopt); !closed)
+    co_return std::unexpected(firewall_failure(closed.error()));
 
   bool timed_out = retried.error() == captive_retry::CaptivePortalRetryError::RetriesTimedOut;
   if (protocols.secondary)
@@ -163,7 +167,8 @@ vayl_edge::ConnectorInputs SessionRun::connector_inputs() const {
 
 // ---- Making a tunnel of it ----
 
-Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Connection connection) {
+Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Reached reached) {
+  auto& connection = reached.connection;
   SPAN_DEBUG(span, "start_tunnel_processing").with("protocol", connection->dialer().name());
   CO_TRY(note_addresses(*connection));
   ip::SocketAddress peer = connection->peer_address();
@@ -172,7 +177,7 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Conne
              asked_.dns_split->inside_tunnel ? "inside" : "outside");
   auto plan = tunnel_data_plane::connection_routing(config_, asked_.dns_split)
                   .plan(asked_.routing, peer.address);
-  PreparedTunnel tunnel = CO_TRY(co_await bring_up_device());
+  PreparedTunnel tunnel = CO_TRY(co_await bring_up_device(&reached, plan));
 
   config_.status.advance_stage(stage::SettingRoutes{});
   auto range = async::watch(plan.include_ranges);
@@ -183,10 +188,8 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Conne
   if (!routes)
     co_return std::unexpected(VaylStartupError::io(routes.error(), "create route manager"));
 
+  // Those rules are in force since the device is allowed; clients know the stage all the same.
   config_.status.advance_stage(stage::ConfiguringFirewallRules{});
-  FirewallTransactionBuilder split_rules;
-  split_firewall_operation(asked_.routing, plan).apply_to(split_rules);
-  CO_TRY(co_await commit(std::move(split_rules), config_.firewall));
 
   using tunnel_loop::ConnectionCommander;
   auto messages =
@@ -220,7 +223,8 @@ StartupResult<> SessionRun::note_addresses(vayl_edge::TunnelConnection& connecti
   return {};
 }
 
-Task<StartupResult<PreparedTunnel>> SessionRun::bring_up_device() {
+Task<StartupResult<PreparedTunnel>> SessionRun::bring_up_device(
+    Reached* reached, split_tunnel::TunnelRoutingPlan plan) {
   config_.status.advance_stage(stage::InitializingTunnelInterface{});
   if (!std::in_range<std::uint16_t>(asked_.mtu))
     co_return std::unexpected(VaylStartupError::io(error::IoKind::invalid_input, "set mtu"));
@@ -236,7 +240,10 @@ Task<StartupResult<PreparedTunnel>> SessionRun::bring_up_device() {
   FirewallTransactionBuilder rules;
   tunnel_data_plane::allow_dns_resolvers(rules, config_, asked_.dns_split);
   rules.allow_interface(tunnel.interface_name, own_addresses);
-  CO_TRY(co_await commit(std::move(rules), config_.firewall));
+  split_firewall_operation(asked_.routing, std::move(plan)).apply_to(rules);
+  auto allowed =
+      co_await reached->window.settle(transport_of(reached->connection->dialer()), rules);
+  if (!allowed) co_return std::unexpected(tunnel_data_plane::firewall_failure(allowed.error()));
 
   CO_TRY(tunnel.start());
   co_return tunnel;

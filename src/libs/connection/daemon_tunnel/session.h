@@ -1,8 +1,9 @@
 // The part of the daemon's tunnel that runs on the tunnel's thread. It owns all that it uses.
 //
-//   1. The firewall lets the edge's endpoints through, and attempts are made until one connects.
-//   2. The device is made, allowed in the firewall, started and given its routes.
-//   3. The firewall closes what is routed there on all other interfaces.
+//   1. The firewall closes what will go through the tunnel, and lets the edge's endpoints through.
+//   2. Attempts are made until one connects.
+//   3. The device is made, allowed in the firewall together with what passes beside it, started and
+//      given its routes.
 //   4. The packet loop runs until it fails.
 //
 // Wherever it ends or is dropped, the connection and the device with its routes go; the firewall

@@ -152,13 +152,14 @@ Task<StartupResult<>> NeTunnel::connect_through_firewall(Start* start) {
   auto retried = co_await captive_retry::retry_with_captive_portal_until(
       config_, &attempt, {asked.retry_until, std::move(asked.captive_lock), asked.attempt_context});
   std::optional<Protocol> winner;
+  firewall::FirewallTransactionBuilder rules;
   if (retried) {
     bool over_udp = attempt.outcome()->via == packet_tunnel_types::TunnelSocketProtocol::Udp;
     winner = over_udp ? Protocol::Udp : Protocol::Tcp;
     note_protocol(asked.attempt_context, choice, *winner);
-    CO_TRY(co_await allow_tunnel(start, *attempt.outcome()));
+    rules = allow_tunnel(start, *attempt.outcome());
   }
-  auto settled = co_await window->settle(winner);
+  auto settled = co_await window->settle(winner, std::move(rules));
   if (!settled) co_return std::unexpected(firewall_failure(settled.error()));
   if (retried) co_return {};
   if (retried.error() == captive_retry::CaptivePortalRetryError::RetriesTimedOut)
@@ -167,20 +168,19 @@ Task<StartupResult<>> NeTunnel::connect_through_firewall(Start* start) {
   co_return failure({NetworkExtensionStartupError::Connect, attempt.outcome().error()});
 }
 
-Task<StartupResult<>> NeTunnel::allow_tunnel(Start* start, NeConnected connected) {
+firewall::FirewallTransactionBuilder NeTunnel::allow_tunnel(Start* start,
+                                                            const NeConnected& connected) {
   connected_peer_ = connected.peer_addr;
   cycle_.senders().set_source_address_if_unset(connected.source_ip);
   start->plan = start->routing.plan(start->asked.routing, connected.peer_addr.address);
 
   config_->status.advance_stage(daemon_status::ConfiguringFirewallRules{});
-  std::string interface = connected.tunnel_interface.to_text();
+  tunnel_name_ = connected.tunnel_interface.to_text();
   firewall::FirewallTransactionBuilder rules;
   split_firewall_operation(start->asked.routing, start->plan).apply_to(rules);
-  rules.allow_interface(interface, std::vector{config_->interface.v4, config_->interface.v6});
+  rules.allow_interface(*tunnel_name_, std::vector{config_->interface.v4, config_->interface.v6});
   tunnel_data_plane::allow_dns_resolvers(rules, *config_, start->asked.dns_split);
-  CO_TRY(co_await tunnel_data_plane::commit(std::move(rules), config_->firewall));
-  tunnel_name_ = std::move(interface);
-  co_return {};
+  return rules;
 }
 
 Task<StartupResult<TunnelConnectionInfo>> NeTunnel::start_serving(Start* start) {

@@ -45,7 +45,8 @@ class NeTunnel final : public tunnel_data_plane::TunnelDataPlane {
   struct Start;
 
   async::Task<StartupResult<>> connect_through_firewall(Start* start);
-  async::Task<StartupResult<>> allow_tunnel(Start* start, Connected connected);
+  // Answers the rules for the extension's device.
+  firewall::FirewallTransactionBuilder allow_tunnel(Start* start, const Connected& connected);
   async::Task<StartupResult<tunnel_data_plane::TunnelConnectionInfo>> start_serving(Start* start);
 
   const connection_config::SharedConnectionConfig config_;

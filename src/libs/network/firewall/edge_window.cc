@@ -10,7 +10,7 @@ namespace firewall {
 
 async::Task<Result<EdgeFirewallWindow>> EdgeFirewallWindow::open(
     std::vector<registration::VaylSocketAddrPair> endpoints, FirewallCommander firewall,
-    std::vector<Protocol> transports) {
+    std::vector<Protocol> transports, FirewallTransactionBuilder together_with) {
   std::vector<ip::SocketAddress> addresses;
   for (const auto& pair : endpoints) {
     for (const ip::SocketAddress& each : {pair.v4, pair.v6}) {
@@ -19,13 +19,12 @@ async::Task<Result<EdgeFirewallWindow>> EdgeFirewallWindow::open(
   }
   // The window has its holes before the engine does, which keeps also what it failed to load.
   EdgeFirewallWindow window(firewall);
-  FirewallTransactionBuilder opening;
   for (Protocol transport : transports) {
     if (std::ranges::count(window.holes_, transport) != 0) continue;
     window.holes_.push_back(transport);
-    opening.allow_tunnel(transport, addresses);
+    together_with.allow_tunnel(transport, addresses);
   }
-  CO_TRY(co_await opening.commit(firewall));
+  CO_TRY(co_await together_with.commit(firewall));
   co_return window;
 }
 
@@ -41,16 +40,16 @@ EdgeFirewallWindow::~EdgeFirewallWindow() {
   closing.fire_and_forget(firewall_);
 }
 
-async::Task<Result<>> EdgeFirewallWindow::settle(std::optional<Protocol> winner) {
-  FirewallTransactionBuilder closing;
+async::Task<Result<>> EdgeFirewallWindow::settle(std::optional<Protocol> winner,
+                                                 FirewallTransactionBuilder together_with) {
   for (Protocol hole : std::exchange(holes_, {})) {
     if (hole == winner) continue;
     LOG_DEBUG("Reverting unused edge firewall hole")
         .with("winner", winner ? "Some(" + std::string(to_text(*winner)) + ")" : "None")
         .with("reverting", hole);
-    closing.allow_tunnel(hole, {});
+    together_with.allow_tunnel(hole, {});
   }
-  return closing.commit(firewall_);
+  return together_with.commit(firewall_);
 }
 
 }  // namespace firewall

@@ -12,17 +12,19 @@ namespace firewall {
 // of an earlier one.
 class EdgeFirewallWindow {
  public:
-  // Completes when all exceptions are in force. After a failure there are none.
+  // Completes when all exceptions are in force. After a failure there are none. Other changes that
+  // are due can go into the same transaction.
   static async::Task<Result<EdgeFirewallWindow>> open(
       std::vector<registration::VaylSocketAddrPair> endpoints, FirewallCommander firewall,
-      std::vector<Protocol> transports);
+      std::vector<Protocol> transports, FirewallTransactionBuilder together_with = {});
 
   EdgeFirewallWindow(EdgeFirewallWindow&& other) noexcept;
   ~EdgeFirewallWindow();
 
   // Removes all exceptions but the winner's, which stays for the tunnel even when the window is
   // dropped.
-  async::Task<Result<>> settle(std::optional<Protocol> winner);
+  async::Task<Result<>> settle(std::optional<Protocol> winner,
+                               FirewallTransactionBuilder together_with = {});
 
  private:
   explicit EdgeFirewallWindow(FirewallCommander firewall) : firewall_(std::move(firewall)) {}

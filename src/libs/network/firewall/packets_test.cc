@@ -1,5 +1,6 @@
 // The rules against real packets.
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 #include <poll.h>
@@ -171,10 +172,13 @@ NETWORK_TEST(Packets, OnlyDroppedSubnetsAreStoppedWhenTheRestIsIgnored) {
 NETWORK_TEST(Packets, NothingSlipsThroughWhileRulesAreReplaced) {
   Running firewall;
   auto drop_also = [](const char* v4, const char* v6) {
-    return Builder()
-        .start({}, CatchAllPolicy::Ignore)
-        .set_dropped_subnets(
-            {network("203.0.113.0/25"), network("2001:db8:f::/120"), network(v4), network(v6)});
+    std::vector<ip::Network> dropped{network("203.0.113.0/25"), network("2001:db8:f::/120"),
+                                     network(v4), network(v6)};
+    for (int i = 0; i < 100; ++i) {  // enough to become sets
+      dropped.push_back(network(fmt::format("10.{}.0.0/24", i)));
+      dropped.push_back(network(fmt::format("2001:db8:c:{}::/64", i)));
+    }
+    return Builder().start({}, CatchAllPolicy::Ignore).set_dropped_subnets(dropped);
   };
   co_await firewall.commit(drop_also("198.51.100.0/24", "2001:db8:a::/48"));
 
@@ -334,6 +338,29 @@ NETWORK_TEST(Packets, RulesThatSomebodyRemovedArePutBack) {
   co_await firewall.commit(Builder().stop());
   EXPECT_TRUE(ensure_firewall_enabled());
   EXPECT_THAT(mac->output_of("nft list ruleset"), IsEmpty());
+}
+
+NETWORK_TEST(Packets, TheSameRulesAreLoadedAgainOnlyAfterSomebodyElsesChange) {
+  Running firewall;
+  auto load = [&] {
+    return firewall.commit(
+        Builder()
+            .start({address("203.0.113.9")}, CatchAllPolicy::Deny)
+            .set_allowed_subnets({network("10.0.0.0/8"), network("172.16.0.0/12")}));
+  };
+  co_await load();
+  const std::string loaded = mac->output_of("nft list ruleset");
+  const std::string with_handles = mac->output_of("nft -a list ruleset");  // new for each load
+  co_await load();
+  EXPECT_EQ(mac->output_of("nft -a list ruleset"), with_handles);
+
+  // One rule for another: by their number, all are still there.
+  const std::string chain = std::string(" inet ") + anchor_name + " outbound ";
+  mac->run("nft insert rule" + chain + "accept; nft delete rule" + chain +
+           "handle $(nft -a list chain" + chain + "| sed -n '$!{s/.*# handle //p}' | tail -1)");
+  EXPECT_NE(mac->output_of("nft list ruleset"), loaded);
+  co_await load();
+  EXPECT_EQ(mac->output_of("nft list ruleset"), loaded);
 }
 
 NETWORK_TEST(Packets, NeitherAnOddNameNorAStrangeNetworkGetsRules) {
