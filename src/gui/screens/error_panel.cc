@@ -4,6 +4,7 @@
 #include "components/copy_text.h"
 #include "components/flow.h"
 #include "components/layout.h"
+#include "components/link.h"
 #include "components/scrolling_text.h"
 #include "components/surface.h"
 #include "components/text.h"
