@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "app_pictures/measurements.h"
+#include "components/flow.h"
 #include "components/layout.h"
 #include "screens/main_view.h"
 
@@ -41,6 +42,7 @@ void settle() {
   for (const QDeadlineTimer deadline(longest_animation_ms);
        !deadline.hasExpired() || std::ranges::any_of(QApplication::allWidgets(), appears);)
     QApplication::processEvents(QEventLoop::AllEvents, 10);
+  components::finish_layouts();
 }
 
 Device::Device(Owner owner) {
