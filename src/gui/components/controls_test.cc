@@ -1,12 +1,14 @@
 #include "components/button.h"
 #include "components/copy_text.h"
 #include "components/link.h"
+#include "components/scrolling_text.h"
 #include "components/toggles.h"
 #include "gui_testing/fixture.h"
 
 #include <QAccessible>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QScrollBar>
 
 namespace components {
 namespace {
@@ -82,6 +84,13 @@ TEST_F(Controls, AParagraphShowsMarkupAsText) {
   EXPECT_TRUE(paragraph->text().contains("&lt;b&gt;Wi-Fi"));
   paragraph->set_content("Without a link there is nothing to press.");
   EXPECT_FALSE(paragraph->focusPolicy() & Qt::TabFocus);
+}
+
+TEST_F(Controls, ALongTextIsScrolledByKeys) {
+  auto* text = show(new ScrollingText(new Paragraph(QStringLiteral("word ").repeated(900)), 60));
+  press(Qt::Key_Tab);
+  press(Qt::Key_Down);
+  EXPECT_GT(text->verticalScrollBar()->value(), 0);
 }
 
 TEST_F(Controls, ATextIsCopiedByKeys) {

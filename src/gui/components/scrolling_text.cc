@@ -27,4 +27,11 @@ QSize ScrollingText::sizeHint() const { return {300, heightForWidth(std::max(wid
 
 QSize ScrollingText::minimumSizeHint() const { return {100, theme::body14.line_height}; }
 
+// Tab passes by texts without links, but not by what has to be scrolled.
+void ScrollingText::resizeEvent(QResizeEvent* event) {
+  QScrollArea::resizeEvent(event);
+  if (widget()->heightForWidth(viewport()->width()) > viewport()->height())
+    widget()->setFocusPolicy(Qt::StrongFocus);
+}
+
 }  // namespace components

@@ -6,8 +6,8 @@ class QLabel;
 
 namespace components {
 
-// A text that is as high as its lines, up to a limit. A longer one scrolls, so that what stands
-// below it stays in sight.
+// A text that is as high as its lines, up to a limit. A longer one scrolls, also by keys, so that
+// what stands below it stays in sight.
 class ScrollingText : public QScrollArea {
  public:
   ScrollingText(QLabel* text, int most_height);
@@ -18,6 +18,8 @@ class ScrollingText : public QScrollArea {
   QSize minimumSizeHint() const override;
 
  private:
+  void resizeEvent(QResizeEvent* event) override;
+
   int most_height_;
 };
 

@@ -15,8 +15,8 @@ namespace {
 constexpr int least_size = 9;
 
 TextStyle scaled(const TextStyle& style, double scale) {
-  const int size = static_cast<int>(style.size * scale);
-  return style.sized(std::max(size, std::min(style.size, least_size)), style.line_height);
+  const int size = std::max(static_cast<int>(style.size * scale), std::min(style.size, least_size));
+  return style.sized(size, style.line_height * size / style.size);
 }
 
 // Below the top of a Text of this style.
