@@ -23,13 +23,15 @@ bool is_too_small(QWidget& widget) {
 
 // Pages scroll, but only up and down.
 bool is_cut_off(const QWidget& widget) {
+  const int empty = widget.height() / 8;  // at the least, above and below the words
   bool scrolls = false;
   for (const QWidget* around = widget.parentWidget(); around; around = around->parentWidget()) {
     const QRect place(widget.mapTo(around, QPoint(0, 0)), widget.size());
     if (place.left() < 0 || place.right() >= around->width()) return true;
     const auto* area = qobject_cast<const QAbstractScrollArea*>(around->parentWidget());
     scrolls = scrolls || (area && area->viewport() == around);
-    if (!scrolls && (place.top() < 0 || place.bottom() >= around->height())) return true;
+    if (!scrolls && (place.top() < -empty || place.bottom() >= around->height() + empty))
+      return true;
     if (around->isWindow()) break;
   }
   return false;
