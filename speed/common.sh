@@ -36,3 +36,17 @@ report() {
     printf "%s: ours %s %s, %s %s %s, ratio %.2f\n", name, ours, unit, peer, theirs, unit, ours / theirs
   }'
 }
+
+# configure_wireguard DEVICE a|b [ENDPOINT]: makes the device of a wireguard-go that end of a pair.
+# The keys are those of RFC 7748 section 6.1.
+configure_wireguard() {
+  local private=(77076d0a7318a57d3c16c17251b26645df4c2f87ebc0992ab177fba51db92c2a
+    5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb)
+  local public=(8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a
+    de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f)
+  local own=$([ "$2" = a ] || echo 1)
+  await test -S "/var/run/wireguard/$1.sock"
+  printf 'set=1\nprivate_key=%s\nlisten_port=2409\npublic_key=%s\n%sallowed_ip=0.0.0.0/0\n\n' \
+    "${private[own]}" "${public[1 - own]}" "${3:+endpoint=$3$'\n'}" |
+    socat - "UNIX-CONNECT:/var/run/wireguard/$1.sock" | grep -q errno=0
+}

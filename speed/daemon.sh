@@ -1,16 +1,15 @@
 #!/usr/bin/env bash
-# The whole daemon on the test bed: what it carries beside the bare tunnel to the same edge (at least
-# 0.9 of that), what it takes while connected and idle (under 0.5 % of a core and 40 MB), and how long
-# a packet has to wait after "connect" and after a change of the uplink.
-#
-# The bed's edge is slower than either, so the processor time says more than the throughput.
+# The whole daemon on the test bed: what it takes while connected and idle (under 0.5 % of a core and
+# 40 MB), how long a packet has to wait after "connect" and after a change of the uplink, and what it
+# carries: at least 0.85 of the bare tunnel, and as much as wireguard-go on the same way.
 source "$(dirname "$0")/common.sh"
-need curl iputils-ping jq openssl
+need curl iperf3 iputils-ping jq openssl socat 'wireguard-go>=0.0.20231211'
 
 export PLATFORM_ROOT=$scratch/mac
 contents="$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents/Resources"
 data="$PLATFORM_ROOT/Library/Application Support/Quorvane"
 site=203.0.113.10
+far_end=192.0.2.40:9443
 patience=60
 
 bed() { "$programs/bin/testbed" "$@"; }
@@ -25,54 +24,109 @@ seconds_of() { awk -v second="$(getconf CLK_TCK)" '{ print ($14 + $15 + $16 + $1
 median() { sort -n | awk '{ all[NR] = $1 } END { print all[int((NR + 1) / 2)] }'; }
 calculate() { awk "BEGIN { printf \"%.$1f\\n\", $2 }"; }
 
-# carry PROCESS: prints Mbit/s of a download, and that process's seconds for a GB.
+# start_far_end h3|h2: an edge that keeps up, unlike the bed's own. It serves one connection.
+start_far_end() {
+  background "${internet[@]}" "$programs/masque_testing_end_speed" edge "$1" $far_end "$scratch/key" on >/dev/null
+  far=$!
+  await "${internet[@]}" ip link show utun0
+}
+
+# A bare tunnel ends when packets come while its device is still down.
+open_far_end() {
+  "${internet[@]}" ip link set utun0 mtu 1280 up
+  "${internet[@]}" ip route add $device_address dev utun0
+}
+
+# stop PROCESS
+stop() {
+  kill "$1" 2>/dev/null || true
+  wait "$1" 2>/dev/null || true
+}
+
+# carry PROCESS FILE: adds a line for each direction: its name, Gbit/s, and that process's seconds for
+# a GB.
 carry() {
-  await is_tunnelled
-  local before bytes seconds
-  before=$(seconds_of "$1")
-  read -r bytes seconds < <(bed mac curl --silent --max-time 5 --output /dev/null \
-    --write-out '%{size_download} %{time_total}\n' http://$site/bytes/100000000000)
-  echo "$(calculate 0 "$bytes * 8 / $seconds / 1e6") $(calculate 2 "($(seconds_of "$1") - $before) / ($bytes / 1e9)")"
-}
-
-# A second device, for the bare tunnel.
-enrol_by_hand() {
-  openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256 |
-    openssl pkcs8 -topk8 -nocrypt -outform DER -out "$scratch/key"
-  jq -n --arg key "$(openssl pkey -inform DER -in "$scratch/key" -pubout -outform DER | base64 -w0)" \
-    '{type: "macos", tos: "2026-01-01T00:00:00Z", key: $key, key_type: "secp256r1", tunnel_type: "masque"}' |
-    bed mac curl --silent --fail --json @- --user-agent "Vayl for macOS" --header "Api-Version: 2026-11-05" \
-      --header "Qz-Client-Version: m-test" https://api.quorvane.example/v0/reg >"$scratch/enrolment"
-}
-enrolled() { jq -r ".result.config.$1" "$scratch/enrolment"; }
-
-# carry_bare h3|h2
-carry_bare() {
-  background "$programs/bin/testbed" mac "$programs/masque_testing_end_speed" device "$1" 192.0.2.40:443 \
-    "$scratch/key" on "$(enrolled 'peers[0].public_key')"$'\n' >&2
-  local end=$!
-  await bed mac ip address add "$(enrolled interface.addresses.v4)" dev utun0
-  bed mac ip link set utun0 mtu 1280 up
-  bed mac ip route add $site dev utun0
-  carry $end
-  kill $end
-  wait $end || true
-}
-
-of() { cut -d ' ' -f "$2" "$scratch/$1" | median; }
-
-# compare h3|h2: in turns, so that both meet the same machine.
-compare() {
-  echo "<dict><key>masque_http_version</key><string>$1_only</string></dict>" >"$data/mdm.xml"
-  await eval "[[ \$(cli settings) == *'MASQUE (HTTP/${1#h})'* ]]"
-  for _ in 1 2 3; do
-    carry_bare "$1" >>"$scratch/$1.bare"
-    connect
-    carry "$daemon" >>"$scratch/$1.daemon"
-    disconnect
+  local before direction
+  for direction in sending receiving; do
+    before=$(seconds_of "$1")
+    bed mac iperf3 --client $site --time 5 --json \
+      $([ $direction = sending ] || echo --reverse) >"$scratch/run.json"
+    jq -r '.end.sum_received | "\(.bits_per_second) \(.bytes)"' "$scratch/run.json" |
+      awk -v direction=$direction -v seconds="$(calculate 2 "$(seconds_of "$1") - $before")" \
+        '{ printf "%s %.2f %.2f\n", direction, $1 / 1e9, seconds / ($2 / 1e9) }' >>"$scratch/$2"
   done
-  report "The daemon over HTTP/${1#h}, throughput" "$(of "$1.daemon" 1)" "bare tunnel" "$(of "$1.bare" 1)" Mbit/s
-  report "The daemon over HTTP/${1#h}, processor time" "$(of "$1.daemon" 2)" "bare tunnel" "$(of "$1.bare" 2)" s/GB
+}
+
+carry_bare() {
+  local end
+  start_far_end "$1"
+  background "$programs/bin/testbed" mac "$programs/masque_testing_end_speed" device "$1" $far_end "$scratch/key" on >/dev/null
+  end=$!
+  await bed mac ip address add $device_address dev utun0
+  bed mac ip link set utun0 mtu 1280 up
+  open_far_end
+  bed mac ip route add $site dev utun0
+  carry $end "$1.bare"
+  stop $end
+  stop $far
+}
+
+# The receive buffer is the one that a Mac gives each UDP socket; here the system's own is a fourth.
+carry_daemon() {
+  echo "<dict><key>masque_http_version</key><string>$1_only</string>
+    <key>override_vayl_endpoint</key><string>$far_end</string>
+    <key>tunnel_receive_buffer_bytes</key><integer>786896</integer></dict>" >"$data/mdm.xml"
+  await eval "[[ \$(cli settings) == *'MASQUE (HTTP/${1#h})'* ]]"
+  start_far_end "$1"
+  open_far_end
+  connect
+  await is_tunnelled
+  carry "$daemon" "$1.daemon"
+  disconnect
+  stop $far
+}
+
+carry_peer() {
+  bed mac ip route add $site dev wga$$
+  carry $peer peer
+  bed mac ip route delete $site dev wga$$
+}
+
+start_peer() {
+  background "$programs/bin/testbed" mac wireguard-go --foreground wga$$ >/dev/null 2>&1
+  peer=$!
+  background "${internet[@]}" wireguard-go --foreground wgb$$ >/dev/null 2>&1
+  configure_wireguard wga$$ a 192.0.2.40:2409
+  configure_wireguard wgb$$ b
+  bed mac ip address add 172.31.0.1/24 dev wga$$
+  "${internet[@]}" ip address add 172.31.0.2/24 dev wgb$$
+  bed mac ip link set wga$$ mtu 1280 up
+  "${internet[@]}" ip link set wgb$$ mtu 1280 up
+}
+
+# of FILE DIRECTION FIELD
+of() { awk -v direction="$2" '$1 == direction' "$scratch/$1" | cut -d ' ' -f "$3" | median; }
+
+# compare: in turns, so that all meet the same machine.
+compare() {
+  local version direction other
+  for _ in 1 2 3; do
+    for version in h3 h2; do
+      carry_bare $version
+      carry_daemon $version
+    done
+    carry_peer
+  done
+  for version in h3 h2; do
+    for direction in sending receiving; do
+      for other in "$version.bare bare tunnel" "peer wireguard-go"; do
+        report "The daemon over HTTP/${version#h}, $direction, throughput" "$(of $version.daemon $direction 2)" \
+          "${other#* }" "$(of "${other%% *}" $direction 2)" Gbit/s
+        report "The daemon over HTTP/${version#h}, $direction, processor time" "$(of $version.daemon $direction 3)" \
+          "${other#* }" "$(of "${other%% *}" $direction 3)" s/GB
+      done
+    done
+  done
 }
 
 # A minute holds each of the daemon's short periods.
@@ -148,6 +202,11 @@ kill $pings
 tell_time "From connect to the first packet" "$scratch/connect"
 tell_time "From a changed uplink to the next packet" "$scratch/uplink"
 
-enrol_by_hand
-compare h3
-compare h2
+
+internet=(nsenter "--net=$(bed namespace internet)" env --unset=PLATFORM_ROOT)
+device_address=$(bed devices | jq -r '.addresses[0]')
+jq -r .MasqueKey "$PLATFORM_ROOT/testbed/registry.json" | base64 --decode |
+  openssl pkcs8 -topk8 -nocrypt -inform DER -outform DER -out "$scratch/key"
+background "${internet[@]}" iperf3 --server >/dev/null
+start_peer
+compare

@@ -1,5 +1,7 @@
 #!/usr/bin/env bash
-# Our tunnels beside wireguard-go: TCP between two namespaces, each end run by the same program.
+# Our tunnels beside wireguard-go: TCP between two namespaces, each end run by the same program. Then
+# both without the offloads of devices and UDP sockets, which a Mac lacks: the wireguard-go of Debian 12
+# itself, of 2022, knows none.
 source "$(dirname "$0")/common.sh"
 need iperf3 iputils-ping jq openssl 'wireguard-go>=0.0.20231211' socat
 
@@ -57,43 +59,46 @@ round_trips() {
   done | awk -F / '/^rtt/ { sum[n++ % 2] += $5 } END { printf "%.3f %.3f\n", 2 * sum[0] / n, 2 * sum[1] / n }'
 }
 
+stop() {
+  kill "$@"
+  wait "$@" 2>/dev/null || true
+}
+
 # compare NAME: our ends with the peer. Stops ours.
 compare() {
   local trips ours
   bring_up utun0 utun0 $our_network
   read -ra trips < <(round_trips)
   read -ra ours < <(carry $our_network)
-  kill "${ends[@]}"
-  wait "${ends[@]}" 2>/dev/null || true
+  stop "${ends[@]}"
   ends=()
   report "$1, throughput" "${ours[0]}" wireguard-go "${peer[0]}" Gbit/s
   report "$1, processor time" "${ours[1]}" wireguard-go "${peer[1]}" s/GB
   report "$1, round trip" "${trips[0]}" wireguard-go "${trips[1]}" ms
 }
 
-# configure_peer DEVICE PRIVATE_KEY PUBLIC_KEY ENDPOINT
-configure_peer() {
-  await test -S "/var/run/wireguard/$1.sock"
-  printf 'set=1\nprivate_key=%s\nlisten_port=2409\npublic_key=%s\nendpoint=%s\nallowed_ip=0.0.0.0/0\n\n' "${@:2}" |
-    socat - "UNIX-CONNECT:/var/run/wireguard/$1.sock" | grep -q errno=0
+# start_peer WIREGUARD_GO: measures it, and leaves it running for the round trips.
+start_peer() {
+  start_end $a "$1" --foreground wga$$ >/dev/null 2>&1
+  start_end $b "$1" --foreground wgb$$ >/dev/null 2>&1
+  configure_wireguard wga$$ a 192.0.2.2:2409
+  configure_wireguard wgb$$ b 192.0.2.1:2409
+  bring_up wga$$ wgb$$ $peer_network
+  read -ra peer < <(carry $peer_network)
+  peers=("${ends[@]}")
+  ends=()
 }
-
-start_end $a wireguard-go --foreground wga$$ >/dev/null 2>&1
-start_end $b wireguard-go --foreground wgb$$ >/dev/null 2>&1
-# The keys of RFC 7748 section 6.1.
-configure_peer wga$$ 77076d0a7318a57d3c16c17251b26645df4c2f87ebc0992ab177fba51db92c2a \
-  de9edb7d7b7dc1b4d35b61c2ece435373f8343c85b78674dadfc7e146f882b4f 192.0.2.2:2409
-configure_peer wgb$$ 5dab087e624a8a4b79e17f8b83800ee66f3bb1292618b6fd1c2f8b27ff88e0eb \
-  8520f0098930a754748b7ddcb43ef75a0dbf3a0d26381af4eba4a98eaa9b4e6a 192.0.2.1:2409
-bring_up wga$$ wgb$$ $peer_network
-read -ra peer < <(carry $peer_network)
-ends=() # these stay, for the round trips
 
 openssl genpkey -algorithm EC -pkeyopt ec_paramgen_curve:P-256 |
   openssl pkcs8 -topk8 -nocrypt -outform DER -out "$scratch/key"
 
+release=$(. /etc/os-release && echo "$VERSION_CODENAME")
+(cd "$scratch" && apt-get -qq -o APT::Sandbox::User=root download "wireguard-go/$release")
+dpkg-deb --extract "$scratch"/wireguard-go_*.deb "$scratch/older"
+
 for offloads in on off; do
-  note=$([ $offloads = on ] || echo " without the device's offloads")
+  note=$([ $offloads = on ] || echo " without offloads")
+  start_peer "$([ $offloads = on ] || echo "$scratch/older")/usr/bin/wireguard-go"
 
   start_end $a "$programs/wireguard_tun_end_speed" 192.0.2.1:2408 192.0.2.2:2408 $offloads
   start_end $b "$programs/wireguard_tun_end_speed" 192.0.2.2:2408 192.0.2.1:2408 $offloads
@@ -105,4 +110,5 @@ for offloads in on off; do
     start_end $a "$programs/masque_testing_end_speed" device h$version 192.0.2.2:443 "$scratch/key" $offloads
     compare "MASQUE over HTTP/$version$note"
   done
+  stop "${peers[@]}"
 done
