@@ -4,6 +4,7 @@
 
 #include "fs/file.h"
 #include "platform/users.h"
+#include "scenarios/administrator.h"
 #include "scenarios/person.h"
 
 namespace scenarios {
@@ -90,10 +91,10 @@ TEST_F(AppDiagnostics, ShowWhatTheAdministratorTests) {
   enrol();
   ask(request::SetAlwaysOn{true});
   mac.wait_for_status("Connected");  // a test that comes earlier is left out for minutes
-  bed({"org", R"({"registration": {"dex_tests": [{
-         "test_id": "7f2f3c4e-1d7a-4b57-9b5a-0d8f0f8f4c11", "name": "The wiki", "interval": 300,
-         "enabled": true, "updated": "2026-01-01T00:00:00Z", "created": "2026-01-01T00:00:00Z",
-         "data": {"kind": "http", "method": "GET", "host": "https://site.example/"}}]}})"});
+  Administrator administrator(bed);
+  administrator.add_test(R"({"kind": "http", "method": "GET", "host": "https://site.example/"})",
+                         "The wiki");
+  administrator.set_tests();
   ask(request::RefreshRegistration{});
   Person person(mac);
   person.press("Diagnostics");

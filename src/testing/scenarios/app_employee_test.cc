@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "platform/paths.h"
+#include "scenarios/administrator.h"
 #include "scenarios/person.h"
 
 namespace scenarios {
@@ -11,9 +12,7 @@ namespace {
 
 class AppEmployee : public Product {
  protected:
-  void let_the_sign_in_expire() const {
-    bed({"notify", R"({"type": "action", "data": {"name": "authenticate", "team": "acme"}})"});
-  }
+  const Administrator administrator{bed};
 };
 
 TEST_F(AppEmployee, SignsInApprovesTheExtensionAndSignsInAgain) {
@@ -34,7 +33,7 @@ TEST_F(AppEmployee, SignsInApprovesTheExtensionAndSignsInAgain) {
   person.miss("Network extension required");
 
   bed.wait_for_request("notifications");
-  let_the_sign_in_expire();
+  administrator.let_sign_ins_expire();
   person.press("Re-authenticate");
   person.leave_page("https://acme.access.quorvane.example");
   person.miss("Session expired");
@@ -73,7 +72,7 @@ TEST_F(AppEmployee, IsSignedInAgainByTheAccountOfTheMac) {
   Person person(mac);
   person.see("Quorvane");
   bed.wait_for_request("notifications");
-  let_the_sign_in_expire();
+  administrator.let_sign_ins_expire();
   EXPECT_THAT(bed.wait_for_request("submit_idp_token").body, testing::HasSubstr("an-access-token"));
 }
 

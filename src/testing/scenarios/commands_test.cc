@@ -1,14 +1,12 @@
 // What administrators have a device do, and the speed tests of its users.
 
-#include <fmt/format.h>
-
 #include <filesystem>
 
 #include "api_dex/command_requests.h"
 #include "json/value.h"
 #include "platform/paths.h"
+#include "scenarios/administrator.h"
 #include "scenarios/protected.h"
-#include "timing/date_time.h"
 #include "vayl_ipc/answers.h"
 
 namespace scenarios {
@@ -21,50 +19,31 @@ class Commands : public ProtectedMac {
  protected:
   Commands() : ProtectedMac({"h3", "daemon"}) {}
 
-  // Gives the command's id.
-  std::string order(const std::string& name, const std::string& args,
-                    std::chrono::seconds lifetime = 10min, const std::string& further = "") const {
-    const std::string id = uuid::Uuid::random().to_text();
-    const timing::DateTime expiration(std::chrono::system_clock::now() + lifetime);
-    push(fmt::format(R"({{"id": "{}", "expiration": "{}", "name": "{}", "args": {}{}}})", id,
-                     expiration.to_text(), name, args, further));
-    return id;
-  }
-  void push(const std::string& command) const {
-    bed({"notify",
-         R"({"type": "action", "data": {"name": "exec-command", "command": )" + command + "}}"});
-  }
-  // The count-th report about a command: its body.
-  std::string wait_for_report(const std::string& id, std::ptrdiff_t count = 1) const {
-    std::string report;
-    bed::wait_until("the report", [&] {
-      std::ptrdiff_t left = count;
-      for (const bed::Request& request : bed.requests("remote_dex_cmd_status"))
-        if (request.path.contains(id) && --left == 0) report = request.body;
-      return left <= 0;
-    });
-    return report;
-  }
+  const Administrator administrator{bed};
 };
 
 TEST_F(Commands, ThatCannotRunAreReportedAsSuch) {
   enrol();
   bed.wait_for_request("notifications");
-  const std::string expired = order("pcap", "{}", -1s);
-  EXPECT_THAT(wait_for_report(expired), StartsWith(R"({"status":"FAILED","error":{"name":"Com)"));
-  const std::string newer = order("pcap", "{}", 10min, R"(, "version": 2)");
-  EXPECT_EQ(wait_for_report(newer),
+  const std::string expired = administrator.order("pcap", "{}", -1s);
+  EXPECT_THAT(administrator.wait_for_report(expired),
+              StartsWith(R"({"status":"FAILED","error":{"name":"Com)"));
+  const std::string newer = administrator.order("pcap", "{}", 10min, R"(, "version": 2)");
+  EXPECT_EQ(administrator.wait_for_report(newer),
             R"({"status":"FAILED","error":{"name":"UnsupportedCommandVersion","value":1}})");
 
   const std::string unknown = R"({"status":"FAILED","error":{"name":"UnknownCommand"}})";
-  EXPECT_EQ(wait_for_report(order("reboot", "{}")), unknown);
-  EXPECT_EQ(wait_for_report(order("pcap", R"({"time-limit-min": "ten"})")), unknown);
+  EXPECT_EQ(administrator.wait_for_report(administrator.order("reboot", "{}")), unknown);
+  EXPECT_EQ(
+      administrator.wait_for_report(administrator.order("pcap", R"({"time-limit-min": "ten"})")),
+      unknown);
 
   // One that is repeated runs again.
   const std::string id = uuid::Uuid::random().to_text();
   for (int count : {1, 2}) {
-    push(R"({"id": ")" + id + R"(", "expiration": "2100-01-01T00:00:00Z", "name": "", "args": 1})");
-    EXPECT_EQ(wait_for_report(id, count), unknown);
+    administrator.push_command(
+        R"({"id": ")" + id + R"(", "expiration": "2100-01-01T00:00:00Z", "name": "", "args": 1})");
+    EXPECT_EQ(administrator.wait_for_report(id, count), unknown);
   }
 }
 
@@ -72,7 +51,7 @@ TEST_F(Commands, CaptureWhatCrossesTheNetwork) {
   enrol();
   bed.wait_for_request("notifications");
   auto ping = mac.start({"ping", "-i", "0.2", "-p", "c0ffee", "203.0.113.10"});
-  const std::string id = order("pcap", R"({"interfaces": ["default", "tunnel"],
+  const std::string id = administrator.order("pcap", R"({"interfaces": ["default", "tunnel"],
                                            "max-file-size-mb": 1, "packet-size-bytes": 2000})");
   mac.wait_for_log("Launching vayl-dex pcap command");
   bed::wait_until("the limit to be reached", [&] {
@@ -80,7 +59,8 @@ TEST_F(Commands, CaptureWhatCrossesTheNetwork) {
     return !bed.requests("remote_dex_cmd_upload").empty();
   });
   // There was no tunnel.
-  EXPECT_EQ(wait_for_report(id), R"({"status":"SUCCESS","error":{"name":"PartialCaptureError"}})");
+  EXPECT_EQ(administrator.wait_for_report(id),
+            R"({"status":"SUCCESS","error":{"name":"PartialCaptureError"}})");
 
   const std::string archive = platform::resolve("/testbed/uploads/" + id + ".zip");
   const std::string report = mac.run({"unzip", "-p", archive, "results.json"}).output;
@@ -101,8 +81,8 @@ TEST_F(Commands, CaptureWhatCrossesTheNetwork) {
 TEST_F(Commands, CollectDiagnosticsOfAllUsers) {
   enrol();
   bed.wait_for_request("notifications");
-  const std::string id = order("vayl-diag", "{}");
-  EXPECT_EQ(wait_for_report(id), R"({"status":"SUCCESS"})");
+  const std::string id = administrator.order("vayl-diag", "{}");
+  EXPECT_EQ(administrator.wait_for_report(id), R"({"status":"SUCCESS"})");
   const std::string listing =
       mac.run({"unzip", "-l", platform::resolve("/testbed/uploads/" + id + ".zip")}).output;
   EXPECT_THAT(listing, HasSubstr("daemon.log"));
@@ -142,7 +122,7 @@ TEST_F(Commands, MeasureTheSpeedInsideTheTunnelAndOutside) {
   connect();
   bed.wait_for_request("notifications");
   bed({"rate", "20"});
-  const std::string id = order("speed-test", "{}");
+  const std::string id = administrator.order("speed-test", "{}");
   bed::wait_until("the tool to run", [&] {
     const std::string programs = mac.run_as_nobody({"ps", "-ww", "-eo", "args"}).output;
     return programs.contains(
@@ -150,7 +130,7 @@ TEST_F(Commands, MeasureTheSpeedInsideTheTunnelAndOutside) {
         "--latency-probe-timeout-ms 5000 -c -\n");
   });
   EXPECT_THAT(mac.run_cli({"debug", "speed-test"}).errors, HasSubstr("already running"));
-  EXPECT_EQ(wait_for_report(id), R"({"status":"SUCCESS"})");
+  EXPECT_EQ(administrator.wait_for_report(id), R"({"status":"SUCCESS"})");
   const auto body = record::from_json<speed_results::SpeedTestDexResults>(
       bed.requests("remote_dex_cmd_speedtest").at(0).body);
   ASSERT_TRUE(body);

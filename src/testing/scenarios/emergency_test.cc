@@ -6,9 +6,9 @@
 #include <iostream>
 
 #include "paths/paths.h"
+#include "scenarios/administrator.h"
 #include "scenarios/protected.h"
 #include "settings/global_configuration.h"
-#include "timing/date_time.h"
 
 namespace scenarios {
 namespace {
@@ -20,20 +20,8 @@ class Emergency : public Protected {
  protected:
   static constexpr const char* ordered = "Admin directed disconnect";
 
-  static std::string state(bool disconnect) {
-    return std::string(R"("disconnect": )") + (disconnect ? "true" : "false") +
-           R"(, "timestamp": ")" + timing::DateTime(std::chrono::system_clock::now()).to_text() +
-           "\"";
-  }
-  void push(const std::string& state) const {
-    bed({"notify",
-         R"({"type": "action", "data": {"name": "emergency-disconnect", )" + state + "}}"});
-  }
-  void order_by_api(bool disconnect) const {
-    const std::string now = state(disconnect);
-    bed({"org", R"({"emergency": {)" + now + "}}"});
-    push(now);
-  }
+  const Administrator administrator{bed};
+
   void order_by_server(bool disconnect) const {
     bed({"signal", disconnect ? "disconnect" : "normal"});
   }
@@ -57,7 +45,7 @@ TELL_WITH(Emergency, any_protocol());
 TEST_P(Emergency, StopsTheTunnelWhoeverOrdersIt) {
   enrol_and_connect();
   const std::pair<const char*, std::function<void(bool)>> sources[] = {
-      {"the service", [&](bool disconnect) { order_by_api(disconnect); }},
+      {"the service", [&](bool disconnect) { administrator.declare_emergency(disconnect); }},
       {"the organisation's server", [&](bool disconnect) { order_by_server(disconnect); }},
       {"the file", order_by_file},
   };
@@ -85,7 +73,7 @@ TEST_P(Emergency, StopsTheTunnelAtOnce) {
   // A tunnel that has gone counts as a change too: its last packet came between two looks.
   auto seen = packets();
   const auto ordered_at = std::chrono::steady_clock::now();
-  push(state(true));
+  administrator.push_emergency(true);
   auto last_packet = ordered_at;
   while (std::chrono::steady_clock::now() < last_packet + 3s) {
     const auto count = packets();
@@ -102,7 +90,7 @@ TEST_P(Emergency, StopsTheTunnelAtOnce) {
 TEST_P(Emergency, OutlivesTheDaemonButForTheAdministratorsCode) {
   enrol_and_connect();
   const std::string code = bed({"override-code", bed.devices().at(0).id});
-  order_by_api(true);
+  administrator.declare_emergency(true);
   wait_for_status(ordered);
   for (const char* address : {"192.0.2.21", "2001:db8:21::1"}) bed({"block", address});
   kill_and_start();
@@ -114,7 +102,7 @@ TEST_P(Emergency, OutlivesTheDaemonButForTheAdministratorsCode) {
   ask(request::SetAlwaysOn{true});
   wait_for_protection();
 
-  order_by_api(false);
+  administrator.declare_emergency(false);
   bed::wait_until("the all-clear", [] {
     const auto settings = ask(request::GetAppSettings{});
     return !settings->emergency_disconnect->disconnect;

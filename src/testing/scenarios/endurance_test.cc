@@ -1,11 +1,38 @@
 // A daemon runs for months, and connects many times a day.
 
+#include "scenarios/levels.h"
+
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <limits>
 
 #include "scenarios/protected.h"
 
 namespace scenarios {
+
+Levels Levels::of(int process) {
+  const std::filesystem::path folder = "/proc/" + std::to_string(process);
+  Levels levels;
+  std::ifstream status(folder / "status");
+  for (std::string name; status >> name;) {
+    if (name == "RssAnon:") status >> levels.kilobytes;
+    if (name == "Threads:") status >> levels.threads;
+    status.ignore(std::numeric_limits<std::streamsize>::max(), '\n');
+  }
+  if (levels.threads == 0) throw std::runtime_error("the levels of a process are not known");
+  levels.descriptors = std::distance(std::filesystem::directory_iterator(folder / "fd"), {});
+  return levels;
+}
+
+void limit_what_sanitizer_keeps() {
+  const char* given = std::getenv("ASAN_OPTIONS");
+  const std::string options = std::string(given ? given : "") +
+                              ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"
+                              ":detect_stack_use_after_return=0:malloc_context_size=2";
+  setenv("ASAN_OPTIONS", options.c_str(), 1);
+}
+
 namespace {
 
 // A few kB a round go into the samples of the statistics and the ring of the DNS log, until those
@@ -21,14 +48,7 @@ std::size_t occurrences(const std::string& text, const std::string& part) {
 
 class Endurance : public Protected {
  protected:
-  void SetUp() override {
-    // What the sanitizer keeps of freed memory, of frames and of call stacks would hide a leak.
-    const char* given = std::getenv("ASAN_OPTIONS");
-    const std::string options = std::string(given ? given : "") +
-                                ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"
-                                ":detect_stack_use_after_return=0:malloc_context_size=2";
-    setenv("ASAN_OPTIONS", options.c_str(), 1);
-  }
+  void SetUp() override { limit_what_sanitizer_keeps(); }
 
   // The status comes from one client that listens: asking for it would take longer than connecting.
   void connect_and_disconnect(int rounds) {
@@ -51,22 +71,7 @@ class Endurance : public Protected {
 
   std::string tasks() { return mac.cli({"debug", "task-dump"}); }
   std::size_t task_count() { return occurrences("\n" + tasks(), "\ntask "); }
-  std::ptrdiff_t descriptor_count() const {
-    return std::ranges::distance(std::filesystem::directory_iterator(of_daemon("fd")));
-  }
-  // Without the pages of files, which the system takes and gives as it pleases.
-  std::size_t memory_in_kilobytes() const {
-    std::ifstream status(of_daemon("status"));
-    for (std::string word; status >> word;) {
-      if (std::size_t size = 0; word == "RssAnon:" && status >> size) return size;
-    }
-    throw std::runtime_error("the daemon's memory is not known");
-  }
-
- private:
-  std::string of_daemon(const std::string& file) const {
-    return "/proc/" + std::to_string(mac.daemon_id()) + "/" + file;
-  }
+  Levels levels() const { return Levels::of(mac.daemon_id()); }
 };
 TELL_WITH(Endurance, any_protocol());
 
@@ -75,8 +80,7 @@ TEST_P(Endurance, TwoHundredConnectionsLeaveMemoryDescriptorsAndTasksLevel) {
   enrol_for_carrier();
   connect_and_disconnect(50);  // pools and caches fill
   const auto tasks_before = task_count();
-  const auto descriptors_before = descriptor_count();
-  const auto memory_before = memory_in_kilobytes();
+  const Levels before = levels();
 
   connect_and_disconnect(150);
   // What the last connection had may still be ending, and a periodic job may be under way. A leak
@@ -86,8 +90,8 @@ TEST_P(Endurance, TwoHundredConnectionsLeaveMemoryDescriptorsAndTasksLevel) {
     return task_count() <= tasks_before + passing;
   })) << tasks();
   bed::wait_until("the descriptors",
-                  [&] { return descriptor_count() <= descriptors_before + passing; });
-  EXPECT_LT(memory_in_kilobytes(), memory_before + 150 * most_kilobytes_a_round);
+                  [&] { return levels().descriptors <= before.descriptors + passing; });
+  EXPECT_LT(levels().kilobytes, before.kilobytes + 150 * most_kilobytes_a_round);
   EXPECT_GE(bed.requests("tunnel").size(), 200u);
   EXPECT_EQ(mac.network_state(), network);
 }

@@ -1,12 +1,9 @@
 // The tests by which an organisation learns how its sites perform from a device.
 
-#include <fmt/format.h>
-
 #include <sstream>
 
-#include "api_dex/dex_test_requests.h"
 #include "platform/paths.h"
-#include "record/describe.h"
+#include "scenarios/administrator.h"
 #include "scenarios/protected.h"
 
 namespace scenarios {
@@ -34,39 +31,19 @@ class ExperienceTests : public ProtectedMac {
     switch_on();
   }
 
-  // Gives the id of a new test, which set_tests() then sends to the device.
-  std::string add_test(const std::string& data) {
-    const std::string id = uuid::Uuid::random().to_text();
-    tests_ += fmt::format(
-        R"({}{{"test_id": "{}", "name": "A test", "interval": 300, "enabled": true,)"
-        R"("updated": "2026-01-01T00:00:00Z", "created": "2026-01-01T00:00:00Z", "data": {}}})",
-        tests_.empty() ? "" : ",", id, data);
-    return id;
-  }
   std::string add_trace(const std::string& host) {
-    return add_test(R"({"kind": "traceroute", "host": ")" + host + "\"}");
+    return administrator_.add_test(R"({"kind": "traceroute", "host": ")" + host + "\"}");
   }
   std::string add_request(const std::string& url, const std::string& further = "") {
-    return add_test(R"({"kind": "http", "method": "GET", "host": ")" + url + "\"" + further + "}");
+    return administrator_.add_test(R"({"kind": "http", "method": "GET", "host": ")" + url + "\"" +
+                                   further + "}");
   }
   void set_tests() {
-    bed({"org", R"({"registration": {"dex_tests": [)" + tests_ + "]}}"});
+    administrator_.set_tests();
     ask(request::RefreshRegistration{});
   }
 
-  // The first that is uploaded.
-  DexTest result_of(const std::string& id) const {
-    std::optional<DexTest> result;
-    bed::wait_until("the result of a test", [&] {
-      for (const bed::Request& upload : bed.requests("dex_test_results")) {
-        auto tests = record::from_json<std::vector<DexTest>>(upload.body).value();
-        auto found = std::ranges::find(tests, uuid::Uuid::from_text(id).value(), &DexTest::test_id);
-        if (found != tests.end()) result = *found;
-      }
-      return result.has_value();
-    });
-    return *std::move(result);
-  }
+  DexTest result_of(const std::string& id) const { return administrator_.result_of(id); }
   HttpGetAnswer answer_to(const std::string& id) const {
     const auto test = std::get<api_dex::HttpGet>(result_of(id).data);
     if (auto* failed = std::get_if<api_dex::HttpGetError>(&test.response))
@@ -96,7 +73,7 @@ class ExperienceTests : public ProtectedMac {
   }
 
  private:
-  std::string tests_;
+  Administrator administrator_{bed};
 };
 
 class CarriedExperienceTests : public ExperienceTests, public WithParamInterface<Carrier> {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "async/channel.h"
+#include "scenarios/administrator.h"
 #include "scenarios/product.h"
 #include "timing/date_time.h"
 #include "vayl_ipc/transient_update.h"
@@ -16,6 +17,8 @@ std::string now() { return timing::DateTime(std::chrono::system_clock::now()).to
 
 class Pushes : public Product {
  protected:
+  const Administrator administrator{bed};
+
   // Those that nobody has acknowledged, of all since the device listens.
   std::ptrdiff_t unacknowledged() const {
     const std::string listing = bed({"notifications"});
@@ -32,10 +35,6 @@ class Pushes : public Product {
     bed.set_policy(R"({"support_url": ")" + support_url + "\"}");
     bed::wait_until("the policy to arrive",
                     [&] { return ask(request::GetSupportUrl{}) == support_url; });
-  }
-  void authenticate(const std::string& further = "") const {
-    bed({"notify",
-         R"({"type": "action", "data": {"name": "authenticate", "team": "acme")" + further + "}}"});
   }
 };
 
@@ -57,10 +56,7 @@ TEST_F(Pushes, AreNotLostHoweverManyComeAndWhateverTheSocketDoes) {
        R"({"type": "notification", "data": {"action": "client-notification", "timestamp": ")" +
            now() +
            R"(", "correlation_id": "", "title": "Blocked", "msg": "By rule", "support_url": ""}})"});
-  bed({"notify",
-       R"({"type": "action", "data": {"name": "emergency-disconnect", "disconnect": true, )"
-       R"("timestamp": ")" +
-           now() + R"("}})"});
+  administrator.push_emergency(true);
   mac.wait_for_status("Admin directed disconnect");
   wait_until_acknowledged();
   EXPECT_THAT(bed.requests("notifications"), SizeIs(1));
@@ -95,7 +91,7 @@ async::Task<std::string> wait_for_update(std::string wanted, std::function<void(
 TEST_F(Pushes, HaveTheMacSignInAgainByItself) {
   enrol_unattended();
   bed.wait_for_request("notifications");
-  authenticate();
+  administrator.let_sign_ins_expire();
   EXPECT_EQ(bed.wait_for_request("execute_access_reauth").status, 200);
   mac.wait_for_log("Service token reauth succeeded");
 }
@@ -104,7 +100,8 @@ TEST_F(Pushes, HaveTheUserSignInAgain) {
   enrol();
   bed.wait_for_request("notifications");
   async::Runtime runtime({.threads = 2});
-  EXPECT_THAT(runtime.block_on(wait_for_update("guild_reauth", [&] { authenticate(); })),
+  EXPECT_THAT(runtime.block_on(
+                  wait_for_update("guild_reauth", [&] { administrator.let_sign_ins_expire(); })),
               HasSubstr("guild_reauth"));
   const auto visit =
       mac.run({"curl", "--silent", "--output", "/dev/null", "--write-out", "%{redirect_url}",
@@ -123,8 +120,8 @@ TEST_F(Pushes, HaveTheAppSignInAgainSilently) {
   enrol();
   bed.wait_for_request("notifications");
   async::Runtime runtime({.threads = 2});
-  const std::string asked =
-      runtime.block_on(wait_for_update("request_sso_token", [&] { authenticate(); }));
+  const std::string asked = runtime.block_on(
+      wait_for_update("request_sso_token", [&] { administrator.let_sign_ins_expire(); }));
   EXPECT_THAT(asked, HasSubstr(R"("openid")"));
   const std::size_t id = asked.find(R"("id":")") + 6;
   const auto fetches = bed.requests("get_registration_config").size();

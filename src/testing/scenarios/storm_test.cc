@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "daemon_status/daemon_status.h"
+#include "scenarios/administrator.h"
 #include "scenarios/protected.h"
 
 namespace scenarios {
@@ -25,9 +26,10 @@ constexpr std::chrono::seconds longest_recovery = is_sanitized ? bed::patience :
 
 // Who takes a step, and is given its words.
 enum class Actor {
-  bed,     // the test bed, which waits until it has happened
-  user,    // vayl-cli, as root; nobody waits for it unless it has to be lifted
-  killer,  // of the process that is named; the system starts it again
+  bed,            // the test bed, which waits until it has happened
+  user,           // vayl-cli, as root; nobody waits for it unless it has to be lifted
+  killer,         // of the process that is named; the system starts it again
+  administrator,  // who orders a command, or what order() makes of it; nobody waits for that
 };
 
 struct Step {
@@ -69,6 +71,8 @@ const std::vector<Step> for_everybody = {
     {Actor::bed, {"script", "/v0", "--delay", "5s", "--times", "5"}, {"script", "clear"}},
     {Actor::user, {"tunnel", "rotate-keys"}},
     {Actor::user, {"debug", "reconnect"}},
+    {Actor::user, {"debug", "extra", "start"}},
+    {Actor::user, {"debug", "extra", "stop"}},
     {Actor::user, {"mode", "vayl+doh"}, {"mode", "vayl"}},
     {Actor::user, {"mode", "vayl+dot"}, {"mode", "vayl"}},
     {Actor::user, {"mode", "tunnel_only"}, {"mode", "vayl"}},
@@ -79,7 +83,7 @@ const std::vector<Step> for_everybody = {
 
 // All sites, without the service's own addresses: an entry that holds one of those is ignored.
 const std::string included =
-    R"({"exclude": null, "include": [{"address": "203.0.113.0/24"}, {"address": "2001:db8:100::/40"}]})";
+    R"({"exclude": null, "include": [{"address": "203.0.113.0/26"}, {"address": "2001:db8:100::/40"}]})";
 
 const std::vector<Step> for_organisations = {
     {Actor::bed, {"policy", R"({"tunnel_protocol": "wireguard"})"}},
@@ -89,6 +93,11 @@ const std::vector<Step> for_organisations = {
     {Actor::bed, {"policy", included}, {"policy", R"({"include": null})"}},
     {Actor::bed, {"portal", "redirect"}, {"portal", "open"}},
     {Actor::bed, {"listeners", "hang-up"}, {"listeners", "serve"}},
+    {Actor::administrator, {"emergency", "begins"}, {"emergency", "ends"}},
+    {Actor::administrator, {"experience-test"}},
+    {Actor::administrator, {"pcap"}},
+    {Actor::administrator, {"speed-test"}},
+    {Actor::administrator, {"vayl-diag"}},
 };
 
 const std::vector<Step> for_consumers = {
@@ -127,6 +136,7 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
     steps_.insert(steps_.end(), for_everybody.begin(), for_everybody.end());
     // Else the filter would be taken out of a portal's way.
     bed.set_policy(R"({"captive_portal": 0})");
+    bed.set_policy(bed({"speed-servers"}));
   }
 
   void TearDown() override {
@@ -194,6 +204,9 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
         break;
       case Actor::killer:
         kill(step.action.back());
+        break;
+      case Actor::administrator:
+        order(step.action);
     }
   }
 
@@ -201,6 +214,20 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
     tell("lifted: " + step.to_text());
     if (step.actor == Actor::bed) bed(step.lifting);
     if (step.actor == Actor::user) mac.cli(step.lifting);
+    if (step.actor == Actor::administrator) order(step.lifting);
+  }
+
+  void order(const bed::Words& words) {
+    if (words[0] == "emergency") {
+      if (!std::exchange(has_emergency_, true)) from_now_on(Terms::searching);
+      administrator_.declare_emergency(words[1] == "begins");
+    } else if (words[0] == "experience-test") {
+      administrator_.add_test(
+          R"({"kind": "http", "method": "GET", "host": "https://site.example/"})");
+      administrator_.set_tests();
+    } else {
+      administrator_.order(words[0]);
+    }
   }
 
   void kill(const std::string& process) {
@@ -219,6 +246,11 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
       auto status = try_to_ask(request::GetDaemonStatus{});
       return status && status->to_text().contains("Connected");
     };
+    if (has_emergency_) {
+      has_emergency_ = !administrator_.has_been_heard() || !is_connected();
+      take_leaks();
+      return "an emergency is just over";
+    }
     from_now_on(Terms::searching);
     if (!is_connected()) return "not connected";
     for (const char* family : {"--ipv4", "--ipv6"})
@@ -232,6 +264,8 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
   std::vector<Step> steps_;
   std::vector<Step> in_force_;
   std::vector<bed::Process> clients_;
+  Administrator administrator_{bed};
+  bool has_emergency_ = false;  // everything may leave the Mac, until it has connected again
 };
 
 Seed from_environment(const char* name, Seed otherwise) {
@@ -250,6 +284,7 @@ INSTANTIATE_TEST_SUITE_P(, Storm,
 
 TEST_P(Storm, LeavesTheMacProtectedAndSoonOnline) {
   enrol_connect_and_watch();
+  if (carrier_of(GetParam()).organization != "consumer") bed.wait_for_request("notifications");
   from_now_on(Terms::searching);
   blow();
   lift_all();

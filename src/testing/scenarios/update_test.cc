@@ -21,14 +21,12 @@ TEST_P(Update, HappensByItselfOnceThePolicyNamesTheNextVersion) {
   enrol_connect_and_watch();
   from_now_on(Terms::between_tunnels);
   const std::string registration = registration_id();
-  bed({"package", next, pack(next)});
-  bed({"org", R"({"registration": {"version_config": {"target_client_version": ")" + next +
-                  R"(", "public_key": ")" + bed({"package", "key"}) + R"("}}})"});
+  order_version(bed, next);
 
   // The daemon leaves a Mac alone that has just started.
   std::this_thread::sleep_for(std::chrono::minutes(5));
   bed.wait_for_request("download");
-  wait_for_package("the next version", [] { return installed_version() == next; });
+  wait_patiently("the next version", [] { return installed_version() == next; });
   mac.wait_for_log("Starting the service version=" + next);
   if (GetParam().provider == "network_extension") {
     // As the app does by itself when it is open.

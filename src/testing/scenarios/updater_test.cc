@@ -31,22 +31,19 @@ vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).val
 
 }  // namespace
 
-void wait_for_package(std::string_view what, const std::function<bool()>& holds) {
-  const auto end = std::chrono::steady_clock::now() + 4 * bed::patience;
-  while (!holds()) {
-    if (std::chrono::steady_clock::now() > end)
-      throw std::runtime_error("waited in vain for " + std::string(what));
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  }
-}
-
 std::string pack(const std::string& version) {
   std::string file = package_path(version);
   bed::Process packing({PACKAGER, "--strip", platform::root(), file, version});
-  wait_for_package("the package", [&] { return !packing.running(); });
+  wait_patiently("the package", [&] { return !packing.running(); });
   auto packed = packing.wait();
   if (packed.status != 0) throw std::runtime_error(packed.errors);
   return file;
+}
+
+void order_version(const bed::Bed& bed, const std::string& version) {
+  bed({"package", version, pack(version)});
+  bed({"org", R"({"registration": {"version_config": {"target_client_version": ")" + version +
+                  R"(", "public_key": ")" + bed({"package", "key"}) + R"("}}})"});
 }
 
 std::string pack_nothing(const std::string& version) {
@@ -105,7 +102,7 @@ std::string UpdateRequest::status() const {
 void UpdateRequest::wait_for_status(const std::string& wanted) const {
   std::string seen;
   try {
-    wait_for_package("the status " + wanted, [&] { return (seen = status()) == wanted; });
+    wait_patiently("the status " + wanted, [&] { return (seen = status()) == wanted; });
   } catch (const std::runtime_error& error) {
     throw std::runtime_error(std::string(error.what()) + "; last seen: " + seen);
   }

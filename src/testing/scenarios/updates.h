@@ -2,22 +2,19 @@
 
 #pragma once
 
-#include <functional>
 #include <string>
-#include <string_view>
 
 #include "bed/bed.h"
+#include "scenarios/patience.h"
 #include "uuid/identifier.h"
 #include "vayl_db/updater.h"
 
 namespace scenarios {
 
-// As bed::wait_until, with more patience: packages are large, and moving one takes an overloaded
-// machine minutes.
-void wait_for_package(std::string_view what, const std::function<bool()>& holds);
-
 // Packs what is installed on the bed's Mac as if it were another version, and returns the file.
 std::string pack(const std::string& version);
+// Has the devices of "acme" move to that version, which is made of what is installed.
+void order_version(const bed::Bed& bed, const std::string& version);
 // A file that says it is that version, and is no package otherwise.
 std::string pack_nothing(const std::string& version);
 
