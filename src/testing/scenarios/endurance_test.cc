@@ -25,14 +25,6 @@ Levels Levels::of(int process) {
   return levels;
 }
 
-void limit_what_sanitizer_keeps() {
-  const char* given = std::getenv("ASAN_OPTIONS");
-  const std::string options = std::string(given ? given : "") +
-                              ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"
-                              ":detect_stack_use_after_return=0:malloc_context_size=2";
-  setenv("ASAN_OPTIONS", options.c_str(), 1);
-}
-
 namespace {
 
 // A few kB a round go into the samples of the statistics and the ring of the DNS log, until those
@@ -48,7 +40,14 @@ std::size_t occurrences(const std::string& text, const std::string& part) {
 
 class Endurance : public Protected {
  protected:
-  void SetUp() override { limit_what_sanitizer_keeps(); }
+  void SetUp() override {
+    // What the sanitizer keeps of freed memory, of frames and of call stacks would hide a leak.
+    const char* given = std::getenv("ASAN_OPTIONS");
+    const std::string options = std::string(given ? given : "") +
+                                ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"
+                                ":detect_stack_use_after_return=0:malloc_context_size=2";
+    setenv("ASAN_OPTIONS", options.c_str(), 1);
+  }
 
   // The status comes from one client that listens: asking for it would take longer than connecting.
   void connect_and_disconnect(int rounds) {

@@ -14,8 +14,4 @@ struct Levels {
   static Levels of(int process);
 };
 
-// For programs that are started later: what the sanitizer keeps of freed memory, of frames and of
-// call stacks would hide a leak.
-void limit_what_sanitizer_keeps();
-
 }  // namespace scenarios
