@@ -88,8 +88,9 @@ Task<Result> IpcManager::change(Request<Result> request) {
 }
 
 Task<> IpcManager::sync_daemon_status() {
+  const auto told_before = statuses_told_;
   if (auto status = co_await calls_.wait_for_daemon_status()) {
-    on_status(*std::move(status));
+    on_status_answer(*std::move(status), told_before);
   } else {
     LOG_ERROR("Could not ask for the daemon's status").with("err", status.error());
   }
@@ -168,15 +169,18 @@ Task<IpcResult<>> IpcManager::ping(SharedSession session) {
 // Tells the app what it has missed. The last status that it knows may no longer be true: when the
 // daemon is slow to give the present one, that is a problem, which ends when the status comes.
 Task<> IpcManager::synchronize(SharedSession session) {
+  const auto told_before = statuses_told_;
   const auto [status, is_updating] = co_await async::join(
       async::timeout(patience, session->calls.wait_for_daemon_status()),
       async::timeout(patience, session->calls.get_package_update_in_progress()));
   if (session_ != session) co_return;  // lost meanwhile
-  if (status && *status) on_status(**status);
+  if (status && *status) on_status_answer(**status, told_before);
   if (is_updating && *is_updating) on_update(update::PackageUpdateStateChanged{**is_updating});
 
-  if (!status) LOG_WARN("The daemon does not give its status");
-  problem_.set(status ? std::nullopt : std::optional(DaemonConnectionProblem::not_responding));
+  const bool is_status_known = status || statuses_told_ != told_before;
+  if (!is_status_known) LOG_WARN("The daemon does not give its status");
+  problem_.set(is_status_known ? std::nullopt
+                               : std::optional(DaemonConnectionProblem::not_responding));
   for (TransientUpdate changed :
        {TransientUpdate(update::SettingsUpdated()), TransientUpdate(update::ConfigurationUpdated()),
         TransientUpdate(update::LocalPolicyConfigurationsUpdated()),
@@ -212,6 +216,7 @@ Task<> IpcManager::listen(SharedSession session) {
   while (!is_lost) {
     co_await async::select(on(session->statuses.receive(),
                               [&](std::optional<DaemonStatus> status) {
+                                ++statuses_told_;
                                 if (status) on_status(*std::move(status));
                                 is_lost = !status;
                               }),
@@ -223,6 +228,11 @@ Task<> IpcManager::listen(SharedSession session) {
   if (session_ != session) co_return;
   session_.reset();
   on_lost();
+}
+
+// The daemon answers and tells side by side, so a status that it has told since may be newer.
+void IpcManager::on_status_answer(DaemonStatus status, std::uint64_t told_before) {
+  if (statuses_told_ == told_before) on_status(std::move(status));
 }
 
 void IpcManager::on_status(DaemonStatus status) {

@@ -84,6 +84,7 @@ class IpcManager {
   async::Task<> reconnect();
 
   void on_status(daemon_status::DaemonStatus status);
+  void on_status_answer(daemon_status::DaemonStatus status, std::uint64_t told_before);
   void on_update(vayl_ipc::TransientUpdate update);
   bool is_for_this_user() const;
 
@@ -97,6 +98,7 @@ class IpcManager {
   std::optional<std::uint32_t> session_in_front_;
 
   SharedSession session_;  // null while there is none
+  std::uint64_t statuses_told_ = 0;
   state::SingleFlight<vayl_ipc::IpcResult<>> connecting_;
   async::TaskHandle<> listening_;
   async::TaskHandle<> reconnecting_;

@@ -102,6 +102,19 @@ ASYNC_TEST(IpcManager, TakesNoOldStatusForThePresentOne) {
   EXPECT_EQ(world.manager.status().value(), DaemonStatus(daemon_status::Connected()));
 }
 
+ASYNC_TEST(IpcManager, KeepsAStatusThatIsNewerThanTheAnswer) {
+  World world;
+  world.daemon.calls.wait_for_daemon_status = []() static -> Task<IpcResult<DaemonStatus>> {
+    co_await async::sleep(milliseconds(5));
+    co_return DaemonStatus(daemon_status::Disconnected());
+  };
+  auto starting = async::spawn_local("starting", world.manager.initialize());
+  co_await async::sleep(milliseconds(1));
+  world.daemon.tell(DaemonStatus(daemon_status::Connected()));
+  EXPECT_TRUE(co_await starting.wait());
+  EXPECT_EQ(world.manager.status().value(), DaemonStatus(daemon_status::Connected()));
+}
+
 ASYNC_TEST(IpcManager, SeesADaemonThatGoesWhileItIsAsked) {
   World world;
   world.daemon.calls.wait_for_daemon_status = [&world] {

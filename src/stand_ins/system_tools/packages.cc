@@ -80,13 +80,16 @@ class Unpacked {
   const files::path folder_ = platform::resolve("/var/db/platform/installer");
 };
 
+// Nobody finds half of a receipt.
 void leave_receipt(const platform::PackageInfo& info) {
   const files::path receipt = receipt_of(info.identifier);
   files::create_directories(receipt.parent_path());
-  std::ofstream(receipt) << fmt::format(
+  const files::path draft = receipt.string() + ".new";
+  std::ofstream(draft) << fmt::format(
       "<plist version=\"1.0\">\n<dict>\n\t<key>PackageIdentifier</key>\n\t<string>{}</string>\n"
       "\t<key>PackageVersion</key>\n\t<string>{}</string>\n</dict>\n</plist>\n",
       info.identifier, info.version);
+  files::rename(draft, receipt);
 }
 
 std::optional<std::string> version_in(const files::path& receipt) {
