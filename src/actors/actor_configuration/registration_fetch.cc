@@ -14,9 +14,21 @@ using api_endpoints::VaylRegistrationResponse;
 using registration::RefreshInProgress;
 using registration::Registered;
 using registration::Registration;
+using registration::TunnelClientPublicKey;
 
 constexpr std::chrono::seconds fetch_delay{10};
 constexpr std::chrono::seconds until_key_check{10}, between_key_checks{30};
+
+namespace {
+
+// Whether the keys were rotated after the service had made this answer. That of the rotation is
+// newer, and has brought all that this one could.
+bool is_outdated(const Registration& updated, const TunnelClientPublicKey& key_when_asked) {
+  return updated.config.own_public_key == key_when_asked &&
+         updated.secrets.public_key != key_when_asked;
+}
+
+}  // namespace
 
 RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
                                      KeyRotation& rotation, bus::Inbox& inbox)
@@ -100,7 +112,9 @@ void RegistrationFetch::fetch(const Registration& registration) {
   deadline_ = async::never;
   const std::uint64_t number = ++fetches_;
   api_.call(Request{api_session::session_of(registration), state_.alternate_network},
-            [this, number](auto answered) { return on_fetched(std::move(answered), number); })
+            [this, number, key = registration.secrets.public_key](auto answered) {
+              return on_fetched(std::move(answered), number, key);
+            })
       .deliver([this, number](const IpcResponse& response) {
         if (number == fetches_) answer_clients(response);
       });
@@ -110,7 +124,8 @@ void RegistrationFetch::answer_clients(const IpcResponse& response) {
   for (Responder& respond : std::exchange(waiting_, {})) respond(response);
 }
 
-Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std::uint64_t number) {
+Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std::uint64_t number,
+                                                TunnelClientPublicKey key) {
   if (!answered.result) {
     const auto& error = answered.result.error();
     bool is_superseded = is_cancelled(error) && number != fetches_;
@@ -120,18 +135,20 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
       state_.registration.send(Registered{due_for_refresh(*state_.any_registration())});
     co_return IpcStatus::of(error);
   }
-  auto status = co_await apply_fetched(*std::move(answered.result));
+  auto status = co_await apply_fetched(*std::move(answered.result), std::move(key));
   if (state_.is<RefreshInProgress>())
     state_.registration.send(Registered{state_.any_registration()});
   co_return status;
 }
 
-Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse response) {
+Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse response,
+                                                 TunnelClientPublicKey key) {
   auto updated = updated_by(std::move(response));
   if (!updated) {
     LOG_WARN("Failed to convert API response to RegistrationConfig").with("err", updated.error());
     co_return IpcStatus::InvalidApiResponse;
   }
+  if (is_outdated(*updated, key)) co_return IpcStatus::Success;
   auto status = co_await active_.replace_with_updated(*updated);
   auto configured = state_.settings()->vayl_tunnel_protocol;
   auto registered = updated->config.tunnel_key_data.tunnel_type;
@@ -171,14 +188,16 @@ Task<> RegistrationFetch::patch_device_info(std::optional<ip::Address> source) {
   if (!state_.any_registration()) LOG_WARN("No active registration found for patching device info");
   auto session = state_.get_session_details_for_gf();
   if (!session) co_return;
+  auto key = state_.any_registration()->secrets.public_key;
   auto facts = co_await read_device_facts();
   if (source) facts.mac_address = co_await primary_mac_address(*source);
-  api_.spawn(api_endpoints::PatchRegistrationRequest{*session, facts, state_.alternate_network},
-             [this](auto answered) { return on_patched(std::move(answered)); });
+  api_.spawn(
+      api_endpoints::PatchRegistrationRequest{*session, facts, state_.alternate_network},
+      [this, key = std::move(key)](auto answered) { return on_patched(std::move(answered), key); });
 }
 
 Task<IpcResponse> RegistrationFetch::on_patched(
-    Answered<api_endpoints::PatchRegistrationRequest> answered) {
+    Answered<api_endpoints::PatchRegistrationRequest> answered, TunnelClientPublicKey key) {
   if (!answered.result) co_return IpcStatus::of(answered.result.error());
   auto updated = updated_by(*std::move(answered.result));
   if (!updated) {
@@ -186,6 +205,7 @@ Task<IpcResponse> RegistrationFetch::on_patched(
         .with("err", updated.error());
     co_return IpcStatus::InvalidApiResponse;
   }
+  if (is_outdated(*updated, key)) co_return IpcStatus::Success;
   auto status = co_await active_.replace_with_updated(*std::move(updated));
   if (status != IpcStatus::Success)
     LOG_WARN("PatchRegistration update completed with non-success status").with("result", status);

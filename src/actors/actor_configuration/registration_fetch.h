@@ -46,9 +46,13 @@ class RegistrationFetch {
 
   void fetch(const registration::Registration& registration);
   void answer_clients(const IpcResponse& response);
-  Task<IpcResponse> on_fetched(Answered<Request> answered, std::uint64_t number);
-  Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response);
-  Task<IpcResponse> on_patched(Answered<api_endpoints::PatchRegistrationRequest> answered);
+  // `key` is the device's own when the request was made.
+  Task<IpcResponse> on_fetched(Answered<Request> answered, std::uint64_t number,
+                               registration::TunnelClientPublicKey key);
+  Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response,
+                                registration::TunnelClientPublicKey key);
+  Task<IpcResponse> on_patched(Answered<api_endpoints::PatchRegistrationRequest> answered,
+                               registration::TunnelClientPublicKey key);
 
   // A copy of the active registration, updated with the response.
   std::expected<registration::Registration, api_endpoints::RegistrationConversionError> updated_by(

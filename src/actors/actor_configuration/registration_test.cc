@@ -335,6 +335,23 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   EXPECT_EQ(device.active()->secrets.public_key, key);
 }
 
+ASYNC_TEST(Rotation, IsNotRepeatedForAnAnswerThatIsOlder) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  auto refresh = device.client_asks(request::RefreshRegistration{});
+  co_await settle();
+  auto rotation = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
+  EXPECT_EQ(co_await rotation.wait(), "Success");
+
+  answer(device.take<Fetch>(), response_for(stored));
+  EXPECT_EQ(co_await refresh.wait(), "Success");
+  EXPECT_EQ(device.active()->secrets.public_key, key);
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
+}
+
 ASYNC_TEST(Rotation, WhoseKeysCannotBeStoredIsLookedIntoBeforeTheNextConnection) {
   TestDevice device;
   auto stored = registration_with("");
