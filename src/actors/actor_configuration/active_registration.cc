@@ -140,6 +140,8 @@ Task<IpcStatus> ActiveRegistration::replace_with_updated(Registration registrati
     co_return IpcStatus::RegistrationMismatch;
   }
   if (!service_has_our_key(registration)) {
+    // This answer has overtaken that of a rotation, which will bring the same and our keys.
+    if (rotation_.is_bringing(registration.config.own_public_key)) co_return IpcStatus::Success;
     LOG_ERROR("Registration public key mismatch. Rotating keys to fix disparity")
         .with("remote_key", registration.config.own_public_key)
         .with("local_key", registration.secrets.public_key);

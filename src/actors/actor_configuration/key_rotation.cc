@@ -30,12 +30,17 @@ KeyRotation::KeyRotation(State& state, ApiRequests& api, ActiveRegistration& act
 void KeyRotation::spawn(const registration::Registration& registration,
                         std::optional<RegistrationTunnelKeys> keys) {
   Goal goal(registration.secrets.registration_id, keys.value_or(configured_keys()));
-  if (auto latest = latest_.lock(); latest && *latest == goal) return;
+  if (auto latest = latest_.lock(); latest && latest->goal == goal) return;
   if (auto request = Request::from_registration(registration, goal.second)) {
     call(*std::move(request)).deliver(nullptr);
   } else {
     LOG_ERROR("Failed to construct rotate keys request").with("err", request.error());
   }
+}
+
+bool KeyRotation::is_bringing(const registration::TunnelClientPublicKey& key) const {
+  auto latest = latest_.lock();
+  return latest && latest->key == key;
 }
 
 Served KeyRotation::on_rotate_keys(ConfigRequest<request::RotateKeys>) {
@@ -52,10 +57,11 @@ Served KeyRotation::on_rotate_keys(ConfigRequest<request::RotateKeys>) {
 
 StateRequestOutcome KeyRotation::call(Request request) {
   request.alternate_network = state_.alternate_network;
-  auto goal = std::make_shared<const Goal>(request.context.reg_id(), request.tunnel_keys);
-  latest_ = goal;
-  return api_.call(std::move(request), [this, goal = std::move(goal)](auto answered) mutable {
-    goal.reset();
+  auto running = std::make_shared<const Running>(
+      Goal(request.context.reg_id(), request.tunnel_keys), request.secrets.keys.public_key);
+  latest_ = running;
+  return api_.call(std::move(request), [this, running = std::move(running)](auto answered) mutable {
+    running.reset();
     return on_answer(std::move(answered));
   });
 }

@@ -18,9 +18,16 @@ class KeyRotation {
   void spawn(const registration::Registration& registration,
              std::optional<registration::RegistrationTunnelKeys> keys = std::nullopt);
 
+  // Whether the latest rotation is still running and will bring this key.
+  bool is_bringing(const registration::TunnelClientPublicKey& key) const;
+
  private:
   using Request = api_endpoints::RotateKeysRequest;
   using Goal = std::pair<identifiers::RegistrationId, registration::RegistrationTunnelKeys>;
+  struct Running {
+    Goal goal;
+    registration::TunnelClientPublicKey key;
+  };
 
   Served on_rotate_keys(ConfigRequest<request::RotateKeys>);
   StateRequestOutcome call(Request request);
@@ -33,7 +40,7 @@ class KeyRotation {
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
-  std::weak_ptr<const Goal> latest_;  // kept alive by the handler that waits for its answer
+  std::weak_ptr<const Running> latest_;  // kept alive by the handler that waits for its answer
 };
 
 }  // namespace actor_configuration

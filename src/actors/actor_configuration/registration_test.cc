@@ -335,21 +335,32 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   EXPECT_EQ(device.active()->secrets.public_key, key);
 }
 
-ASYNC_TEST(Rotation, IsNotRepeatedForAnAnswerThatIsOlder) {
-  TestDevice device;
-  auto stored = registration_with("acme");
-  co_await device.start_with(stored);
-  auto refresh = device.client_asks(request::RefreshRegistration{});
-  co_await settle();
-  auto rotation = device.client_asks(request::RotateKeys{});
-  co_await settle();
-  auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
-  EXPECT_EQ(co_await rotation.wait(), "Success");
-
-  answer(device.take<Fetch>(), response_for(stored));
-  EXPECT_EQ(co_await refresh.wait(), "Success");
-  EXPECT_EQ(device.active()->secrets.public_key, key);
-  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
+ASYNC_TEST(Rotation, IsNotRepeatedForARefreshThatItCrosses) {
+  for (bool is_answer_older : {true, false}) {
+    TestDevice device;
+    auto stored = registration_with("acme");
+    co_await device.start_with(stored);
+    auto refresh = device.client_asks(request::RefreshRegistration{});
+    auto rotation = device.client_asks(request::RotateKeys{});
+    co_await settle();
+    auto refreshed = response_for(stored);
+    auto rotating = device.take<RotateKeysRequest>();
+    auto key = rotating.request.as<RotateKeysRequest>()->secrets.keys.public_key;
+    if (is_answer_older) {
+      accept_rotation(std::move(rotating), stored);
+      co_await settle();
+      answer(device.take<Fetch>(), refreshed);
+    } else {
+      refreshed.key = key.to_text();
+      answer(device.take<Fetch>(), refreshed);
+      co_await settle();
+      accept_rotation(std::move(rotating), stored);
+    }
+    EXPECT_EQ(co_await refresh.wait(), "Success");
+    EXPECT_EQ(co_await rotation.wait(), "Success");
+    EXPECT_EQ(device.active()->secrets.public_key, key);
+    EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
+  }
 }
 
 ASYNC_TEST(Rotation, WhoseKeysCannotBeStoredIsLookedIntoBeforeTheNextConnection) {
