@@ -3,15 +3,14 @@
 #include <algorithm>
 
 #include "components/disclosure.h"
+#include "components/divider.h"
 #include "components/flow.h"
 #include "components/layout.h"
-#include "components/paint.h"
 #include "components/surface.h"
 #include "components/text.h"
 #include "connection_quality/summary.h"
 #include "diagnostics_screen/charts.h"
 #include "diagnostics_screen/dex_details.h"
-#include "theme/current.h"
 
 namespace diagnostics_screen {
 
@@ -50,16 +49,11 @@ QWidget* make_details(const DexTest& test) {
   return nullptr;
 }
 
-class Divider : public QWidget {
- public:
-  Divider() { setFixedHeight(1); }
-
- private:
-  void paintEvent(QPaintEvent*) override {
-    QPainter painter(this);
-    paint_line(painter, rect(), theme::colors().border.base);
-  }
-};
+Divider* make_divider() {
+  auto* divider = new Divider([](auto& colors) { return colors.border.base; });
+  divider->setFixedHeight(1);
+  return divider;
+}
 
 }  // namespace
 
@@ -94,7 +88,7 @@ class DexTestList::Row : public QWidget {
     lines->setContentsMargins(16, 12, 16, 12);
     content->setLayout(lines);
     auto* all = column({});
-    if (has_divider) all->addWidget(new Divider);
+    if (has_divider) all->addWidget(make_divider());
     all->addWidget(content);
     setLayout(all);
     arrange_by_width(header_, least_wide, [this](bool is_wide) { arrange(is_wide); });

@@ -2,7 +2,6 @@
 
 #include "components/button.h"
 #include "components/copy_text.h"
-#include "components/flow.h"
 #include "components/follow.h"
 #include "components/page.h"
 #include "components/pill.h"
@@ -149,12 +148,7 @@ QWidget* make_tunnel_section(app_state::AppState& app) {
     endpoints.view->setVisible(is_known);
     if (is_known) endpoints.text->setText(name_of(state.status->selected_vayl_endpoints));
   });
-  auto* line = new WrapRow(theme::spacing.space16, theme::spacing.space8, WrapRow::Lines::spread);
-  line->addWidget(new Text(t.encryptionKeys(), theme::bold14));
-  line->addWidget(new ResetButton(app));
-  auto* content = new QWidget;
-  content->setLayout(line);
-  auto* keys = new Surface(nullptr, content);
+  auto* keys = new Surface(nullptr, simple_row(t.encryptionKeys(), new ResetButton(app)));
   auto* cards = new QWidget;
   cards->setLayout(column({list, Gap{theme::spacing.space16}, keys}));
   return make_section(t.tunnelConnection(), cards);

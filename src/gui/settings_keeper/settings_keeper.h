@@ -26,7 +26,6 @@ struct SettingsState {
 
   std::optional<vayl_ipc::OperationMode> operation_mode() const;
   const registration::RegistrationVirtualNetwork* selected_virtual_network() const;
-  bool is_mdm_managed() const { return mdm_configurations && mdm_configurations->active; }
 };
 
 class SettingsKeeper {
