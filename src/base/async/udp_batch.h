@@ -59,7 +59,10 @@ class ReceiveBatch {
 
   // One call fills up to `places` buffers, each with a datagram or, after coalesce(), with a run of
   // them. Coalescing needs buffers of the full size; memory that is never written costs nothing.
-  explicit ReceiveBatch(std::size_t places = 16, std::size_t buffer_size = 65'535);
+  // Where nothing is coalesced, what many datagrams cause is sent at once only if they come at
+  // once.
+  explicit ReceiveBatch(std::size_t places = platform::most_runs_in_a_call,
+                        std::size_t buffer_size = 65'535);
 
   // Lets the system join datagrams that arrive together, where it can. From then on the socket is
   // read through batches only.

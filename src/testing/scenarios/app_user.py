@@ -13,7 +13,9 @@ Starts a display and the app on it, and does what the standard input tells, a li
     type TEXT       writes it where the keyboard is
     leave TEXT      presses Return until the screen no longer shows it: a screen reader may hear nothing of
                     a web page, nor whether it has the keyboard yet
-    icon BUTTON     clicks the icon in the bar: 1 is the left button of the mouse, 3 the right one
+    close           closes the window that is in front, with the keyboard
+    icon            clicks the icon in the bar
+    quit            chooses the last item of the icon's menu
     launch [LINK]   starts the app once more, as a link does, and waits until that has ended
     end             waits until the app has ended
 
@@ -138,6 +140,10 @@ def xdotool(*words):
     subprocess.run(["xdotool", *words], check=True)
 
 
+def answer_of_xdotool(*words):
+    return subprocess.run(["xdotool", *words], stdout=subprocess.PIPE, text=True).stdout
+
+
 def press_keys(names):
     xdotool("key", "--delay", "50", *names.split())
 
@@ -159,10 +165,16 @@ def reach(name):
     sys.exit(f"The keyboard does not reach {name!r}")
 
 
-def leave(name):
-    def is_in_front(node):
-        return pyatspi.findAncestor(node, lambda window: window.getState().contains(pyatspi.STATE_ACTIVE))
+def is_in_front(node):
+    return pyatspi.findAncestor(node, lambda window: window.getState().contains(pyatspi.STATE_ACTIVE))
 
+
+def close():
+    wait_for("", is_in_front)  # what a new window shows can be read before it gets the keys
+    press_keys("alt+F4")
+
+
+def leave(name):
     def has_gone():
         if find(name, is_in_front):
             press_keys("Return")
@@ -173,8 +185,21 @@ def leave(name):
     wait_until(f"{name!r} has not gone", has_gone)
 
 
-def click_icon(button):
+def click_icon(button="1"):
     xdotool("mousemove", *ICON, "click", button, "mousemove", "0", "0")
+
+
+def windows():
+    return set(answer_of_xdotool("search", "--onlyvisible", "").split())
+
+
+def choose_quit():
+    others = windows()
+    click_icon("3")
+    menu = wait_until("The icon's menu has not come", lambda: windows() - others).pop()
+    shape = answer_of_xdotool("getwindowgeometry", "--shell", menu)
+    height = int(shape.split("HEIGHT=")[1].split()[0])
+    xdotool("mousemove", "--window", menu, "40", str(height - 24), "click", "1", "mousemove", "0", "0")
 
 
 def launch(link):
@@ -191,7 +216,8 @@ def main():
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
     actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
-               "leave": leave, "icon": click_icon, "launch": launch, "end": lambda _: app.wait(PATIENCE)}
+               "leave": leave, "close": lambda _: close(),
+               "icon": lambda _: click_icon(), "quit": lambda _: choose_quit(), "launch": launch, "end": lambda _: app.wait(PATIENCE)}
     for number, line in enumerate(sys.stdin):
         line = line.rstrip("\n")
         action, _, argument = line.partition(" ")

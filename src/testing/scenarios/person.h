@@ -47,12 +47,9 @@ class Person {
     tell("type " + text);
     press_keys("Return");
   }
-  void click_icon() { tell("icon 1"); }
-  void choose_quit_from_icon() {
-    tell("icon 3");
-    press_keys("Up Return");  // the last of the menu
-  }
-  void close_window() { press_keys("alt+F4"); }
+  void click_icon() { tell("icon"); }
+  void choose_quit_from_icon() { tell("quit"); }
+  void close_window() { tell("close"); }
   void launch_again(const std::string& link = "") { tell("launch " + link); }
   void see_the_app_end() { tell("end"); }
 

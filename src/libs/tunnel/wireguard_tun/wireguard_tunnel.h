@@ -48,7 +48,7 @@ class WireguardTunnel final : public tunnel_protocol::TunnelProtocol {
   TagListener listener_;
   async::Instant sole_handshake_at_;
   async::SendBatch outgoing_;
-  async::ReceiveBatch incoming_{4};
+  async::ReceiveBatch incoming_;
   std::size_t last_size_ = 0;  // of a datagram that was gathered
   bool has_replies_ = false;   // gathered while receiving
 };
