@@ -11,7 +11,21 @@ namespace {
 
 using testing::HasSubstr;
 
-class AppWindows : public Product {};
+class AppWindows : public Product {
+ protected:
+  Person& close_the_window_of_a_consumer() {
+    start();
+    mac.cli({"registration", "new"});
+    Person& person = person_.emplace(mac);
+    person.see("Disconnected");
+    person.close_window();
+    person.miss("Disconnected");
+    return person;
+  }
+
+ private:
+  std::optional<Person> person_;
+};
 
 TEST_F(AppWindows, AConsumerEnrolsConnectsAndFetchesThroughTheTunnel) {
   start();
@@ -65,12 +79,7 @@ TEST_F(AppWindows, StayInTheBarUntilTheUserQuits) {
 }
 
 TEST_F(AppWindows, ComeForwardForALinkThatAsksForFeedback) {
-  start();
-  mac.cli({"registration", "new"});
-  Person person(mac);
-  person.see("Disconnected");
-  person.close_window();
-  person.miss("Disconnected");
+  Person& person = close_the_window_of_a_consumer();
   person.launch_again("com.quorvane.vayl://open?feedback=browser&correlation_id=7");
   person.see("Submit feedback");
 }
@@ -78,12 +87,7 @@ TEST_F(AppWindows, ComeForwardForALinkThatAsksForFeedback) {
 TEST_F(AppWindows, AreOpenedAnewWhenTheSystemHasRecovered) {
   const std::string folder = platform::resolve("/var/db/platform/recovery");
   std::filesystem::create_directories(folder);
-  start();
-  mac.cli({"registration", "new"});
-  Person person(mac);
-  person.see("Disconnected");
-  person.close_window();
-  person.miss("Disconnected");
+  Person& person = close_the_window_of_a_consumer();
   std::ofstream(folder + "/recovered") << "now";
   person.see("Disconnected");
 }
