@@ -6,8 +6,10 @@
 
 #include "actor_ipc/test_daemon.h"
 #include "async/testing.h"
+#include "connection_requests/requests.h"
 #include "events/capture.h"
 #include "fs/limit.h"
+#include "settings/global_configuration.h"
 #include "vayl_ipc/answers.h"
 #include "vayl_ipc/transient_update.h"
 
@@ -109,6 +111,26 @@ ASYNC_TEST(IpcActor, RefusesTheThirtyThirdRequestInFlight) {
   for (auto& reply : unanswered) reply.send(machine::WakeState::Awake);
   while (!asking.empty()) EXPECT_EQ(*(co_await asking.next()).outcome, machine::WakeState::Awake);
   EXPECT_TRUE(co_await client.send(request::GetPauseEnd{}));
+}
+
+ASYNC_TEST(IpcActor, LeavesTheSwitchWhereTheClientHasPutItLast) {
+  using connection_requests::GetVaylMetalInfo;
+  std::optional<bus::Reply<GetVaylMetalInfo>> unanswered;
+  TestDaemon daemon;
+  daemon.bus.fake([&](GetVaylMetalInfo, bus::Reply<GetVaylMetalInfo> reply) {
+    if (unanswered) {
+      reply.send(std::nullopt);
+    } else {
+      unanswered = std::move(reply);  // so that the first request takes longer than the second
+    }
+  });
+  co_await daemon.start();
+  auto client = co_await daemon.connect();
+  auto connecting = async::spawn("connecting", client.send(request::SetAlwaysOn{true}));
+  co_await async::sleep(1ms);
+  EXPECT_TRUE(co_await client.send(request::SetAlwaysOn{false}));
+  EXPECT_TRUE((co_await connecting.wait()).value());
+  EXPECT_FALSE(daemon.reach->configuration.settings.configuration().value()->always_on);
 }
 
 ASYNC_TEST(IpcActor, SaysSoWhenAnAnswerIsTooLong) {

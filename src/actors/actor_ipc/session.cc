@@ -51,6 +51,14 @@ vayl_net::ClientInfo identify(async::UnixStream& stream) {
   return *info;
 }
 
+// Whoever waits for `done` goes on also when the answer fails.
+Task<> answer_after(async::OneshotReceiver<std::monostate> earlier, Task<> answering,
+                    async::OneshotSender<std::monostate> done) {
+  co_await earlier.receive();
+  co_await std::move(answering);
+  done.send({});
+}
+
 // What only root can read, as the daemon has collected it for this client.
 Task<> cleanup_diag_zip(std::uint32_t process) {
   std::string path = paths::privileged_archive_path(process);
@@ -151,7 +159,10 @@ Task<> Session::handle_request(Incoming request) {
   } else if (auto in_flight = in_flight_.try_acquire(); in_flight && request.room) {
     while (co_await async::poll_once(answers_.next())) {
     }
-    answers_.spawn("IPC request", answer(std::move(request), std::move(*in_flight)));
+    const bool is_switch = wrapper.request.kind() == RequestKind::SetAlwaysOn;
+    auto answering = answer(std::move(request), std::move(*in_flight));
+    if (is_switch) answering = after_last_switch(std::move(answering));
+    answers_.spawn("IPC request", std::move(answering));
   } else {
     LOG_WARN("IPC client exceeded in-flight request quota; rejecting request")
         .with("id", client_->connection_id);
@@ -169,6 +180,14 @@ Task<> Session::reply_with_status(uuid::Uuid id) {
     std::move(*slot).send(pack(message));
   });
   log_ipc_response(RequestKind::GetDaemonStatus, message);
+}
+
+// Requests are answered side by side, but who connects and disconnects in quick succession must end
+// up disconnected.
+Task<> Session::after_last_switch(Task<> answering) {
+  auto [done, ended] = async::oneshot<std::monostate>();
+  return answer_after(std::exchange(last_switch_, std::move(ended)), std::move(answering),
+                      std::move(done));
 }
 
 Task<> Session::answer(Incoming request, [[maybe_unused]] async::Semaphore::Permit in_flight) {

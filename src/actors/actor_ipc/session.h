@@ -6,6 +6,7 @@
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/user.h"
 #include "async/channel.h"
+#include "async/oneshot.h"
 #include "async/task_set.h"
 #include "async/watch.h"
 #include "vayl_net/framing.h"
@@ -68,6 +69,7 @@ class Session {
   Task<> handle_request(Incoming request);
   Task<> reply_with_status(uuid::Uuid id);
   Task<> answer(Incoming request, async::Semaphore::Permit in_flight);
+  Task<> after_last_switch(Task<> answering);
   Task<IpcResponse> dispatch(vayl_ipc::IpcRequest request) const;
   Task<> reply(vayl_ipc::IpcRequestWrapper wrapper, IpcResponse response) const;
   Outgoing pack(const vayl_ipc::IpcResponseWrapper& message) const;
@@ -77,6 +79,8 @@ class Session {
   vayl_net::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
   async::TaskSet<> answers_;
+  // Completes when the client's last request to connect or disconnect has been carried out.
+  async::OneshotReceiver<std::monostate> last_switch_ = async::oneshot<std::monostate>().receiver;
   bool has_archive_ = false;     // it has asked for one, which goes with it
   bool has_collection_ = false;  // the same of what a collection makes
 };
