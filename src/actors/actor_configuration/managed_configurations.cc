@@ -10,6 +10,7 @@
 
 namespace actor_configuration {
 
+using api_endpoints::VaylRegistrationResponseSecrets;
 using registration::Registration;
 using registration::RegistrationConfig;
 using settings::Config;
@@ -135,16 +136,18 @@ Task<IpcResponse> ManagedConfigurations::on_fetched(Answered<Request> answered,
     co_await active_.handle_invalidated(parked, name, *reason);
     co_return IpcStatus::Success;
   }
+  auto fetched = VaylRegistrationResponseSecrets::from_response(*answered.result);
   auto config = std::move(*answered.result).into_registration_config(name);
   if (!config) {
     LOG_WARN("Failed to convert API response to RegistrationConfig for org switch")
         .with("err", config.error());
     co_return IpcStatus::InvalidApiResponse;
   }
-  co_return co_await switch_registration(*std::move(config));
+  co_return co_await switch_registration(*std::move(config), std::move(fetched));
 }
 
-Task<IpcStatus> ManagedConfigurations::switch_registration(RegistrationConfig config) {
+Task<IpcStatus> ManagedConfigurations::switch_registration(
+    RegistrationConfig config, VaylRegistrationResponseSecrets fetched) {
   auto organization = config.organization();
   LOG_INFO("Running switch_registration")
       .with("org", organization)
@@ -155,6 +158,7 @@ Task<IpcStatus> ManagedConfigurations::switch_registration(RegistrationConfig co
   }
   auto registration = co_await recreate_registration(*organization, std::move(config));
   if (!registration) co_return IpcStatus::RegistrationMismatch;
+  fetched.apply_override_codes(registration->secrets);
 
   auto old = state_.any_registration();
   bool same_organization = state_.settings()->organization == organization;

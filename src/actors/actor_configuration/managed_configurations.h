@@ -33,7 +33,8 @@ class ManagedConfigurations {
 
   Task<IpcResponse> on_fetched(Answered<Request> answered,
                                registration::RegistrationSecrets parked);
-  Task<IpcStatus> switch_registration(registration::RegistrationConfig config);
+  Task<IpcStatus> switch_registration(registration::RegistrationConfig config,
+                                      api_endpoints::VaylRegistrationResponseSecrets fetched);
   Task<std::optional<registration::Registration>> recreate_registration(
       settings::Organization organization, registration::RegistrationConfig config) const;
   Task<bool> put_active_aside() const;  // false when parking failed and would lose its secrets

@@ -462,6 +462,21 @@ ASYNC_TEST(Switch, FindsTheRegistrationThatAnEditOfThePolicyHasPushedOut) {
   EXPECT_EQ(device.active()->secrets.api_token, acme.secrets.api_token);
 }
 
+ASYNC_TEST(Switch, TakesTheAdministratorsCodesFromTheAnswer) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme") + configuration("client", "globex"));
+  auto globex = registration_with("globex");
+  co_await put_aside(&device, globex);
+  co_await device.start();
+  auto switched = device.client_asks(switch_to("client"));
+  co_await settle();
+  auto response = response_for(globex);
+  response.override_codes.emplace().disable_for_time.seconds = 7200;
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response);
+  EXPECT_EQ(co_await switched.wait(), "Success");
+  EXPECT_EQ(device.active()->secrets.override_codes.value().disable_for_time.seconds, 7200u);
+}
+
 ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
   TestDevice device;
   co_await offer(configuration("work", "acme", true) + configuration("client", "globex"));

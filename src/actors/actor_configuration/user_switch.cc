@@ -28,6 +28,9 @@ Task<IpcResponse> UserSwitch::on_fetched(Answered<Request> answered, StaleConfig
     co_return IpcStatus::of(error);
   }
 
+  auto secrets = request.secrets;
+  api_endpoints::VaylRegistrationResponseSecrets::from_response(*answered.result)
+      .apply_override_codes(secrets);
   auto config = std::move(*answered.result).into_registration_config(request.config);
   if (!config) {
     LOG_WARN(
@@ -41,7 +44,7 @@ Task<IpcResponse> UserSwitch::on_fetched(Answered<Request> answered, StaleConfig
       .with("org", config->organization())
       .with("config_name", config->config_name());
   auto status = co_await active_.apply(
-      Registration::new_from_components(request.secrets, *std::move(config)));
+      Registration::new_from_components(std::move(secrets), *std::move(config)));
   if (status == IpcStatus::Success) co_await sync_.sync_registration_state();
   co_return status;
 }
