@@ -18,10 +18,10 @@ std::int32_t number_on_wire(vayl_ipc::IpcStatus::Code code) {
 }
 
 std::optional<vayl_ipc::IpcStatus::Code> status_code(std::int32_t number) {
-  if (number < 0 || number == unused_status ||
-      number > number_on_wire(vayl_ipc::IpcStatus::VirtualNetworkNotAllowed))
+  const auto code = number < unused_status ? number : number - 1;
+  if (code < 0 || number == unused_status || code >= vayl_ipc::IpcStatus::code_count)
     return std::nullopt;
-  return static_cast<vayl_ipc::IpcStatus::Code>(number < unused_status ? number : number - 1);
+  return static_cast<vayl_ipc::IpcStatus::Code>(code);
 }
 
 std::span<const std::uint8_t> Decoder::take(std::size_t size) {

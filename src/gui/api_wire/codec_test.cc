@@ -67,7 +67,7 @@ TEST(Codec, ReadsWhatItWrites) {
   check(vayl_ipc::SuppressBroadcastMode(vayl_ipc::OnDemand{true}));
   check(vayl_ipc::SuppressBroadcastMode(vayl_ipc::WhileSuspended()));
   check(settings::GatewayID{std::string(64, 'x')});
-  for (int code = 0; code <= vayl_ipc::IpcStatus::VirtualNetworkNotAllowed; ++code)
+  for (int code = 0; code < vayl_ipc::IpcStatus::code_count; ++code)
     check(vayl_ipc::IpcStatus(static_cast<vayl_ipc::IpcStatus::Code>(code)));
 }
 
@@ -95,6 +95,8 @@ TEST(Codec, RefusesWhatIsNone) {
             "DaemonStatus has no value -1");
   EXPECT_EQ(refusal(std::type_identity<vayl_ipc::IpcStatus>(), bytes({25, 0, 0, 0})),
             "IpcStatus has no value 25");
+  EXPECT_EQ(refusal(std::type_identity<vayl_ipc::IpcStatus>(), bytes({127, 0, 0, 0})),
+            "IpcStatus has no value 127");
 }
 
 }  // namespace

@@ -84,6 +84,11 @@ class IpcStatus {
 #include "vayl_ipc/statuses.inc"
 #undef STATUS
   };
+  static constexpr int code_count = 0
+#define STATUS(Name, tag, Detail, sentence) +1
+#include "vayl_ipc/statuses.inc"
+#undef STATUS
+      ;
 
   IpcStatus(Code code = Success);  // one that carries something gets an empty value
   IpcStatus(ApiFailure detail);
