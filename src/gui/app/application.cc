@@ -5,7 +5,7 @@
 
 namespace app {
 
-Application::Application() {
+Application::Application(engine::EngineLib engine) : engine_(std::move(engine)) {
   look_ = &wanted_look();
   theme::apply(*look_);
   view_ = std::make_unique<screens::MainView>(state_);

@@ -14,16 +14,16 @@
 #include "desktop/task_loop.h"
 #include "desktop/tray.h"
 #include "desktop/web_window.h"
+#include "engine/engine_lib.h"
 #include "ipc_manager/engine_link.h"
 #include "theme/variants.h"
 
 namespace app {
 
-// The running app: the desktop below, its state, and the views on top. Needs the QApplication and
-// the engine's library.
+// The running app: the desktop below, its state, and the views on top. Needs the QApplication.
 class Application {
  public:
-  Application();
+  explicit Application(engine::EngineLib engine);
   ~Application();
 
   void show() { state_.window.show(); }  // in front
@@ -35,6 +35,7 @@ class Application {
   void update_look();
 
   desktop::TaskLoop tasks_;
+  engine::EngineLib engine_;  // ends before the tasks that call it
 
   desktop::AppWindow window_;
   desktop::Tray tray_;

@@ -27,8 +27,8 @@ void speak_the_users_language(QApplication& application) {
 }
 
 // Until the user quits. Says whether the app shall start anew.
-bool run(desktop::AppService& service, const QStringList& links) {
-  app::Application app;
+bool run(engine::EngineLib engine, desktop::AppService& service, const QStringList& links) {
+  app::Application app(std::move(engine));
   service.activated = [&app] { app.show(); };
   service.opened = [&app](const QString& link) { app.open(link.toStdString()); };
   for (const QString& link : links) app.open(link.toStdString());
@@ -59,7 +59,7 @@ int vayl_app_run(int argc, char** argv) {
                  engine.error().to_text().c_str());
     return 1;
   }
-  const bool starts_anew = run(service, links);
+  const bool starts_anew = run(*std::move(engine), service, links);
   events::flush();
   if (starts_anew) ::execl("/proc/self/exe", argv[0], nullptr);
   return 0;
