@@ -20,7 +20,7 @@ std::string format_route_output(std::string_view label, std::string_view destina
 }
 
 // A split tunnel may have thousands of networks.
-constexpr std::size_t most_at_once = 16;
+constexpr std::size_t most_commands = 16;
 
 ip::Address first_host(const ip::Network& network) {
   const ip::Address first = network.masked().address();
@@ -29,26 +29,24 @@ ip::Address first_host(const ip::Network& network) {
   return ip::Address(bytes[0], bytes[1], bytes[2], bytes[3] | 1);
 }
 
-Task<std::string> route_section(KeyRoutes::Address to) {
+Task<std::string> route_section(async::Semaphore& commands, KeyRoutes::Address to) {
   const std::string address = to.address.to_text();
   diagnostic_provider::Command command{"/sbin/route", {"-v", "-n", "get"}};
   if (to.address.is_v6()) command.arguments.emplace_back("-inet6");
   command.arguments.push_back(address);
+  const auto turn = co_await commands.acquire();
   co_return format_route_output(to.label, address, (co_await run(std::move(command))).to_text());
 }
 
-Task<std::string> route_section(const dns_resolver::Resolver& resolver, KeyRoutes::Host to) {
+// All names are looked up at once: each takes its time where no resolver answers.
+Task<std::string> route_section(async::Semaphore& commands, dns_resolver::Resolver resolver,
+                                KeyRoutes::Host to) {
   auto found = co_await resolver.lookup_ip(to.name);
   if (!found)
     co_return format_route_output(
         to.label, to.name,
         "The name has no address: " + std::string(text::of(found.error())) + '\n');
-  co_return co_await route_section(KeyRoutes::Address{to.label, found->front()});
-}
-
-Task<std::string> in_turn(async::Semaphore& turns, Task<std::string> section) {
-  const auto turn = co_await turns.acquire();
-  co_return co_await std::move(section);
+  co_return co_await route_section(commands, KeyRoutes::Address{to.label, found->front()});
 }
 
 }  // namespace
@@ -68,16 +66,18 @@ void KeyRoutes::add(const settings::SplitConfig& split_tunnel) {
     if (!host.contains('*')) hosts.push_back({word + " host " + host, host});
 }
 
-Task<std::string> generate_route_info(KeyRoutes routes) {
-  const dns_resolver::Resolver resolver(
-      {.servers = dns_resolver::clear_servers(product::doh_addresses)},
-      {.ip_strategy = dns_resolver::IpStrategy::ipv4_and_ipv6});
-  async::Semaphore turns(most_at_once);
+dns_resolver::Resolver public_resolver() {
+  return dns_resolver::Resolver({.servers = dns_resolver::clear_servers(product::doh_addresses)},
+                                {.ip_strategy = dns_resolver::IpStrategy::ipv4_and_ipv6});
+}
+
+Task<std::string> generate_route_info(KeyRoutes routes, dns_resolver::Resolver resolver) {
+  async::Semaphore commands(most_commands);
   std::vector<Task<std::string>> sections;
   for (auto& address : routes.addresses)
-    sections.push_back(in_turn(turns, route_section(std::move(address))));
+    sections.push_back(route_section(commands, std::move(address)));
   for (auto& host : routes.hosts)
-    sections.push_back(in_turn(turns, route_section(resolver, std::move(host))));
+    sections.push_back(route_section(commands, resolver, std::move(host)));
   std::string report;
   for (const std::string& section : co_await async::join_all(std::move(sections)))
     report += section;

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "async/task.h"
+#include "dns_resolver/resolver.h"
 #include "ip/address.h"
 #include "settings/global_configuration.h"
 #include "vayl_stats/vayl_stats.h"
@@ -30,7 +31,10 @@ struct KeyRoutes {
   std::vector<Host> hosts;
 };
 
+dns_resolver::Resolver public_resolver();
+
 // "route.txt": a section for each destination, in their order.
-async::Task<std::string> generate_route_info(KeyRoutes routes);
+async::Task<std::string> generate_route_info(KeyRoutes routes,
+                                             dns_resolver::Resolver resolver = public_resolver());
 
 }  // namespace vayl_diag

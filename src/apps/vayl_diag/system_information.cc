@@ -25,7 +25,8 @@ void add_processors(json::Object& to, const platform::Result<load::Processors>& 
   if (!before || !now || before->all.size() != now->all.size()) {
     const Value failure =
         now ? "the processors have changed" : error::IoError(now.error()).to_text();
-    to["global_cpu_usage"] = to["cpus"] = to["physical_core_count"] = failure;
+    for (const char* member : {"global_cpu_usage", "cpus", "physical_core_count"})
+      to[member] = failure;
     return;
   }
   double sum = 0;
@@ -58,7 +59,9 @@ std::string kernel_version() {
   return ::uname(&system) == 0 ? system.release : "";
 }
 
-std::string describe(const platform::Result<load::Processors>& before) {
+}  // namespace
+
+std::string system_information_since(const platform::Result<load::Processors>& before) {
   json::Object info;
   add_processors(info, before, load::processors());
   using load::MemoryUse;
@@ -95,12 +98,10 @@ std::string describe(const platform::Result<load::Processors>& before) {
   return Value(std::move(info)).to_json(json::Layout::pretty);
 }
 
-}  // namespace
-
 async::Task<std::string> system_information() {
   const auto before = co_await async::blocking(load::processors);
   co_await async::sleep(std::chrono::milliseconds(200));
-  co_return co_await async::blocking([before] { return describe(before); });
+  co_return co_await async::blocking([before] { return system_information_since(before); });
 }
 
 }  // namespace vayl_diag

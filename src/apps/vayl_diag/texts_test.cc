@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include "async/testing.h"
+#include "json/value.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
 #include "settings/split_tunnel.h"
@@ -14,11 +15,14 @@
 #include "vayl_diag/options.h"
 #include "vayl_diag/processes.h"
 #include "vayl_diag/routes.h"
+#include "vayl_diag/system_information.h"
 
 namespace vayl_diag {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 TEST(Inventory, SeparatesTheSystemsApplicationsFromAllOthers) {
@@ -74,6 +78,39 @@ TEST(KeyRoutes, HaveOneAddressOfEachNetworkAndNoWildcards) {
                                  "Excluded ip 2001:db8::/32: 2001:db8::"));
   ASSERT_EQ(routes.hosts.size(), 1u);
   EXPECT_EQ(routes.hosts[0].label, "Excluded host intranet");
+}
+
+// Leads to resolvers that never answer.
+struct DeadNetwork final : dns_resolver::ConnectionProvider {
+  async::Task<dns_resolver::Result<std::shared_ptr<dns_resolver::Connection>>> new_connection(
+      dns_resolver::NameServer, async::Instant deadline) override {
+    co_await async::sleep_until(deadline);
+    co_return std::unexpected(dns_resolver::NetError::Kind::timeout);
+  }
+};
+
+ASYNC_TEST(KeyRoutes, TakeNoLongerForManyHostsThanForOneWhereNoResolverAnswers) {
+  const std::vector<ip::Address> servers = {ip::Address(127, 0, 0, 1)};
+  async::Duration taken[2];
+  for (std::size_t i = 0; i < 2; ++i) {
+    KeyRoutes routes;
+    routes.addresses.clear();
+    routes.hosts.resize(i == 0 ? 1 : 200, {"Excluded host intranet", "intranet.example."});
+    const auto start = async::now();
+    EXPECT_THAT(co_await generate_route_info(
+                    std::move(routes),
+                    dns_resolver::Resolver({.servers = dns_resolver::clear_servers(servers)}, {},
+                                           std::make_shared<DeadNetwork>())),
+                HasSubstr("The name has no address: "));
+    taken[i] = async::now() - start;
+  }
+  EXPECT_LT(taken[1], 2 * taken[0]);
+}
+
+TEST(SystemInformation, TellsInPlaceOfTheirUseThatTheProcessorsHaveChanged) {
+  const auto info = json::Value::parse(system_information_since(load::Processors())).value();
+  for (const char* member : {"global_cpu_usage", "cpus", "physical_core_count"})
+    EXPECT_EQ(*info.find(member), json::Value("the processors have changed")) << member;
 }
 
 TEST(Options, TellACommentFromOneThatIsAskedFor) {
