@@ -134,7 +134,8 @@ Task<> collect_and_package_privileged_info(Writer archive, std::vector<users::Us
   std::string missing;
   Collections collections =
       co_await start_collections(std::move(users), deadline - time_to_report - async::now());
-  while (!collections.pending().empty()) {
+  // What is ready does not wait for the deadline, and could be written until nobody waits any more.
+  while (!collections.pending().empty() && async::now() < deadline) {
     auto ended = co_await async::timeout_at(deadline, collections.next());
     if (!ended) break;
     if (ended->outcome) {
