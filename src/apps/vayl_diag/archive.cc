@@ -6,6 +6,7 @@
 #include "diagnostic_provider/archive.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "fs/remove.h"
 
 namespace vayl_diag {
 namespace {
@@ -25,7 +26,13 @@ struct Archive::State {
   zip::Writer writer;
   const Time modified;
   std::set<std::string> folders = {};  // of copied entries
+  const std::string path = writer.path();
 };
+
+// The thread may still be writing a large entry when the program ends.
+Archive::~Archive() {
+  if (state_) std::ignore = fs::remove_file_nofollow(state_->path);
+}
 
 async::Task<fs::Result<Archive>> Archive::create(std::string directory, Time modified) {
   co_return co_await async::blocking([directory, modified]() -> fs::Result<Archive> {

@@ -21,6 +21,8 @@ class Archive {
 
   // `modified` is told of all entries.
   static async::Task<fs::Result<Archive>> create(std::string directory, Time modified);
+  Archive(Archive&&) = default;
+  ~Archive();
 
   // These fail only when nothing more can be written, as on a full disk.
   async::Task<fs::Result<>> add(std::string name, diagnostic_provider::LogItem item);

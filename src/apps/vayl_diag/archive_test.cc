@@ -73,6 +73,21 @@ ASYNC_TEST(PrivilegedArchive, ThatIsDamagedIsToldOf) {
   co_return;
 }
 
+ASYNC_TEST_ON_THREADS(Archive, LeavesNothingWhenItIsDroppedWhileALargeFileIsWritten) {
+  const Folder folder;
+  const std::string capture = platform::resolve("/capture.pcap");
+  std::ofstream(capture) << "";
+  std::filesystem::resize_file(capture, 250'000'000);
+  {
+    Archive archive = (co_await Archive::create(folder.path(), noon)).value();
+    using namespace diagnostic_provider;
+    EXPECT_FALSE(co_await async::timeout(
+        std::chrono::milliseconds(50),
+        archive.add("capture.pcap", FileToRead{ReadPath::unchecked(capture)})));
+  }
+  EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
+}
+
 async::Task<error::Result<std::string>> keep(std::string output, std::string content) {
   const Destination destination(std::move(output));
   auto draft = fs::TemporaryFile::create(destination.draft_directory()).value();

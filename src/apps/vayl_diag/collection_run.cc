@@ -87,11 +87,11 @@ Task<error::Result<int>> CollectionRun::run() {
   if (!console_.output(""))
     co_return std::unexpected("Failed to flush stdout while gathering VAYL service data");
   // Begun first, so that nobody waits for minutes to hear that it cannot be saved there.
-  archive_ = CO_TRY(
+  archive_.emplace(CO_TRY(
       co_await Archive::create(gives_feedback() ? std::filesystem::temp_directory_path().string()
                                                 : destination_.draft_directory(),
                                local_time()),
-      gives_feedback() ? "Could not generate the zip file" : destination_.failure());
+      gives_feedback() ? "Could not generate the zip file" : destination_.failure()));
   if (const auto* portal = std::get_if<CaptivePortal>(&options_.command)) {
     CO_TRY(co_await captive_portal_debugging(dialogue_, console_, *portal),
            "Failed to collect captive portal debugging information");

@@ -141,6 +141,8 @@ fs::Result<> Writer::add_entry(const std::string& name, Time modified, Reader& o
   return copied;
 }
 
+const std::string& Writer::path() const { return archive_->file.path(); }
+
 fs::Result<fs::TemporaryFile> Writer::finish() && {
   auto archive = std::move(archive_);
   TRY(archive->check(ZIP_OK));

@@ -48,6 +48,8 @@ class Writer {
 
   fs::Result<fs::TemporaryFile> finish() &&;
 
+  const std::string& path() const;  // of the file, until it is finished
+
  private:
   struct Archive;
   explicit Writer(std::unique_ptr<Archive> archive);
