@@ -108,7 +108,7 @@ ASYNC_TEST_ON_THREADS(ExtraLogging, LeavesAllAsItWas) {
   EXPECT_LE(world.settings().qlog_log_until.end_time(), async::wall_now() + 10min);
   EXPECT_THAT(co_await world.next_filter(), HasSubstr("dns_proxy=trace"));
   EXPECT_EQ(world.probes, 1);
-  auto second = co_await bus::ask(StartPacketCapture{user, {}});
+  auto second = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
   CO_ASSERT(!second);
   EXPECT_THAT(second.error().to_text(), HasSubstr("Already running to /Library/"));
 
@@ -121,7 +121,7 @@ ASYNC_TEST_ON_THREADS(ExtraLogging, LeavesAllAsItWas) {
   // Nor does the next session end a capture that is not its own.
   EXPECT_EQ(co_await bus::ask(StartExtraLogging{user}, 10s), IpcStatus::Success);
   EXPECT_NE(*co_await bus::ask(StopPacketCapture{}, 10s), std::nullopt);
-  CO_ASSERT(co_await bus::ask(StartPacketCapture{user, {}}));
+  CO_ASSERT(co_await bus::ask(StartPacketCapture{user, {}}, 10s));
   EXPECT_EQ(co_await bus::ask(StopExtraLogging{user}, 10s), IpcStatus::Success);
   EXPECT_NE(*co_await bus::ask(StopPacketCapture{}, 10s), std::nullopt);
 }
@@ -165,7 +165,7 @@ ASYNC_TEST_ON_THREADS(PacketCapture, BelongsToWhoeverAskedForIt) {
   CO_ASSERT(!none);
   EXPECT_EQ(none.error().failure->message(), "At least one network interface must be specified");
 
-  auto folder = co_await bus::ask(StartPacketCapture{user, {}});
+  auto folder = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
   CO_ASSERT(folder);
   const std::string file = *folder + "/en0.pcap";
   CO_ASSERT(co_await exists(file));
@@ -181,7 +181,7 @@ ASYNC_TEST_ON_THREADS(PacketCapture, BelongsToWhoeverAskedForIt) {
 ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenTheDaemonStops) {
   World world;
   co_await world.start();
-  auto folder = co_await bus::ask(StartPacketCapture{user, {}});
+  auto folder = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
   CO_ASSERT(folder);
   const std::string file = *folder + "/en0.pcap";
   CO_ASSERT(co_await exists(file));
@@ -194,7 +194,7 @@ ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenTheDaemonStops) {
 ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenItEndsByItself) {
   World world("exit 0");
   co_await world.start();
-  auto folder = co_await bus::ask(StartPacketCapture{user, {}});
+  auto folder = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
   CO_ASSERT(folder);
   struct stat status = {};
   for (int i = 0; i < 1000 && status.st_uid != user.value; ++i) {
@@ -203,6 +203,15 @@ ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenItEndsByItself) {
   }
   EXPECT_EQ(status.st_uid, user.value);
   EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}, 10s), *folder);
+  EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}), std::nullopt);
+}
+
+ASYNC_TEST_ON_THREADS(PacketCapture, HasNotStartedWhenNoInterfaceCanBeCaptured) {
+  World world("rm \"$9/en0.pcap\"\nexit 1");
+  co_await world.start();
+  auto folder = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
+  CO_ASSERT(!folder);
+  EXPECT_EQ(folder.error().failure->message(), "None of the network interfaces can be captured");
   EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}), std::nullopt);
 }
 

@@ -16,6 +16,8 @@ namespace {
 
 constexpr std::uint64_t most_megabytes = 500;  // of one capture
 constexpr std::uint64_t largest_folder = std::uint64_t{1} << 30;
+// In which the tool ends when it finds none of the interfaces.
+constexpr async::Duration time_to_begin = std::chrono::milliseconds(500);
 
 std::set<std::string> files_in(const std::string& folder) {
   auto names = fs::read_dir(folder).value_or(std::vector<std::string>());
@@ -53,15 +55,28 @@ async::Task<error::Result<std::string>> PacketCaptures::start(dex_commands::Pcap
   if (!process) co_return std::unexpected(process.error());
   last_.emplace(*std::move(process), folder, user, std::move(files));
   ++last_number_;
+  std::ignore = co_await async::timeout(time_to_begin, last_->process.finished().cancelled());
+  if (co_await has_captured_nothing()) {
+    last_.reset();
+    co_return std::unexpected("None of the network interfaces can be captured");
+  }
   co_return folder;
 }
 
 async::Task<std::optional<std::string>> PacketCaptures::stop() {
   if (!last_) co_return std::nullopt;
   std::string folder = co_await last_->process.stop();
+  const bool is_empty = co_await has_captured_nothing();
   co_await on_ended();
   last_.reset();
+  if (is_empty) co_return std::nullopt;
   co_return folder;
+}
+
+async::Task<bool> PacketCaptures::has_captured_nothing() {
+  if (!last_->process.has_failed()) co_return false;
+  co_return co_await async::blocking(
+      [folder = last_->folder, old = last_->files_before] { return files_in(folder) == old; });
 }
 
 std::optional<async::CancellationToken> PacketCaptures::running() const {

@@ -19,7 +19,7 @@ class PacketCaptures {
   // stay within a gigabyte: the oldest go first.
   async::Task<error::Result<std::string>> start(dex_commands::PcapOptions options,
                                                 users::UserId user);
-  // Nothing when there was none since the last call.
+  // Nothing when there was none since the last call, or it has failed without a file.
   async::Task<std::optional<std::string>> stop();
   // Counts those that have started: the number of the last one.
   int last_number() const { return last_number_; }
@@ -36,6 +36,8 @@ class PacketCaptures {
     std::set<std::string> files_before;
     bool is_handed_over = false;
   };
+
+  async::Task<bool> has_captured_nothing();
 
   std::optional<Capture> last_;
   int last_number_ = 0;

@@ -12,8 +12,10 @@ namespace packet_capture {
 namespace {
 
 async::Task<> follow(CaptureTool capture, async::CancellationToken stop,
+                     std::shared_ptr<std::atomic<bool>> has_failed,
                      [[maybe_unused]] async::CancelGuard finished) {
   auto ended = co_await await_capture(std::move(capture), std::move(stop));
+  *has_failed = !ended || !ended->status.success();
   if (!ended) {
     LOG_ERROR("pcap process failed").with("error", ended.error());
   } else if (ended->status.success()) {
@@ -54,7 +56,7 @@ std::expected<PcapProcess, InvokeVaylDexError> collect_pcap(
   LOG_INFO("pcap started as PID Some({})", tool.process.process())
       .with("options", to_debug(options));
   PcapProcess process(std::move(output));
-  async::spawn("packet capture", follow(std::move(tool), process.stop_.token(),
+  async::spawn("packet capture", follow(std::move(tool), process.stop_.token(), process.has_failed_,
                                         async::CancelGuard(process.finished_)))
       .detach();
   return process;

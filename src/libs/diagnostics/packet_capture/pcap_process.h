@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <expected>
+#include <memory>
 #include <string>
 
 #include "async/cancellation.h"
@@ -19,6 +21,7 @@ class PcapProcess {
  public:
   bool is_finished() const { return finished_.is_cancelled(); }
   async::CancellationToken finished() const { return finished_; }  // cancelled at the end
+  bool has_failed() const { return *has_failed_; }                 // on all interfaces
   // Ends the capture and returns where its files lie. Takes a little more than five seconds at
   // most.
   async::Task<std::string> stop();
@@ -31,6 +34,7 @@ class PcapProcess {
   std::string output_;
   async::CancelGuard stop_{async::CancellationToken()};
   async::CancellationToken finished_;  // cancelled when the tool has ended
+  std::shared_ptr<std::atomic<bool>> has_failed_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 //   auto capture = TRY(collect_pcap(options, TRY(next_capture_file())));
