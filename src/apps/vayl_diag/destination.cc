@@ -4,6 +4,7 @@
 #include <fmt/chrono.h>
 #include <fmt/format.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -47,6 +48,12 @@ std::string Destination::draft_directory() const {
   if (kind_ == Kind::file) return std::filesystem::temp_directory_path();
   const std::filesystem::path parent = std::filesystem::path(path_).parent_path();
   return parent.empty() ? "." : parent.string();
+}
+
+fs::Result<> Destination::check() const {
+  if (kind_ == Kind::file && ::access(path_.c_str(), W_OK) != 0)
+    return std::unexpected(platform::last_error().error());
+  return {};
 }
 
 async::Task<error::Result<std::string>> Destination::keep(fs::TemporaryFile archive) const {

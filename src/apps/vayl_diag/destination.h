@@ -15,6 +15,8 @@ class Destination {
 
   // Where to write the archive until it is finished.
   std::string draft_directory() const;
+  // Whether a file that exists may be overwritten.
+  fs::Result<> check() const;
   // Gives the archive its place, and returns that. A file that exists is overwritten where it is:
   // whoever has made it for the archive may hold it open. All others are new, and their owner's
   // alone.
