@@ -33,6 +33,13 @@ Task<> sleep_with_progress_bar(const terminal::Console& console, async::Duration
   }
 }
 
+// The tool that captures counts whole minutes, and would end up to a minute early. The collection
+// that follows ends what still runs.
+async::Duration in_whole_minutes(async::Duration limit) {
+  if (limit > async::Duration::max() - 1min) return limit;
+  return std::chrono::ceil<std::chrono::minutes>(limit);
+}
+
 class Capture {
  public:
   Capture(Dialogue& dialogue, const terminal::Console& console, CaptivePortal options,
@@ -64,7 +71,7 @@ class Capture {
     CO_TRY(co_await daemon_->send(
                request::StartPacketCapture{{.interfaces = {dex_commands::InterfaceName{interface}},
                                             .packet_size = options_.packet_size,
-                                            .time_limit = time_limit,
+                                            .time_limit = in_whole_minutes(time_limit),
                                             .size_limit_mb = options_.size_limit_mb}}),
            "Failed to start packet capture");
     CO_TRY(co_await set_state(interface, InterfaceState::Up), "Failed to enable WiFi interface");
