@@ -4,6 +4,7 @@
 #include "async/blocking.h"
 #include "device_info/identity.h"
 #include "events/log.h"
+#include "settings/global_configuration.h"
 
 namespace actor_crash_reporting {
 
@@ -35,6 +36,8 @@ enum class Failure : std::uint8_t {
 };
 
 Failure failure_of(const api_request::ApiRequestError& error) {
+  // The service has the event; only its answer was not understood.
+  if (std::holds_alternative<api_request::JsonResponseConversion>(error)) return Failure::refused;
   std::optional<std::uint16_t> status;
   if (const auto* answered = std::get_if<api_request::ApiError>(&error)) {
     status = answered->status_code;
@@ -49,8 +52,10 @@ Failure failure_of(const api_request::ApiRequestError& error) {
 }  // namespace
 
 CrashReportingActor::CrashReportingActor(
-    const async::WatchReceiver<registration::RegistrationState>& registration)
+    const async::WatchReceiver<registration::RegistrationState>& registration,
+    settings::ConfigurationReceiver settings)
     : Actor(bus::ActorName::CrashReporting),
+      settings_(std::move(settings)),
       session_(MaybeSessionContext::from(registration.value())) {
   inbox.handle(this, &CrashReportingActor::on_registration_changed);
 }
@@ -131,8 +136,8 @@ Task<> CrashReportingActor::on_uploaded(std::string name, Response response) {
 }
 
 MaybeSessionContext CrashReportingActor::session_for(const SentryEventDiskFormat& event) {
-  if (event.timestamp < timing::DateTime(registered_since_))
-    return api_session::PreRegistration{session_.compliance()};
+  if (!session_.reg_id() || event.timestamp < timing::DateTime(registered_since_))
+    return api_session::PreRegistration{settings_.value()->compliance_environment};
   return session_;
 }
 

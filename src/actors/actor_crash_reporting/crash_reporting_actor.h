@@ -8,6 +8,7 @@
 #include "async/watch.h"
 #include "bus/actor.h"
 #include "registration/messages.h"
+#include "settings/receivers.h"
 
 namespace actor_crash_reporting {
 
@@ -16,11 +17,12 @@ namespace actor_crash_reporting {
 // when the service has taken or refused it. While the service cannot be reached, all stay.
 //
 // Events from before the present registration are sent without its credentials: they may tell of
-// another organisation.
+// another organisation. They go to the service of the configured compliance environment all the
+// same.
 class CrashReportingActor : public bus::Actor {
  public:
-  explicit CrashReportingActor(
-      const async::WatchReceiver<registration::RegistrationState>& registration);
+  CrashReportingActor(const async::WatchReceiver<registration::RegistrationState>& registration,
+                      settings::ConfigurationReceiver settings);
 
  private:
   using Response = api_client::ApiClientResponse<api_uploads::CrashReport>;
@@ -32,6 +34,7 @@ class CrashReportingActor : public bus::Actor {
   async::Task<> on_uploaded(std::string name, Response response);
   api_session::MaybeSessionContext session_for(const panic_logger::SentryEventDiskFormat& event);
 
+  settings::ConfigurationReceiver settings_;
   api_session::MaybeSessionContext session_;
   timing::WallTime registered_since_ = timing::WallTime::min();  // unless it changed: always
   async::Instant next_sweep_ = async::now();  // waits for the end of one that is under way

@@ -14,6 +14,7 @@
 #include "platform/temporary_root.h"
 #include "record/describe.h"
 #include "registration/registration.h"
+#include "settings/global_configuration.h"
 
 namespace actor_crash_reporting {
 namespace {
@@ -29,6 +30,13 @@ registration::RegistrationState registered(std::uint8_t number) {
   auto made = std::make_shared<registration::Registration>();
   made->secrets.registration_id = identifiers::GuildRegistrationId{{{number}}};
   return registration::Registered{made};
+}
+
+settings::ConfigurationReceiver configured(
+    settings::ComplianceEnvironment environment = settings::ComplianceEnvironment::Normal) {
+  auto settings = std::make_shared<settings::GlobalConfiguration>();
+  settings->compliance_environment = environment;
+  return async::watch(settings::SharedConfiguration(settings)).receiver;
 }
 
 // The folder with what processes have left there.
@@ -119,7 +127,7 @@ ASYNC_TEST(CrashReporting, UploadsEachEventUntilTheServiceHasTakenOrRefusedIt) {
   folder.put("e", folder.event("last"));
   bus::TestBus bus;
   FakeApi api(bus);
-  bus.add<CrashReportingActor>(async::watch(registered(1)).receiver);
+  bus.add<CrashReportingActor>(async::watch(registered(1)).receiver, configured());
   bus.start();
 
   auto first = co_await api.next();
@@ -153,6 +161,36 @@ ASYNC_TEST(CrashReporting, UploadsEachEventUntilTheServiceHasTakenOrRefusedIt) {
   EXPECT_EQ(old.request.session_ctx().reg_id(), std::nullopt);
   old.answer("null");
   (co_await api.next()).answer("null");
+}
+
+ASYNC_TEST(CrashReporting, DoesNotRepeatWhatTheServiceHasTakenWithAStrangeAnswer) {
+  const Folder folder;
+  folder.put("a", folder.event("first"), 1min);
+  folder.put("b", folder.event("second"));
+  bus::TestBus bus;
+  FakeApi api(bus);
+  bus.add<CrashReportingActor>(async::watch(registered(1)).receiver, configured());
+  bus.start();
+  (co_await api.next()).fail(api_request::JsonResponseConversion{"expected unit"});
+  auto next = co_await api.next();
+  EXPECT_EQ(id_of(next), "second");
+  EXPECT_THAT(folder.names(), ElementsAre("b"));
+  next.answer("null");
+}
+
+// Crash events hold log lines, which such an environment must not lose to another.
+ASYNC_TEST(CrashReporting, StaysInTheComplianceEnvironmentWithoutARegistration) {
+  using settings::ComplianceEnvironment::FedrampHigh;
+  const Folder folder;
+  folder.put("a", folder.event("first"));
+  bus::TestBus bus;
+  FakeApi api(bus);
+  const registration::RegistrationState none = registration::Missing{};
+  bus.add<CrashReportingActor>(async::watch(none).receiver, configured(FedrampHigh));
+  bus.start();
+  auto call = co_await api.next();
+  EXPECT_EQ(call.request.session_ctx().compliance(), FedrampHigh);
+  call.answer("null");
 }
 
 }  // namespace

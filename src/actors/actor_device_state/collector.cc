@@ -5,6 +5,7 @@
 #include "async/blocking.h"
 #include "bus/send.h"
 #include "connection_requests/requests.h"
+#include "connectivity_check/trace.h"
 #include "daemon_status/messages.h"
 #include "device_info/protection.h"
 #include "network_info/messages.h"
@@ -23,6 +24,10 @@ using network_info::Interface;
 using network_info::NetworkInfo;
 
 namespace {
+
+// The connection actor may be busy with ending a connection. Without its answer the report would
+// call the device disconnected.
+constexpr auto connection_patience = std::chrono::seconds(15);
 
 std::optional<machine::BatteryInfo> read_battery() {
   return power::battery().transform([](const power::Battery& found) {
@@ -50,10 +55,31 @@ std::optional<api_uploads::InterfaceType> type_of(const Interface& interface) {
   return std::nullopt;
 }
 
+// What the edge sees of the Mac beside the tunnel, in each family that has a default route.
+struct PublicAddresses {
+  std::optional<ip::Address> v4;
+  std::optional<ip::Address> v6;
+};
+
+Task<PublicAddresses> find_public_addresses(FindPublicAddress find, NetworkInfo network,
+                                            settings::AnycastSplitIps anycast) {
+  std::vector<ip::Address> edge = std::move(anycast.always_exclude);
+  if (edge.empty()) edge = settings::AnycastSplitIps::gf_hardcoded_excludes();
+  const auto others = std::ranges::stable_partition(edge, &ip::Address::is_v4);
+  const std::vector<ip::Address> edge_v6(others.begin(), others.end());
+  edge.erase(others.begin(), others.end());
+
+  PublicAddresses found;
+  if (!network.v4_ifaces.empty() && !edge.empty()) found.v4 = co_await find(edge);
+  if (!network.v6_ifaces.empty() && !edge_v6.empty()) found.v6 = co_await find(edge_v6);
+  co_return found;
+}
+
 // An interface with addresses of both families stands twice in the network's information, and once
 // here. Blocks.
 std::vector<InterfaceInfo> describe_interfaces(const NetworkInfo& network,
-                                               const std::map<std::string, load::Traffic>& rates) {
+                                               const std::map<std::string, load::Traffic>& rates,
+                                               const PublicAddresses& public_addresses) {
   std::vector<InterfaceInfo> described;
   auto entry_of = [&](const Interface& interface) -> InterfaceInfo& {
     auto known = std::ranges::find(described, interface.name, &InterfaceInfo::name);
@@ -83,6 +109,11 @@ std::vector<InterfaceInfo> describe_interfaces(const NetworkInfo& network,
     entry.device_ipv6 = address_of(interface);
     entry.gateway_ipv6 = gateway_of(interface);
   }
+  // The first interface of a family is the one that its traffic takes.
+  if (const auto& address = public_addresses.v4)
+    entry_of(network.v4_ifaces.front()).isp_ipv4 = IpInfo{.address = *address};
+  if (const auto& address = public_addresses.v6)
+    entry_of(network.v6_ifaces.front()).isp_ipv6 = IpInfo{.address = *address};
   return described;
 }
 
@@ -118,7 +149,13 @@ Task<machine::SystemLoad> collect_system_load(load_meter::LoadMeter meter) {
   });
 }
 
-Task<DeviceStateBuilder> collect_device_state(KnownState known, load_meter::LoadMeter meter) {
+Task<std::optional<ip::Address>> find_public_address(std::vector<ip::Address> edge) {
+  auto trace = co_await connectivity_check::outside_tunnel_connectivity(std::move(edge));
+  co_return trace ? std::optional(trace->ip) : std::nullopt;
+}
+
+Task<DeviceStateBuilder> collect_device_state(KnownState known, load_meter::LoadMeter meter,
+                                              FindPublicAddress find_address) {
   const load_meter::Usage usage = co_await meter.measure();
   DeviceStateBuilder state{.gf_session_ctx = std::move(known.session),
                            .timestamp = qz_ntp_client::utc_now(),
@@ -129,9 +166,10 @@ Task<DeviceStateBuilder> collect_device_state(KnownState known, load_meter::Load
                            .system_info = system_info(usage)};
   state.system_info.profile_id = state.settings->profile_id;
 
-  if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}))
+  if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, connection_patience))
     state.status = *std::move(status);
-  auto connection = co_await bus::ask(connection_requests::GetVaylConnectionInfo{});
+  auto connection =
+      co_await bus::ask(connection_requests::GetVaylConnectionInfo{}, connection_patience);
   if (connection && *connection) {
     state.stats = std::move((*connection)->stats);
     if (state.stats) state.tunnel_type = state.stats->protocol;
@@ -143,10 +181,15 @@ Task<DeviceStateBuilder> collect_device_state(KnownState known, load_meter::Load
   state.firewalls = {.system = co_await device_info::is_packet_filter_enabled(),
                      .application = co_await device_info::is_application_firewall_enabled()};
   auto network = co_await bus::ask(network_info::GetNetworkInfo{});
+  PublicAddresses addresses;
+  if (network) {
+    addresses = co_await find_public_addresses(std::move(find_address), *network,
+                                               state.settings->anycast_split_ips);
+  }
 
   co_return co_await async::blocking(
-      [state, network = std::move(network), rates = usage.network_rate]() mutable {
-        if (network) state.interfaces = describe_interfaces(*network, rates);
+      [state, network = std::move(network), rates = usage.network_rate, addresses]() mutable {
+        if (network) state.interfaces = describe_interfaces(*network, rates, addresses);
         state.battery = read_battery();
         if (state.settings->collect_device_active_state)
           state.system_info.experimental_extra = read_activity();

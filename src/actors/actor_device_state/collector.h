@@ -3,8 +3,13 @@
 
 #pragma once
 
+#include <functional>
+#include <optional>
+#include <vector>
+
 #include "api_uploads/device_state.h"
 #include "async/task.h"
+#include "ip/address.h"
 #include "load_meter/load_meter.h"
 #include "settings/receivers.h"
 
@@ -19,7 +24,13 @@ struct KnownState {
   std::optional<api_uploads::TunnelStatsSnapshot> tunnel_stats;
 };
 
+// Asks the edge, at addresses that stay outside the tunnel, from which address the Mac reaches it.
+using FindPublicAddress =
+    std::function<async::Task<std::optional<ip::Address>>(std::vector<ip::Address> edge)>;
+async::Task<std::optional<ip::Address>> find_public_address(std::vector<ip::Address> edge);
+
 async::Task<api_uploads::DeviceStateBuilder> collect_device_state(KnownState known,
-                                                                  load_meter::LoadMeter meter);
+                                                                  load_meter::LoadMeter meter,
+                                                                  FindPublicAddress find_address);
 
 }  // namespace actor_device_state

@@ -40,10 +40,11 @@ void log_answer(const api_client::ApiClientResponse<api_uploads::DeviceStateBuil
 
 DeviceStateActor::DeviceStateActor(
     const async::WatchReceiver<registration::RegistrationState>& registration,
-    settings::ConfigurationReceiver settings)
+    settings::ConfigurationReceiver settings, FindPublicAddress find_address)
     : Actor(bus::ActorName::DeviceState),
       session_(MaybeSessionContext::from(registration.value())),
       settings_(std::move(settings)),
+      find_address_(std::move(find_address)),
       next_report_(async::after(first_report)) {
   inbox.handle(this, &DeviceStateActor::on_registration_changed);
   inbox.handle(this, &DeviceStateActor::on_power_status_changed);
@@ -103,7 +104,8 @@ void DeviceStateActor::begin_report() {
   if (!organization) return;
   collection_ = async::spawn(
       "device state",
-      collect_device_state({*std::move(organization), settings_.value(), tunnel_stats_}, meter_));
+      collect_device_state({*std::move(organization), settings_.value(), tunnel_stats_}, meter_,
+                           find_address_));
 }
 
 void DeviceStateActor::send_report(

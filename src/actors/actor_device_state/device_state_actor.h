@@ -19,7 +19,8 @@ namespace actor_device_state {
 class DeviceStateActor : public bus::Actor {
  public:
   DeviceStateActor(const async::WatchReceiver<registration::RegistrationState>& registration,
-                   settings::ConfigurationReceiver settings);
+                   settings::ConfigurationReceiver settings,
+                   FindPublicAddress find_address = find_public_address);
 
  private:
   using DeviceStateBuilder = api_uploads::DeviceStateBuilder;
@@ -33,6 +34,7 @@ class DeviceStateActor : public bus::Actor {
 
   api_session::MaybeSessionContext session_;
   settings::ConfigurationReceiver settings_;
+  FindPublicAddress find_address_;
   async::Instant next_report_;
   bool is_asleep_ = false;
   std::optional<vayl_stats::MasqueTunnelStatsMessage> last_sample_;

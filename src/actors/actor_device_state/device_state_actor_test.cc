@@ -40,19 +40,34 @@ network_info::NetworkInfo wifi_with_both_families() {
   return {.v4_ifaces = {v4}, .v6_ifaces = {v6}};
 }
 
+// As the edge would see it: over IPv4 alone.
+async::Task<std::optional<ip::Address>> find_address(std::vector<ip::Address> edge) {
+  EXPECT_THAT(edge, testing::SizeIs(1));
+  if (edge.front().is_v6()) co_return std::nullopt;
+  co_return ip::Address(203, 0, 113, 7);
+}
+
+// As an actor does that is busy with a connection.
+async::Task<daemon_status::DaemonStatus> answer_late() {
+  co_await async::sleep(3s);
+  co_return daemon_status::Connected{};
+}
+
 class World {
  public:
   explicit World(const RegistrationState& state, bool collect_active_state = false) {
     auto settings = std::make_shared<settings::GlobalConfiguration>();
     settings->collect_device_active_state = collect_active_state;
     bus_.fake([](network_info::GetNetworkInfo) { return wifi_with_both_families(); });
+    bus_.fake([](daemon_status::GetDaemonStatus) { return answer_late(); });
     bus_.fake([](connection_requests::GetVaylConnectionInfo) {
       return std::optional(connection_requests::VaylConnectionInfo{
           .stats = vayl_stats::VaylStats{.protocol = vayl_stats::TunnelConnectionProtocol::Http2},
           .metal_info = edge::MetalInfo{.colo = "sjc", .metal = "88f123"}});
     });
     bus_.add<DeviceStateActor>(async::watch(state).receiver,
-                               async::watch(settings::SharedConfiguration(settings)).receiver);
+                               async::watch(settings::SharedConfiguration(settings)).receiver,
+                               find_address);
     bus_.start();
   }
 
@@ -79,6 +94,7 @@ ASYNC_TEST(DeviceState, TellsWhatOthersKnowAndLeavesOutTheRest) {
   co_await send_tunnel_stats(5, 1s);
   co_await send_tunnel_stats(7, 3s);
   auto report = co_await world.next_report();
+  EXPECT_EQ(report->status.reportable_str(), "Connected");
   EXPECT_EQ(report->vayl_colo, "sjc");
   EXPECT_EQ(report->tunnel_type, vayl_stats::TunnelConnectionProtocol::Http2);
   CO_ASSERT(report->tunnel_stats);
@@ -93,6 +109,9 @@ ASYNC_TEST(DeviceState, TellsWhatOthersKnowAndLeavesOutTheRest) {
   EXPECT_EQ(interface.gateway_ipv4->address, ip::Address(10, 0, 0, 1));
   EXPECT_EQ(interface.device_ipv6->netmask, 64);
   EXPECT_FALSE(interface.gateway_ipv6);
+  CO_ASSERT(interface.isp_ipv4);
+  EXPECT_EQ(interface.isp_ipv4->address, ip::Address(203, 0, 113, 7));
+  EXPECT_FALSE(interface.isp_ipv6);
 
   CO_ASSERT(report->system_info.experimental_extra);
   EXPECT_EQ(report->system_info.experimental_extra->wake_state, machine::WakeState::Awake);

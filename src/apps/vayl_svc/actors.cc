@@ -48,8 +48,8 @@ async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
   CO_TRY(
       bus.register_actor<actor_tpm_cert_renewal::TpmCertRenewalActor>(configuration.registration));
   CO_TRY(bus.register_actor<actor_root_ca::RootCaActor>(configuration.registration));
-  CO_TRY(
-      bus.register_actor<actor_crash_reporting::CrashReportingActor>(configuration.registration));
+  CO_TRY(bus.register_actor<actor_crash_reporting::CrashReportingActor>(
+      configuration.registration, configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_device_state::DeviceStateActor>(
       configuration.registration, configuration.settings.configuration()));
   CO_TRY(bus.register_actor<actor_dex_tests::DexTestsActor>(configuration.registration));

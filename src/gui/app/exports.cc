@@ -13,6 +13,7 @@
 #include "engine/engine_lib.h"
 #include "events/subscriber.h"
 #include "logger/file_log.h"
+#include "panic_logger/panic_logger.h"
 #include "texts/localizations.h"
 
 namespace {
@@ -49,6 +50,7 @@ int vayl_app_run(int argc, char** argv) {
   desktop::AppService service;
   if (!service.claim(links)) return 0;
   std::ignore = logger::log_to_file(app::log_folder() + "/application.log", events::Level::info);
+  const panic_logger::CrashReporterGuard crash_reports = panic_logger::install_for_app();
   desktop::register_login_item();
 
   speak_the_users_language(application);

@@ -18,12 +18,14 @@ Starts a display and the app on it, and does what the standard input tells, a li
     quit            chooses the last item of the icon's menu
     launch [LINK]   starts the app once more, as a link does, and waits until that has ended
     end             waits until the app has ended
+    crash           has the app abort, and waits until it has ended
 
 Each line is answered with itself when it is done. A failure ends the program, with all that the screen
 shows. If APP_PICTURES names a folder, ImageMagick puts a picture of the screen there after each line.
 """
 
 import os
+import signal
 import subprocess
 import sys
 import tempfile
@@ -206,6 +208,11 @@ def launch(link):
     subprocess.run([*sys.argv[1:], *link.split()], check=True, timeout=PATIENCE)
 
 
+def crash(app):
+    app.send_signal(signal.SIGABRT)
+    app.wait(PATIENCE)
+
+
 def main():
     os.environ.update(XDG_RUNTIME_DIR=tempfile.mkdtemp(), QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1", LANG="C.UTF-8",
                       ASAN_OPTIONS="detect_leaks=0")
@@ -217,7 +224,8 @@ def main():
     app = subprocess.Popen(sys.argv[1:])
     actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
                "leave": leave, "close": lambda _: close(),
-               "icon": lambda _: click_icon(), "quit": lambda _: choose_quit(), "launch": launch, "end": lambda _: app.wait(PATIENCE)}
+               "icon": lambda _: click_icon(), "quit": lambda _: choose_quit(), "launch": launch, "end": lambda _: app.wait(PATIENCE),
+               "crash": lambda _: crash(app)}
     for number, line in enumerate(sys.stdin):
         line = line.rstrip("\n")
         action, _, argument = line.partition(" ")

@@ -92,5 +92,14 @@ TEST_F(AppWindows, AreOpenedAnewWhenTheSystemHasRecovered) {
   person.see("Disconnected");
 }
 
+TEST_F(AppWindows, LeaveTheDaemonAReportOfTheirCrash) {
+  start();
+  Person person(mac);
+  person.see("Agree to terms & continue");
+  person.see_the_app_crash();
+  kill_and_start();  // it looks for crash reports when it starts
+  EXPECT_THAT(bed.wait_for_request("crash_report").body, HasSubstr(R"("source":"gui")"));
+}
+
 }  // namespace
 }  // namespace scenarios

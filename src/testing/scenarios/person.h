@@ -52,6 +52,7 @@ class Person {
   void close_window() { tell("close"); }
   void launch_again(const std::string& link = "") { tell("launch " + link); }
   void see_the_app_end() { tell("end"); }
+  void see_the_app_crash() { tell("crash"); }
 
  private:
   void tell(const std::string& line) {

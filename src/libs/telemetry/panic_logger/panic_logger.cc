@@ -17,5 +17,6 @@ CrashReporterGuard install_for(EventSource source) {
 CrashReporterGuard install() { return install_for(EventSource::Daemon); }
 CrashReporterGuard install_for_updater() { return install_for(EventSource::Updater); }
 CrashReporterGuard install_for_packet_tunnel() { return install_for(EventSource::PacketTunnel); }
+CrashReporterGuard install_for_app() { return install_for(EventSource::Gui); }
 
 }  // namespace panic_logger

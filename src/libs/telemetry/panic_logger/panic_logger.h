@@ -11,5 +11,6 @@ namespace panic_logger {
 CrashReporterGuard install();  // the daemon
 CrashReporterGuard install_for_updater();
 CrashReporterGuard install_for_packet_tunnel();
+CrashReporterGuard install_for_app();  // its windows
 
 }  // namespace panic_logger
