@@ -223,8 +223,8 @@ def main():
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
     actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
-               "leave": leave, "close": lambda _: close(),
-               "icon": lambda _: click_icon(), "quit": lambda _: choose_quit(), "launch": launch, "end": lambda _: app.wait(PATIENCE),
+               "leave": leave, "close": lambda _: close(), "icon": lambda _: click_icon(),
+               "quit": lambda _: choose_quit(), "launch": launch, "end": lambda _: app.wait(PATIENCE),
                "crash": lambda _: crash(app)}
     for number, line in enumerate(sys.stdin):
         line = line.rstrip("\n")
