@@ -219,6 +219,9 @@ def main():
     start_display()
     for program in ["openbox"], ["trayer", *BAR]:
         subprocess.Popen(program, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    # A window that is there before the window manager gets no keys.
+    wait_until("There is no window manager",
+               lambda: subprocess.run(["xdotool", "get_num_desktops"], capture_output=True).returncode == 0)
     pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
