@@ -6,6 +6,7 @@
 #include <chrono>
 #include <cmath>
 
+#include "components/behind_dialog.h"
 #include "components/draw_text.h"
 #include "components/paint.h"
 #include "theme/current.h"
@@ -150,7 +151,7 @@ QSize Button::minimumSizeHint() const { return sizeHint(); }
 
 ButtonColors Button::shown_colors() const {
   ButtonColors colors = base_colors();
-  if (isEnabled()) {
+  if (looks_enabled(*this)) {
     if (underMouse() || isDown() || isChecked()) colors.background = colors.hover_background;
     return colors;
   }

@@ -3,6 +3,7 @@
 #include <QKeyEvent>
 
 #include "artwork/icon.h"
+#include "components/behind_dialog.h"
 #include "components/combobox_field.h"
 #include "components/draw_text.h"
 #include "components/layout.h"
@@ -57,11 +58,12 @@ void ComboboxField::paintEvent(QPaintEvent*) {
   const auto& colors = theme::colors();
   const bool active = hasFocus() || owner_->is_open();
   Box box{.fill = colors.bg.muted, .border = colors.ring.base, .radius = theme::radius().base};
-  if (isEnabled()) box.fill = underMouse() ? colors.bg.hover : colors.bg.base;
+  const bool enabled = looks_enabled(*this);
+  if (enabled) box.fill = underMouse() ? colors.bg.hover : colors.bg.base;
   if (active) box.border = colors.ring.strong;
   paint_box(painter, rect(), box);
 
-  if (!isEnabled()) painter.setOpacity(0.5);
+  if (!enabled) painter.setOpacity(0.5);
   const QRect inner = rect().adjusted(theme::spacing.space12, 0, -theme::spacing.space12, 0);
   const int side = artwork::icon_sm;
   const int text_width = inner.width() - side - theme::spacing.space8;
@@ -79,7 +81,7 @@ void ComboboxField::paintEvent(QPaintEvent*) {
   painter.rotate(180 * turn);
   artwork::paint(painter, artwork::Icon::CaretDown2Outline,
                  QRectF(-side / 2.0 + 1, -side / 2.0 + 1, side - 2, side - 2),
-                 isEnabled() ? colors.text.secondary : colors.text.disabled);
+                 enabled ? colors.text.secondary : colors.text.disabled);
 }
 
 Combobox::Combobox(const QString& label, const QString& hint, QWidget* parent)
@@ -111,8 +113,13 @@ void Combobox::set_groups(const std::vector<ComboboxGroup>& groups) {
   close();
   groups_ = groups;
   if (groups_.empty()) groups_.emplace_back();
+  const QString last_pick = last_pick_ ? field_->itemText(*last_pick_) : QString();
   field_->clear();
   for (const auto& group : groups_) field_->addItems(group.items);
+  if (last_pick_) {  // it may have another number now, or none
+    const int option = field_->findText(last_pick);
+    last_pick_ = option >= 0 ? std::optional(option) : std::nullopt;
+  }
   show_value();
 }
 
@@ -180,7 +187,7 @@ void Combobox::close() {
 }
 
 void Combobox::pick(int option) {
-  last_pick_ = option;
+  if (!value_) last_pick_ = option;
   show_value();
   if (const auto picked = picked_) picked(option);
 }

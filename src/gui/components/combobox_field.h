@@ -4,11 +4,13 @@
 #include <QVariantAnimation>
 
 #include "components/combobox.h"
+#include "components/focus_ring.h"
+#include "theme/current.h"
 
 namespace components {
 
 // The closed combobox. It shows and names the choice; `Combobox` opens the list.
-class ComboboxField : public QComboBox {
+class ComboboxField : public QComboBox, public HasFocusRing {
  public:
   explicit ComboboxField(Combobox* owner);
 
@@ -16,6 +18,7 @@ class ComboboxField : public QComboBox {
   void set_hint(const QString& hint) { hint_ = hint; }
 
   bool is_open() const { return owner_->is_open(); }
+  double corner_radius() const override { return theme::radius().base; }
   void showPopup() override { owner_->open(); }
   void hidePopup() override { owner_->close(); }
   QSize sizeHint() const override { return {Combobox::usual_width, 36}; }

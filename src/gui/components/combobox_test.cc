@@ -50,6 +50,25 @@ TEST_F(Comboboxes, KeepTheValueOfTheirOwner) {
   EXPECT_EQ(box->shown_option(), 0);
 }
 
+TEST_F(Comboboxes, RememberAPickOnlyWithoutAnOwner) {
+  auto* box = show(make());
+  box->set_value(0);
+  box->open();
+  press(Qt::Key_Down);
+  press(Qt::Key_Return);
+  box->set_value(std::nullopt);
+  EXPECT_EQ(box->shown_option(), std::nullopt) << "the owner has not taken it";
+
+  box->open();
+  press(Qt::Key_Down);
+  press(Qt::Key_Return);
+  ASSERT_EQ(box->shown_option(), 1);
+  box->set_options({"New", "Secure", "Without DNS"});
+  EXPECT_EQ(box->shown_option(), 2);
+  box->set_options({"New"});
+  EXPECT_EQ(box->shown_option(), std::nullopt);
+}
+
 TEST_F(Comboboxes, FindOptions) {
   auto* box = show(make());
   box->make_searchable("Search", "Nothing found");

@@ -62,6 +62,34 @@ TEST_F(Controls, TogglesWaitForTheirOwner) {
   }
 }
 
+TEST_F(Controls, TheRingIsForThoseWhoUseKeys) {
+  auto* first = show(new Button("Retry"));
+  auto* second = show(new Button("Help"));
+  window->activateWindow();
+  ASSERT_TRUE(QTest::qWaitForWindowActive(window.get()));
+  const auto count_parts = [&] {
+    return window->findChildren<QWidget*>(QString(), Qt::FindDirectChildrenOnly).size();
+  };
+  const auto without_ring = count_parts();
+  QTest::mouseClick(first, Qt::LeftButton);
+  first->setEnabled(false);
+  ASSERT_TRUE(second->hasFocus());
+  EXPECT_EQ(count_parts(), without_ring);
+  first->setEnabled(true);
+  press(Qt::Key_Tab);
+  ASSERT_TRUE(first->hasFocus());
+  EXPECT_EQ(count_parts(), without_ring + 1);
+}
+
+TEST_F(Controls, ASwitchMovesOnlyWhenItChanges) {
+  auto* toggle = show(new Switch("Connect"));
+  toggle->setChecked(true);
+  QTest::qWait(300);  // longer than it slides
+  const QImage on = toggle->grab().toImage();
+  toggle->setChecked(true);
+  EXPECT_EQ(toggle->grab().toImage(), on);
+}
+
 TEST_F(Controls, ALinkIsALinkToScreenReaders) {
   int opened = 0;
   auto* link = show(new Link("Help centre"));

@@ -2,7 +2,6 @@
 
 #include <QAbstractScrollArea>
 #include <QApplication>
-#include <QFocusEvent>
 #include <QPointer>
 
 #include "components/paint.h"
@@ -69,8 +68,7 @@ class FocusFollower : public QObject {
   bool eventFilter(QObject* object, QEvent* event) override {
     switch (event->type()) {
       case QEvent::FocusIn:
-        if (object->isWidgetType())
-          focus_came(static_cast<QWidget*>(object), *static_cast<QFocusEvent*>(event));
+        if (object->isWidgetType()) focus_came(static_cast<QWidget*>(object));
         break;
       case QEvent::FocusOut:
         if (ring_ && ring_->carries(object)) delete ring_;
@@ -95,9 +93,9 @@ class FocusFollower : public QObject {
   }
 
  private:
-  void focus_came(QWidget* widget, const QFocusEvent& event) {
-    const auto reason = event.reason();
-    if (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason) keys_used_last_ = true;
+  // The event's reason tells nothing: Qt gives that of the Tab key also when a button that was
+  // clicked is disabled, and the next one gets the keyboard.
+  void focus_came(QWidget* widget) {
     delete ring_;
     if (keys_used_last_ && dynamic_cast<HasFocusRing*>(widget)) ring_ = new Ring(widget);
   }

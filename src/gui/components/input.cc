@@ -4,6 +4,7 @@
 #include <QPainter>
 #include <QStyle>
 
+#include "components/behind_dialog.h"
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/surface.h"
@@ -34,7 +35,7 @@ FieldLook look_of(const QWidget& field) {
   const auto* line = qobject_cast<const QLineEdit*>(&field);
   return {.focused = field.hasFocus(),
           .hovered = field.underMouse(),
-          .enabled = field.isEnabled() && !(line && line->isReadOnly()),
+          .enabled = looks_enabled(field) && !(line && line->isReadOnly()),
           .wrong = field.property(wrong_property).toBool()};
 }
 
@@ -91,7 +92,7 @@ class Line : public QLineEdit {
     const int left = layoutDirection() == Qt::LeftToRight ? padding_ : width() - padding_ - side;
     const QRectF box(left + 1, (height() - side) / 2.0 + 1, side - 2, side - 2);
     artwork::paint(painter, artwork::Icon::SearchOutline, box,
-                   isEnabled() ? colors.text.secondary : colors.text.disabled);
+                   looks_enabled(*this) ? colors.text.secondary : colors.text.disabled);
   }
 
   LineKind kind_;

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "artwork/icon.h"
+#include "components/behind_dialog.h"
 #include "components/draw_text.h"
 #include "theme/current.h"
 
@@ -53,7 +54,7 @@ bool Link::event(QEvent* event) {
 void Link::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   const auto& colors = theme::colors();
-  theme::Color color = isEnabled() ? style_.color(colors) : colors.text.disabled;
+  theme::Color color = looks_enabled(*this) ? style_.color(colors) : colors.text.disabled;
   if (isDown()) color = color.faded(0.7);
   QFont font = style_.font();
   font.setUnderline(true);

@@ -10,6 +10,7 @@ namespace components {
 void open_menu_at(QWidget* owner, QPoint corner, const std::vector<MenuItem>& items) {
   auto* menu = new QMenu(owner);
   menu->setAttribute(Qt::WA_DeleteOnClose);
+  menu->setAttribute(Qt::WA_NoMouseReplay);  // a click on its button closes it for good
   menu->setMinimumWidth(theme::spacing.space128 + 2 * menu_shadow_room);
   for (const auto& item : items) {
     if (item.destructive && !menu->isEmpty()) menu->addSeparator();

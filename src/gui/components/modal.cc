@@ -6,6 +6,7 @@
 #include <QScrollBar>
 #include <QTimer>
 
+#include "components/behind_dialog.h"
 #include "components/flow.h"
 #include "components/layout.h"
 #include "components/paint.h"
@@ -152,6 +153,9 @@ Modal::Modal(QWidget* window, QWidget* card, const ModalLook& look)
       look_(look),
       appear_(new Appear(card, 0.95)),
       had_focus_(window->focusWidget()) {
+  // One dialog may lead to another: the keyboard returns to where it was before both.
+  if (auto* last = dynamic_cast<Modal*>(had_focus_.data()); last && last->appear_->is_leaving())
+    had_focus_ = last->had_focus_;
   card->setParent(this);
   setFocusPolicy(Qt::StrongFocus);
   window->installEventFilter(this);
@@ -180,11 +184,12 @@ void Modal::close() {
   // Its buttons are not pressed a second time while it leaves, neither by mouse nor by keys.
   setAttribute(Qt::WA_TransparentForMouseEvents);
   setFocus();
+  enable_page();  // now, and not when a next dialog needs it disabled
   if (const auto closed = std::exchange(closed_, {})) closed();
   appear_->leave([this] {
+    const bool has_focus = window()->focusWidget() == this;  // and nothing else has taken it
     hide();
-    enable_page();
-    if (had_focus_) had_focus_->setFocus();
+    if (has_focus && had_focus_) had_focus_->setFocus();
     deleteLater();
   });
 }
@@ -201,6 +206,7 @@ void Modal::disable_page() {
   for (QObject* child : parentWidget()->children()) {
     auto* widget = qobject_cast<QWidget*>(child);
     if (!widget || widget == this || widget->isWindow() || !widget->isEnabled()) continue;
+    widget->setProperty(behind_dialog_property, true);
     widget->setEnabled(false);
     disabled_.emplace_back(widget);
   }
@@ -208,7 +214,9 @@ void Modal::disable_page() {
 
 void Modal::enable_page() {
   for (const auto& widget : std::exchange(disabled_, {})) {
-    if (widget) widget->setEnabled(true);
+    if (!widget) continue;
+    widget->setEnabled(true);
+    widget->setProperty(behind_dialog_property, {});
   }
 }
 

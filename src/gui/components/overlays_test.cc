@@ -46,6 +46,30 @@ TEST_F(Overlays, ADialogIsAnsweredOnce) {
   EXPECT_TRUE(wait_until([&] { return !dialog; }));
 }
 
+TEST_F(Overlays, ADialogThatLeadsToAnotherLeavesItTheKeyboard) {
+  QPointer<Modal> second;
+  const auto open_second = [&] {
+    second = Modal::show_message(button, "It failed.", "", {{"Retry"}});
+  };
+  const QPointer<Modal> first = Modal::show_message(
+      button, "Log out?", "", {{"Log out", ButtonVariant::Destructive, open_second, true}});
+  press(Qt::Key_Return);
+  EXPECT_TRUE(wait_until([&] { return !first; }));
+  ASSERT_TRUE(second);
+  EXPECT_TRUE(second->isAncestorOf(window->focusWidget()));
+  EXPECT_FALSE(button->isEnabled());
+  press(Qt::Key_Escape);
+  EXPECT_TRUE(wait_until([&] { return !second; }));
+  EXPECT_EQ(window->focusWidget(), button);
+}
+
+TEST_F(Overlays, ThePageKeepsItsLookBehindADialog) {
+  const QImage look = button->grab().toImage();
+  const auto dialog = Modal::show_message(button, "Log out?", "", {});
+  EXPECT_FALSE(button->isEnabled());
+  EXPECT_EQ(button->grab().toImage(), look);
+}
+
 TEST_F(Overlays, ADialogGoesWithWhatOpenedIt) {
   const auto dialog = Modal::show_message(button, "Log out?", "", {{"Log out"}});
   delete button;

@@ -18,7 +18,7 @@ PillColors colors_of(PillVariant variant) {
   const auto& colors = theme::colors();
   const auto& [bg, text] = std::tie(colors.bg, colors.text);
   auto plain = [&](theme::Color background, theme::Color foreground) {
-    return PillColors{background, colors.legible(foreground, background), background};
+    return PillColors{background, colors.legible(foreground, background), theme::transparent};
   };
   switch (variant) {
     case PillVariant::Primary:

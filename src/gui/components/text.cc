@@ -5,6 +5,7 @@
 #include <QStyle>
 #include <cmath>
 
+#include "components/behind_dialog.h"
 #include "components/draw_text.h"
 #include "theme/current.h"
 
@@ -116,7 +117,7 @@ int Text::heightForWidth(int width) const {
 void Text::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   const auto& colors = theme::colors();
-  painter.setPen(QColor(isEnabled() ? style_.color(colors) : colors.text.disabled));
+  painter.setPen(QColor(looks_enabled(*this) ? style_.color(colors) : colors.text.disabled));
   QTextLayout layout;
   int rest = -1;
   const auto lines = break_into_lines(layout, width(), &rest);

@@ -1,6 +1,7 @@
 #include "components/toggles.h"
 
 #include "artwork/icon.h"
+#include "components/behind_dialog.h"
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/text.h"
@@ -75,7 +76,8 @@ void Checkbox::paintEvent(QPaintEvent*) {
   const QRectF box(left_to_right ? 0 : width() - box_side,
                    (theme::bold14.line_height - box_side) / 2.0, box_side, box_side);
   Box look{.fill = colors.bg.base, .border = colors.ring.strong, .radius = theme::radius().sm};
-  if (!isEnabled()) {
+  const bool enabled = looks_enabled(*this);
+  if (!enabled) {
     look.fill = isChecked() ? colors.bg.muted : theme::transparent;
     look.border = colors.border.base;
   } else {
@@ -88,7 +90,7 @@ void Checkbox::paintEvent(QPaintEvent*) {
   }
   paint_box(painter, box, look);
   if (isChecked()) {
-    const QColor check = isEnabled() ? colors.text.inverse : colors.text.disabled;
+    const QColor check = enabled ? colors.text.inverse : colors.text.disabled;
     artwork::paint(painter, artwork::Icon::OkCheckOutline, box.adjusted(1, 1, -1, -1), check);
   }
 }
@@ -104,10 +106,13 @@ Switch::Switch(const QString& name, QWidget* parent) : QCheckBox(parent) {
   connect(&slide_, &QVariantAnimation::valueChanged, this, [this] { update(); });
 }
 
+double Switch::corner_radius() const { return theme::radius().base + ring; }
+
 QSize Switch::sizeHint() const { return {track_width + 2 * ring, track_height + 2 * ring}; }
 
 void Switch::checkStateSet() {
   QCheckBox::checkStateSet();
+  if (std::exchange(shown_on_, isChecked()) == isChecked()) return;  // Qt tells of no change too
   slide_.setDirection(isChecked() ? QAbstractAnimation::Forward : QAbstractAnimation::Backward);
   if (isVisible()) {
     slide_.start();
@@ -127,7 +132,7 @@ void Switch::changeEvent(QEvent* event) {
 
 void Switch::paintEvent(QPaintEvent*) {
   QPainter painter(this);
-  if (!isEnabled()) painter.setOpacity(0.5);
+  if (!looks_enabled(*this)) painter.setOpacity(0.5);
   const auto& colors = theme::colors();
   const double on = slide_.currentValue().toDouble();
   const SwitchColors from = switch_colors(false);

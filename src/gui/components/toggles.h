@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QVariantAnimation>
 
+#include "components/focus_ring.h"
 #include "components/press.h"
 
 // Controls that are on or off. They show what their owner sets: a press only tells what the user
@@ -34,10 +35,11 @@ class Checkbox : public QCheckBox {
 };
 
 // Needs a name for screen readers: `setAccessibleName`, or a label whose buddy it is.
-class Switch : public QCheckBox {
+class Switch : public QCheckBox, public HasFocusRing {
  public:
   explicit Switch(const QString& name = {}, QWidget* parent = nullptr);
 
+  double corner_radius() const override;
   QSize sizeHint() const override;
   QSize minimumSizeHint() const override { return sizeHint(); }
 
@@ -51,6 +53,7 @@ class Switch : public QCheckBox {
 
  private:
   QVariantAnimation slide_;  // from 0, off, to 1, on
+  bool shown_on_ = false;    // where it slides to
 };
 
 }  // namespace components

@@ -9,6 +9,7 @@
 #include <QDir>
 #include <QElapsedTimer>
 #include <QEnterEvent>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QScrollArea>
 #include <cstdio>
@@ -81,7 +82,9 @@ bool write_pages(const QString& folder, const QString& only) {
         settle();
         if (auto* focus = window->findChild<QWidget*>("focus")) {
           window->activateWindow();
-          focus->setFocus(Qt::TabFocusReason);
+          QKeyEvent key(QEvent::KeyPress, Qt::Key_Shift, Qt::NoModifier);
+          QApplication::sendEvent(window.get(), &key);  // a ring stands for use by keys
+          focus->setFocus();
           settle();
         }
         if (auto* under_pointer = window->findChild<QWidget*>("hover")) {
