@@ -91,7 +91,7 @@ Combobox::Combobox(const QString& label, const QString& hint, QWidget* parent)
       field_(new ComboboxField(this)) {
   field_->set_hint(hint);
   auto* lines = column({label_, field_});
-  label_->setVisible(!label.isEmpty());
+  if (label.isEmpty()) label_->hide();  // it has no parent yet, and would become a window
   if (!label.isEmpty()) lines->insertSpacing(1, theme::spacing.space4);
   setLayout(lines);
   set_name(label);

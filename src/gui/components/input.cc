@@ -164,7 +164,7 @@ InputBase::InputBase(const QString& label, QWidget* field, QWidget* parent)
   error_line_->hide();
   auto* lines = column({label_, field, error_line_});
   label_->setContentsMargins(0, 0, 0, 0);
-  label_->setVisible(!label.isEmpty());
+  if (label.isEmpty()) label_->hide();  // it has no parent yet, and would become a window
   label_->setBuddy(field);
   if (!label.isEmpty()) lines->insertSpacing(1, theme::spacing.space4);
   // Beside a taller neighbour the field stays under its label; an area takes the room.

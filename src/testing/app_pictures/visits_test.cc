@@ -47,5 +47,39 @@ TEST_F(Visits, EveryControlHasAName) {
   }
 }
 
+// What is shown before it has its place is a window of its own for a moment, and the app's window
+// is no longer the active one.
+class StrayWindows : public QObject {
+ public:
+  explicit StrayWindows(const QWidget& expected) : expected_(expected) {
+    qApp->installEventFilter(this);
+  }
+  std::vector<std::string> found;
+
+ private:
+  bool eventFilter(QObject* object, QEvent* event) override {
+    const auto* widget = qobject_cast<const QWidget*>(object);
+    if (event->type() == QEvent::Show && widget && widget->isWindow() && widget != &expected_)
+      found.push_back(
+          QAccessible::queryAccessibleInterface(object)->text(QAccessible::Name).toStdString());
+    return false;
+  }
+  const QWidget& expected_;
+};
+
+TEST_F(Visits, NothingElseIsAWindow) {
+  desktop::TaskLoop tasks;
+  for (const Visit& visit : visits()) {
+    SCOPED_TRACE(visit.name);
+    Device device(visit.owner);
+    const StrayWindows strays(device.window());
+    device.window().resize(900, 680);
+    device.window().show();
+    ASSERT_TRUE(go_to(visit, device.window()));
+    QApplication::processEvents();
+    EXPECT_EQ(strays.found, std::vector<std::string>());
+  }
+}
+
 }  // namespace
 }  // namespace app_pictures
