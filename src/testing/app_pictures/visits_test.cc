@@ -76,7 +76,12 @@ TEST_F(Visits, NothingElseIsAWindow) {
     device.window().resize(900, 680);
     device.window().show();
     ASSERT_TRUE(go_to(visit, device.window()));
-    QApplication::processEvents();
+    using namespace daemon_status;
+    for (const DaemonStatus& state : {DaemonStatus(Unable{ConnectivityCheckFailed{}}),
+                                      DaemonStatus(Disconnected()), DaemonStatus(Connected())}) {
+      device.tell(state);
+      for (int step = 0; step < 10; ++step) QApplication::processEvents();
+    }
     EXPECT_EQ(strays.found, std::vector<std::string>());
   }
 }
