@@ -222,6 +222,9 @@ def main():
     # A window that is there before the window manager gets no keys.
     wait_until("There is no window manager",
                lambda: subprocess.run(["xdotool", "get_num_desktops"], capture_output=True).returncode == 0)
+    # At its first key a display changes keyboards. The window manager then takes its own keys anew, and
+    # loses one that is pressed meanwhile.
+    press_keys("shift")
     pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
