@@ -41,7 +41,10 @@ ICON = "1084", "16"
 
 def start_display():
     reader, writer = os.pipe()
-    subprocess.Popen(["Xvfb", "-displayfd", str(writer), "-screen", "0", "1100x800x24"],
+    # Displays of the same number on other Macs would share its file of keys. Without -noreset it starts
+    # anew when its only program ends, though others may be connecting.
+    display = f":{os.getpid() % 50000 + 1}"
+    subprocess.Popen(["Xvfb", display, "-displayfd", str(writer), "-noreset", "-screen", "0", "1100x800x24"],
                      pass_fds=[writer], stderr=subprocess.DEVNULL)
     os.close(writer)
     with os.fdopen(reader) as answer:
