@@ -87,19 +87,21 @@ class Administrator {
     return id;
   }
   void set_tests() const { bed_({"org", R"({"registration": {"dex_tests": [)" + tests_ + "]}}"}); }
-  // The first that is uploaded. A change of the tests has the devices connect anew, as any change
-  // of their registration; a run that falls into that is left out, and the next one comes after
-  // five minutes.
-  api_dex::DexTest result_of(const std::string& id) const {
+  // The first that is uploaded, of those from inside the tunnel if only they count. A change of the
+  // tests has the devices connect anew, as any change of their registration; a run that falls into
+  // that is left out, and the next one comes after five minutes.
+  api_dex::DexTest result_of(const std::string& id, bool only_in_tunnel = false) const {
     std::optional<api_dex::DexTest> result;
+    const uuid::Uuid wanted = uuid::Uuid::from_text(id).value();
     wait_patiently("the result of a test", [&] {
       for (const bed::Request& upload : bed_.requests("dex_test_results")) {
-        auto tests = record::from_json<std::vector<api_dex::DexTest>>(upload.body).value();
-        auto found =
-            std::ranges::find(tests, uuid::Uuid::from_text(id).value(), &api_dex::DexTest::test_id);
-        if (found != tests.end()) result = *found;
+        for (auto& test : record::from_json<std::vector<api_dex::DexTest>>(upload.body).value()) {
+          if (test.test_id != wanted || (only_in_tunnel && !test.tunnel)) continue;
+          result = std::move(test);
+          return true;
+        }
       }
-      return result.has_value();
+      return false;
     });
     return *std::move(result);
   }
