@@ -32,12 +32,21 @@ registration::RegistrationState registered(std::uint8_t number) {
   return registration::Registered{made};
 }
 
-settings::ConfigurationReceiver configured(
-    settings::ComplianceEnvironment environment = settings::ComplianceEnvironment::Normal) {
-  auto settings = std::make_shared<settings::GlobalConfiguration>();
-  settings->compliance_environment = environment;
-  return async::watch(settings::SharedConfiguration(settings)).receiver;
-}
+// The actor at work, in a daemon that has this registration.
+struct Reporting {
+  using Environment = settings::ComplianceEnvironment;
+  explicit Reporting(const registration::RegistrationState& state,
+                     Environment environment = Environment::Normal) {
+    auto settings = std::make_shared<settings::GlobalConfiguration>();
+    settings->compliance_environment = environment;
+    bus.add<CrashReportingActor>(async::watch(state).receiver,
+                                 async::watch(settings::SharedConfiguration(settings)).receiver);
+    bus.start();
+  }
+
+  bus::TestBus bus;
+  FakeApi api{bus};
+};
 
 // The folder with what processes have left there.
 class Folder {
@@ -125,30 +134,27 @@ ASYNC_TEST(CrashReporting, UploadsEachEventUntilTheServiceHasTakenOrRefusedIt) {
   folder.put("b", folder.event("taken"), 3min);
   folder.put("d", folder.event("indigestible"), 1min);
   folder.put("e", folder.event("last"));
-  bus::TestBus bus;
-  FakeApi api(bus);
-  bus.add<CrashReportingActor>(async::watch(registered(1)).receiver, configured());
-  bus.start();
+  Reporting daemon(registered(1));
 
-  auto first = co_await api.next();
+  auto first = co_await daemon.api.next();
   EXPECT_EQ(id_of(first), "taken");
   auto report = first.request.as<api_uploads::CrashReport>();
   EXPECT_EQ(report->panic_message, "it broke");
   EXPECT_EQ(report->session_ctx.reg_id(),
             api_session::MaybeSessionContext::from(registered(1)).reg_id());
   first.answer("null");
-  auto second = co_await api.next();
+  auto second = co_await daemon.api.next();
   EXPECT_EQ(id_of(second), "refused");
   second.fail(api_request::ApiError{.status_code = 413, .message = {}});
-  auto third = co_await api.next();
+  auto third = co_await daemon.api.next();
   EXPECT_EQ(id_of(third), "indigestible");
   third.fail(api_request::ApiError{.status_code = 500, .message = {}});
-  auto fourth = co_await api.next();
+  auto fourth = co_await daemon.api.next();
   EXPECT_EQ(id_of(fourth), "last");
   fourth.fail(api_request::Timeout());
 
   const auto failed_at = async::now();
-  auto again = co_await api.next();
+  auto again = co_await daemon.api.next();
   EXPECT_EQ(id_of(again), "indigestible");
   EXPECT_GT(async::now() - failed_at, 9min);
   EXPECT_THAT(folder.names(), UnorderedElementsAre("d", "e"));
@@ -156,23 +162,20 @@ ASYNC_TEST(CrashReporting, UploadsEachEventUntilTheServiceHasTakenOrRefusedIt) {
 
   // Of the registration before, and so none of the new one's business.
   co_await bus::send_update(registration::RegistrationChanged{registered(2)});
-  auto old = co_await api.next();
+  auto old = co_await daemon.api.next();
   EXPECT_EQ(id_of(old), "indigestible");
   EXPECT_EQ(old.request.session_ctx().reg_id(), std::nullopt);
   old.answer("null");
-  (co_await api.next()).answer("null");
+  (co_await daemon.api.next()).answer("null");
 }
 
 ASYNC_TEST(CrashReporting, DoesNotRepeatWhatTheServiceHasTakenWithAStrangeAnswer) {
   const Folder folder;
   folder.put("a", folder.event("first"), 1min);
   folder.put("b", folder.event("second"));
-  bus::TestBus bus;
-  FakeApi api(bus);
-  bus.add<CrashReportingActor>(async::watch(registered(1)).receiver, configured());
-  bus.start();
-  (co_await api.next()).fail(api_request::JsonResponseConversion{"expected unit"});
-  auto next = co_await api.next();
+  Reporting daemon(registered(1));
+  (co_await daemon.api.next()).fail(api_request::JsonResponseConversion{"expected unit"});
+  auto next = co_await daemon.api.next();
   EXPECT_EQ(id_of(next), "second");
   EXPECT_THAT(folder.names(), ElementsAre("b"));
   next.answer("null");
@@ -183,12 +186,8 @@ ASYNC_TEST(CrashReporting, StaysInTheComplianceEnvironmentWithoutARegistration) 
   using settings::ComplianceEnvironment::FedrampHigh;
   const Folder folder;
   folder.put("a", folder.event("first"));
-  bus::TestBus bus;
-  FakeApi api(bus);
-  const registration::RegistrationState none = registration::Missing{};
-  bus.add<CrashReportingActor>(async::watch(none).receiver, configured(FedrampHigh));
-  bus.start();
-  auto call = co_await api.next();
+  Reporting daemon(registration::Missing{}, FedrampHigh);
+  auto call = co_await daemon.api.next();
   EXPECT_EQ(call.request.session_ctx().compliance(), FedrampHigh);
   call.answer("null");
 }

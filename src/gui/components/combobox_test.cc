@@ -17,6 +17,11 @@ class Comboboxes : public gui_testing::GuiTest {
     box->on_pick([this](int option) { picks.push_back(option); });
     return box;
   }
+  void pick_next(Combobox* box) {
+    box->open();
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+  }
 
   std::vector<int> picks;
 };
@@ -43,9 +48,7 @@ TEST_F(Comboboxes, AreWorkedByKeys) {
 TEST_F(Comboboxes, KeepTheValueOfTheirOwner) {
   auto* box = show(make());
   box->set_value(0);
-  box->open();
-  press(Qt::Key_Down);
-  press(Qt::Key_Return);
+  pick_next(box);
   EXPECT_EQ(picks, std::vector{1});
   EXPECT_EQ(box->shown_option(), 0);
 }
@@ -53,15 +56,10 @@ TEST_F(Comboboxes, KeepTheValueOfTheirOwner) {
 TEST_F(Comboboxes, RememberAPickOnlyWithoutAnOwner) {
   auto* box = show(make());
   box->set_value(0);
-  box->open();
-  press(Qt::Key_Down);
-  press(Qt::Key_Return);
+  pick_next(box);
   box->set_value(std::nullopt);
   EXPECT_EQ(box->shown_option(), std::nullopt) << "the owner has not taken it";
-
-  box->open();
-  press(Qt::Key_Down);
-  press(Qt::Key_Return);
+  pick_next(box);
   ASSERT_EQ(box->shown_option(), 1);
   box->set_options({"New", "Secure", "Without DNS"});
   EXPECT_EQ(box->shown_option(), 2);

@@ -87,16 +87,25 @@ class Administrator {
     return id;
   }
   void set_tests() const { bed_({"org", R"({"registration": {"dex_tests": [)" + tests_ + "]}}"}); }
-  // The first that is uploaded, of those from inside the tunnel if only they count. A change of the
-  // tests has the devices connect anew, as any change of their registration; a run that falls into
-  // that is left out, and the next one comes after five minutes.
-  api_dex::DexTest result_of(const std::string& id, bool only_in_tunnel = false) const {
+  // The first that is uploaded. A change of the tests has the devices connect anew, as any change
+  // of their registration; a run that falls into that is left out, and the next one comes after
+  // five minutes.
+  api_dex::DexTest result_of(const std::string& id) const {
+    return first_result(id, [](const api_dex::DexTest&) { return true; });
+  }
+  api_dex::DexTest result_from_tunnel(const std::string& id) const {
+    return first_result(id, [](const api_dex::DexTest& test) { return test.tunnel; });
+  }
+
+ private:
+  api_dex::DexTest first_result(const std::string& id,
+                                const std::function<bool(const api_dex::DexTest&)>& counts) const {
     std::optional<api_dex::DexTest> result;
     const uuid::Uuid wanted = uuid::Uuid::from_text(id).value();
     wait_patiently("the result of a test", [&] {
       for (const bed::Request& upload : bed_.requests("dex_test_results")) {
         for (auto& test : record::from_json<std::vector<api_dex::DexTest>>(upload.body).value()) {
-          if (test.test_id != wanted || (only_in_tunnel && !test.tunnel)) continue;
+          if (test.test_id != wanted || !counts(test)) continue;
           result = std::move(test);
           return true;
         }
@@ -106,7 +115,6 @@ class Administrator {
     return *std::move(result);
   }
 
- private:
   static std::string time_after(std::chrono::seconds delay) {
     return timing::DateTime(std::chrono::system_clock::now() + delay).to_text();
   }

@@ -141,12 +141,8 @@ def press(name):
     wait_until(f"{name!r} has not come, or cannot be pressed", has_pressed)
 
 
-def xdotool(*words):
-    subprocess.run(["xdotool", *words], check=True)
-
-
-def answer_of_xdotool(*words):
-    return subprocess.run(["xdotool", *words], stdout=subprocess.PIPE, text=True).stdout
+def xdotool(*words, check=True):
+    return subprocess.run(["xdotool", *words], check=check, capture_output=True, text=True)
 
 
 def press_keys(names):
@@ -195,19 +191,19 @@ def click_icon(button="1"):
 
 
 def windows():
-    return set(answer_of_xdotool("search", "--onlyvisible", "").split())
+    return set(xdotool("search", "--onlyvisible", "", check=False).stdout.split())  # fails when there is none
 
 
 def choose_quit():
     others = windows()
     click_icon("3")
     menu = wait_until("The icon's menu has not come", lambda: windows() - others).pop()
-    shape = answer_of_xdotool("getwindowgeometry", "--shell", menu)
-    height = int(shape.split("HEIGHT=")[1].split()[0])
-    xdotool("mousemove", "--window", menu, "40", str(height - 24), "click", "1", "mousemove", "0", "0")
+    height = int(xdotool("getwindowgeometry", "--shell", menu).stdout.split("HEIGHT=")[1].split()[0])
+    last_item = "40", str(height - 24)
+    xdotool("mousemove", "--window", menu, *last_item, "click", "1", "mousemove", "0", "0")
 
 
-def launch(link):
+def launch(link=""):
     subprocess.run([*sys.argv[1:], *link.split()], check=True, timeout=PATIENCE)
 
 
@@ -223,8 +219,7 @@ def main():
     for program in ["openbox"], ["trayer", *BAR]:
         subprocess.Popen(program, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     # A window that is there before the window manager gets no keys.
-    wait_until("There is no window manager",
-               lambda: subprocess.run(["xdotool", "get_num_desktops"], capture_output=True).returncode == 0)
+    wait_until("There is no window manager", lambda: xdotool("get_num_desktops", check=False).returncode == 0)
     # At its first key a display changes keyboards. The window manager then takes its own keys anew, and
     # loses one that is pressed meanwhile.
     press_keys("shift")
@@ -232,13 +227,12 @@ def main():
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = subprocess.Popen(sys.argv[1:])
     actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
-               "leave": leave, "close": lambda _: close(), "icon": lambda _: click_icon(),
-               "quit": lambda _: choose_quit(), "launch": launch, "end": lambda _: app.wait(PATIENCE),
-               "crash": lambda _: crash(app)}
+               "leave": leave, "close": close, "icon": click_icon, "quit": choose_quit, "launch": launch,
+               "end": lambda: app.wait(PATIENCE), "crash": lambda: crash(app)}
     for number, line in enumerate(sys.stdin):
         line = line.rstrip("\n")
         action, _, argument = line.partition(" ")
-        actions[action](argument)
+        actions[action](*([argument] if argument else []))
         take_picture(f"{number:02}-{action}")
         print(line, flush=True)
     app.terminate()

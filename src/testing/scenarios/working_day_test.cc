@@ -92,7 +92,7 @@ TEST_P(WorkingDay, FromTheFirstStartToTheNextVersion) {
   EXPECT_THAT(mac.cli({"--version"}), HasSubstr(next));
 
   // The service knows how the day has been, up to the end of work.
-  administrator.result_of(test, true);
+  EXPECT_TRUE(administrator.result_from_tunnel(test).tunnel);
   stop_watching();
   user.press("Pause");
   ask(request::UploadStats{});
