@@ -152,14 +152,14 @@ Task<> ConfigurationActor::on_package_update(registration::PackageUpdateStateCha
 }  // namespace
 
 Task<error::Result<ConfigurationActorInitOutput>> init(
-    bus::Bus& bus, async::Receiver<users::UserSessionEvent> sessions) {
+    bus::Bus* bus, async::Receiver<users::UserSessionEvent> sessions) {
   LOG_DEBUG("Initializing configuration actor");
   auto selected = co_await get_org_and_config_for_daemon_startup();
   auto manager = co_await settings_manager::VaylSettingsManager::start(std::move(selected));
   api_hosts::EndpointManager::get().update_from_settings(*manager.configuration().value());
 
   auto [loaded, when_loaded] = async::oneshot<ConfigurationActorInitOutput>();
-  CO_TRY(bus.register_actor<ConfigurationActor>(manager, std::move(sessions), std::move(loaded)));
+  CO_TRY(bus->register_actor<ConfigurationActor>(manager, std::move(sessions), std::move(loaded)));
   auto output = co_await when_loaded.receive();
   if (!output) co_return std::unexpected(error::Error("failed to load the registration"));
   co_return *std::move(output);

@@ -31,6 +31,6 @@ struct ConfigurationActorInitOutput {
 // Registers the actor, and waits until it has read the stored settings and registration. The daemon
 // ends when `sessions` does.
 async::Task<error::Result<ConfigurationActorInitOutput>> init(
-    bus::Bus& bus, async::Receiver<users::UserSessionEvent> sessions);
+    bus::Bus* bus, async::Receiver<users::UserSessionEvent> sessions);
 
 }  // namespace actor_configuration

@@ -23,7 +23,7 @@ struct Mac {
   Task<VaylSettingsManager> start() {
     auto [sender, receiver] = async::unbounded_channel<users::UserSessionEvent>();
     sessions = sender;
-    auto output = co_await init(bus.bus(), std::move(receiver));
+    auto output = co_await init(&bus.bus(), std::move(receiver));
     bus.start();
     co_return output.value().settings;
   }

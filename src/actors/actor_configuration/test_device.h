@@ -75,7 +75,7 @@ struct TestDevice {
   }
 
   Task<> start() {
-    output = (co_await init(bus.bus(), std::move(sessions.receiver))).value();
+    output = (co_await init(&bus.bus(), std::move(sessions.receiver))).value();
     bus.start();
     co_await settle();
   }

@@ -160,6 +160,18 @@ ASYNC_TEST(Network, ThatIsTrustedHasNeitherTunnelNorFirewall) {
   EXPECT_EQ(world.story.back(), "Connected");
 }
 
+ASYNC_TEST(Network, ThatIsTrustedEndsAlsoAStartFromAnother) {
+  World world;
+  world.settings.disable_for_networks = {"Office"};
+  co_await world.start();
+  co_await world.move_to(wifi("Office", 1));
+  EXPECT_EQ(world.take_story().back(), "Connecting");
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.status, daemon_status::DaemonStatus(
+                              daemon_status::Disconnected{daemon_status::DisabledForNetwork{}}));
+  EXPECT_EQ(world.host->running, 0);
+}
+
 ASYNC_TEST(Wake, ReconnectsUnlessTheChecksPassWithinThreeSeconds) {
   World world;
   co_await world.start_connected();

@@ -22,7 +22,7 @@ struct TestDaemon {
       EXPECT_TRUE(
           co_await fs::async_::write(paths::mdm_path_override(), "<dict>" + policy + "</dict>"));
     auto configuration =
-        co_await actor_configuration::init(bus.bus(), std::move(sessions.receiver));
+        co_await actor_configuration::init(&bus.bus(), std::move(sessions.receiver));
     reach.emplace(configuration.value(), std::make_shared<stats::StatisticsRecorder>(), dump_tasks);
     bus.add<IpcActor>(*reach);
     bus.start();

@@ -74,28 +74,28 @@ auto capture_file(std::string verb) {
   };
 }
 
-Task<CliResult> start_capture(Run& run) {
+Task<CliResult> start_capture(Run* run) {
   const CaptureArgs args;
-  std::vector<std::string> names = run.given.all(args.interfaces);
-  if (auto only = run.given.optional(args.legacy_interface)) {
-    run.console.error(
+  std::vector<std::string> names = run->given.all(args.interfaces);
+  if (auto only = run->given.optional(args.legacy_interface)) {
+    run->console.error(
         "Warning: Please use '-i / --interface' to specify the interface(s). The legacy positional "
         "argument will be deprecated in a future release.\n\n");
     names = {*only};
   }
 
   constexpr std::uint64_t most_minutes = std::chrono::nanoseconds::max() / 1min;
-  const std::uint64_t minutes = run.given.one(args.time_limit_min);
+  const std::uint64_t minutes = run->given.one(args.time_limit_min);
   if (minutes > most_minutes) {
     return fails_with(
         CliError::invalid_input(fmt::format("The time limit is at most {} minutes", most_minutes)));
   }
 
-  vayl_ipc::PacketCaptureOrder order{.packet_size = run.given.one(args.packet_size),
+  vayl_ipc::PacketCaptureOrder order{.packet_size = run->given.one(args.packet_size),
                                      .time_limit = std::chrono::minutes(minutes),
-                                     .size_limit_mb = run.given.one(args.size_limit_mb)};
+                                     .size_limit_mb = run->given.one(args.size_limit_mb)};
   for (const auto& name : names) order.interfaces.emplace_back(dex_commands::InterfaceName{name});
-  return run.ask(request::StartPacketCapture{order}, capture_file("Started"));
+  return run->ask(request::StartPacketCapture{order}, capture_file("Started"));
 }
 
 // ---- Extra logging ----
@@ -107,11 +107,11 @@ Command reconnect_command() {
   const Argument keep_state = flag({.long_name = "keep-state",
                                     .help = "Preserve connection state while reconnecting",
                                     .hidden = true});
-  auto reconnect = [=](Run& run) {
+  auto reconnect = [=](Run* run) {
     // The answer comes when the tunnel is up again.
-    run.client.set_timeout(std::max<async::Duration>(run.options.ipctimeout, 30s));
-    return run.order(
-        request::ReconnectExtraLogging{{run.given.has(force), run.given.has(keep_state)}});
+    run->client.set_timeout(std::max<async::Duration>(run->options.ipctimeout, 30s));
+    return run->order(
+        request::ReconnectExtraLogging{{run->given.has(force), run->given.has(keep_state)}});
   };
   return explained(command("reconnect", "Reconnect the tunnel", {force, keep_state}, reconnect),
                    "Reconnect the tunnel\n\n"
@@ -138,7 +138,7 @@ Command speed_test_command() {
       "network interface.",
       {"_default", "_tun"});
   return command("speed-test", "Run a speed test on the device", {interfaces},
-                 [=](Run& run) { return run_speed_test(run, run.given.all(interfaces)); });
+                 [=](Run* run) { return run_speed_test(run, run->given.all(interfaces)); });
 }
 
 Command qlog_command() {

@@ -3,8 +3,8 @@
 namespace vayl_cli {
 
 Action orders_any(vayl_ipc::IpcRequest request) {
-  return [request](Run& run) {
-    return run.exchange(request, Run::confirmation(CliOutput::success()));
+  return [request](Run* run) {
+    return run->exchange(request, Run::confirmation(CliOutput::success()));
   };
 }
 
@@ -62,7 +62,7 @@ std::vector<Command> list_add_remove_reset(Action list, TextAction add, TextActi
   };
 }
 
-std::vector<Command> set_or_reset_address(Task<CliResult> (*set)(Run&, ip::Address), Action reset) {
+std::vector<Command> set_or_reset_address(Task<CliResult> (*set)(Run*, ip::Address), Action reset) {
   return {
       command("set", "Set an override IP to use for the Quorvane API IP", ip_address(), set),
       command("reset", "Remove any configured override IP for the Quorvane API", std::move(reset)),

@@ -48,7 +48,7 @@ Command tunnel_command();
 
 // ---- What a command does ----
 
-using Action = std::function<Task<CliResult>(Run&)>;
+using Action = std::function<Task<CliResult>(Run*)>;
 
 Action orders_any(vayl_ipc::IpcRequest request);
 template <vayl_ipc::Request R>
@@ -59,13 +59,13 @@ Action orders(R request) {
 
 template <vayl_ipc::Request R, class Show>
 Action shows(R request, Show show) {
-  return [=](Run& run) { return run.ask(request, show); };
+  return [=](Run* run) { return run->ask(request, show); };
 }
 
 // Orders an R that carries the command's argument.
 template <vayl_ipc::Request R>
-Task<CliResult> sends(Run& run, decltype(R::value) value) {
-  return run.order(R(std::move(value)));
+Task<CliResult> sends(Run* run, decltype(R::value) value) {
+  return run->order(R(std::move(value)));
 }
 
 // ---- Its entry ----
@@ -77,7 +77,7 @@ Command command(std::string_view name, std::string_view about, std::vector<Argum
 template <class T, class Act>
 Command command(std::string_view name, std::string_view about, Parameter<T> parameter, Act act) {
   return command(name, about, std::vector<Argument>{parameter},
-                 [=](Run& run) { return act(run, run.given.one(parameter)); });
+                 [=](Run* run) { return act(run, run->given.one(parameter)); });
 }
 
 Command group(std::string_view name, std::string_view about, std::vector<Command> subcommands);
@@ -102,9 +102,9 @@ Parameter<T> one_of(std::string_view value_name,
 Parameter<bool> enable_or_disable();
 Parameter<ip::Address> ip_address();
 
-using TextAction = Task<CliResult> (*)(Run&, std::string);
+using TextAction = Task<CliResult> (*)(Run*, std::string);
 std::vector<Command> list_add_remove_reset(Action list, TextAction add, TextAction remove,
                                            Action reset);
-std::vector<Command> set_or_reset_address(Task<CliResult> (*set)(Run&, ip::Address), Action reset);
+std::vector<Command> set_or_reset_address(Task<CliResult> (*set)(Run*, ip::Address), Action reset);
 
 }  // namespace vayl_cli

@@ -8,10 +8,10 @@
 namespace vayl_cli {
 namespace {
 
-Task<CliResult> show_statistics(Run& run) {
+Task<CliResult> show_statistics(Run* run) {
   using enum vayl_ipc::OutputFormat;
-  if (run.options.json) return run.ask(request::GetStats{Json}, json_data);
-  return run.ask(request::GetStats{Text}, CliOutput::plain);
+  if (run->options.json) return run->ask(request::GetStats{Json}, json_data);
+  return run->ask(request::GetStats{Text}, CliOutput::plain);
 }
 
 Command enhanced_statistics_command() {
@@ -27,10 +27,10 @@ Command enhanced_statistics_command() {
        .repeats = true,
        .splits_at_commas = true});
   return command("enhanced", "Display enhanced histogram statistics with full distribution data",
-                 {metric, group_by}, [=](Run& run) {
-                   vayl_ipc::EnhancedStatsQuery query{.metric = run.given.optional(metric)};
-                   if (run.given.has(group_by)) query.group_by = run.given.all(group_by);
-                   return run.ask(request::GetEnhancedStats{query}, CliOutput::plain);
+                 {metric, group_by}, [=](Run* run) {
+                   vayl_ipc::EnhancedStatsQuery query{.metric = run->given.optional(metric)};
+                   if (run->given.has(group_by)) query.group_by = run->given.all(group_by);
+                   return run->ask(request::GetEnhancedStats{query}, CliOutput::plain);
                  });
 }
 

@@ -21,9 +21,9 @@ Command access_reauth_command() {
                      json::Object{{"id", json_of(id)}}};
   };
   return command("access-reauth", "Force refresh authentication with Quorvane Access", {entra},
-                 [=](Run& run) {
-                   return run.given.has(entra) ? run.ask(request::DebugRequestSsoToken{}, issued)
-                                               : reauthenticate(run);
+                 [=](Run* run) {
+                   return run->given.has(entra) ? run->ask(request::DebugRequestSsoToken{}, issued)
+                                                : reauthenticate(run);
                  });
 }
 
@@ -32,14 +32,14 @@ CliOutput alternate_network(const std::string& name) {
   return CliOutput::keyed("network", name);
 }
 
-Task<CliResult> show_network(Run& run) {
+Task<CliResult> show_network(Run* run) {
   auto tunnel = co_await async::blocking([] { return network_info::VaylTunnelInterface::find(); });
   auto show = [tunnel](const std::string& answer) -> CliResult {
     auto network = record::from_json<network_info::NetworkInfo>(answer);
     if (!network) return std::unexpected(CliError::invalid_json_output(network.error()));
     return network_output(*network, tunnel);
   };
-  co_return co_await run.ask(request::GetNetworkInfo{}, show);
+  co_return co_await run->ask(request::GetNetworkInfo{}, show);
 }
 
 CliResult posture_output(const std::string& answer) {
@@ -55,15 +55,15 @@ Command posture_command() {
       flag({.long_name = "run",
             .short_name = 'r',
             .help = "Run posture checks immediately instead of showing cached results"});
-  auto show = [=](Run& run) {
+  auto show = [=](Run* run) {
     constexpr auto format = vayl_ipc::DevicePostureOutputFormat::Json;
-    return run.given.has(at_once) ? run.ask(request::RunDevicePosture{format}, posture_output)
-                                  : run.ask(request::GetDevicePosture{format}, posture_output);
+    return run->given.has(at_once) ? run->ask(request::RunDevicePosture{format}, posture_output)
+                                   : run->ask(request::GetDevicePosture{format}, posture_output);
   };
   return command("posture", "Display the most recent device posture information", {at_once}, show);
 }
 
-Task<CliResult> print_database(Run&) {
+Task<CliResult> print_database(Run*) {
   auto dump = co_await async::blocking([] { return vayl_db::dump(paths::vayl_db_path()); });
   if (!dump) co_return std::unexpected(CliError::failed_to_read_vayl_db(dump.error().to_text()));
   co_return CliOutput::plain(*dump);
@@ -90,9 +90,10 @@ Command power_state_command() {
       {.value_name = "STATE", .help = "Power state to inject. Omit to query current state"},
       {{"sleep", PowerStatus::Suspend, "Maps to `PowerStatus::Suspend`"},
        {"wake", PowerStatus::Wakeup, "Maps to `PowerStatus::Wakeup`"}});
-  auto query_or_inject = [=](Run& run) {
-    if (auto event = run.given.optional(state)) return run.order(request::InjectPowerEvent{*event});
-    return run.ask(request::GetPowerState{}, [](machine::WakeState current) {
+  auto query_or_inject = [=](Run* run) {
+    if (auto event = run->given.optional(state))
+      return run->order(request::InjectPowerEvent{*event});
+    return run->ask(request::GetPowerState{}, [](machine::WakeState current) {
       return CliOutput{std::string(record::display_of(current)),
                        json::Object{{"state", json_of(current)}}};
     });
@@ -104,8 +105,8 @@ Command power_state_command() {
       "publishes a synthetic power event directly onto the daemon's actor bus");
 }
 
-Task<CliResult> set_connectivity_checks(Run& run, bool enabled) {
-  return run.order(request::SetDisableConnectivityChecks{!enabled});
+Task<CliResult> set_connectivity_checks(Run* run, bool enabled) {
+  return run->order(request::SetDisableConnectivityChecks{!enabled});
 }
 
 Command frequent_stats_command() {

@@ -7,21 +7,21 @@ namespace {
 
 Command fallback_command() {
   auto list = [](const auto& domains) { return list_output("Fallback domains:", domains); };
-  auto add = [](Run& run, std::string domain) {
-    return run.order(request::AddFallbackDomain{{domain, "CLI add"}});
+  auto add = [](Run* run, std::string domain) {
+    return run->order(request::AddFallbackDomain{{domain, "CLI add"}});
   };
-  auto remove = [](Run& run, std::string domain) {
-    return run.order(request::ClearFallbackDomain{{.value = domain}});
+  auto remove = [](Run* run, std::string domain) {
+    return run->order(request::ClearFallbackDomain{{.value = domain}});
   };
   return group("fallback", "Configure fallback domains",
                list_add_remove_reset(shows(request::GetFallbackDomains{}, list), add, remove,
                                      orders(request::RestoreDefaultFallbackDomains{})));
 }
 
-Task<CliResult> set_gateway_id(Run& run, std::string text) {
+Task<CliResult> set_gateway_id(Run* run, std::string text) {
   auto id = settings::GatewayID::of(text);
   if (!id) return fails_with(CliError::invalid_input(id.error()));
-  return run.order(request::SetGatewayId{*id});
+  return run->order(request::SetGatewayId{*id});
 }
 
 }  // namespace

@@ -46,8 +46,8 @@ CliError error_of(const MeshDnsOperation& operation, const vayl_ipc::IpcError& e
   return CliError::ipc(error);
 }
 
-Task<CliResult> operate(Run& run, MeshDnsOperation operation) {
-  auto result = co_await run.client.send(request::MeshDns{operation});
+Task<CliResult> operate(Run* run, MeshDnsOperation operation) {
+  auto result = co_await run->client.send(request::MeshDns{operation});
   if (!result) co_return std::unexpected(error_of(operation, result.error()));
   co_return std::visit([](const auto& kind) { return output_of(kind); }, *result);
 }
@@ -61,9 +61,9 @@ Command set_command() {
       positional("HOSTNAME", "Hostname label (letters, digits, and hyphens; up to 63 characters)");
   const Argument canonical = canonical_flag();
   return command("set", "Assign a hostname to this device. Succeeds if it is already assigned",
-                 {hostname, canonical}, [=](Run& run) {
-                   return operate(run,
-                                  mesh_dns::Set{run.given.one(hostname), run.given.has(canonical)});
+                 {hostname, canonical}, [=](Run* run) {
+                   return operate(
+                       run, mesh_dns::Set{run->given.one(hostname), run->given.has(canonical)});
                  });
 }
 
@@ -72,9 +72,9 @@ Command update_command() {
   const Parameter<std::string> rename(
       {.long_name = "rename", .value_name = "NEW_HOSTNAME", .help = "New hostname label"});
   const Argument canonical = canonical_flag();
-  auto update = [=](Run& run) {
-    return operate(run, mesh_dns::Update{run.given.one(hostname), run.given.optional(rename),
-                                         run.given.has(canonical)});
+  auto update = [=](Run* run) {
+    return operate(run, mesh_dns::Update{run->given.one(hostname), run->given.optional(rename),
+                                         run->given.has(canonical)});
   };
   Command entry = command("update", "Rename an assigned hostname or make it canonical",
                           {hostname, rename, canonical}, update);
@@ -89,7 +89,7 @@ Command clear_command() {
       "clear",
       "Remove a hostname from this device. Without a hostname, removes the only assigned hostname",
       {hostname},
-      [=](Run& run) { return operate(run, mesh_dns::Clear{run.given.optional(hostname)}); });
+      [=](Run* run) { return operate(run, mesh_dns::Clear{run->given.optional(hostname)}); });
 }
 
 }  // namespace
@@ -97,7 +97,7 @@ Command clear_command() {
 Command hostname_command() {
   return group("hostname", "Manage Mesh DNS hostnames for this device (Gatefold only)",
                {command("list", "List the hostnames assigned to this device",
-                        [](Run& run) { return operate(run, mesh_dns::List{}); }),
+                        [](Run* run) { return operate(run, mesh_dns::List{}); }),
                 set_command(), update_command(), clear_command()});
 }
 

@@ -25,10 +25,10 @@ struct Case {
 };
 
 // Results stand on the standard output, failures on the standard error, and nothing on the other.
-async::Task<> expect(TestDaemon& daemon, int status, std::vector<Case> cases) {
+async::Task<> expect(TestDaemon* daemon, int status, std::vector<Case> cases) {
   for (const auto& [line, reply, text, json] : cases) {
-    const Ending plain = co_await daemon.run(line, {reply, reply});
-    const Ending scripted = co_await daemon.run("--json " + line, {reply, reply});
+    const Ending plain = co_await daemon->run(line, {reply, reply});
+    const Ending scripted = co_await daemon->run("--json " + line, {reply, reply});
     EXPECT_EQ(plain.status, status) << line;
     EXPECT_EQ(status == 0 ? plain.output : plain.errors, text + "\n") << line;
     EXPECT_EQ(compact(status == 0 ? scripted.output : scripted.errors), json) << line;
@@ -53,7 +53,7 @@ ASYNC_TEST(Output, OfSmallAnswers) {
   daemon.config.disable_for_networks = {"b", "A"};
   EXPECT_EQ((co_await daemon.run("--json connect")).output, "{\n  \"status\": \"Success\"\n}\n");
   co_await expect(
-      daemon, 0,
+      &daemon, 0,
       {
           {"status", degraded(),
            "Status update: Connected\nNetwork: " + degraded().reason().to_text(),
@@ -122,7 +122,7 @@ ASYNC_TEST(Output, OfARegistration) {
       .virtual_network_in_use = "2"};
   TestDaemon daemon;
   co_await expect(
-      daemon, 0,
+      &daemon, 0,
       {
           {"registration show", info,
            "Account type: Team\nID: 00000000-0000-0000-0000-000000000001\n"
@@ -212,7 +212,7 @@ ASYNC_TEST(Output, OfFailures) {
   unregistered.reply = std::optional<registration::RegistrationInfo>();
   TestDaemon daemon;
   co_await expect(
-      daemon, 1,
+      &daemon, 1,
       {
           unregistered,
           refusal("hostname set a", IpcStatus::NotFound),

@@ -14,16 +14,16 @@ CliOutput override_status(std::uint64_t seconds) {
           json::Object{{"set", seconds != 0}, {"ends_in_secs", seconds}}};
 }
 
-Task<CliResult> unlock(Run& run, std::uint32_t code) {
-  return run.ask(request::OverrideCode{secret::Redacted<std::uint32_t>{code}},
-                 [](std::uint64_t hours) {
-                   return CliOutput{fmt::format("Override successful: {} hours", hours),
-                                    json::Object{{"hours", hours}}};
-                 });
+Task<CliResult> unlock(Run* run, std::uint32_t code) {
+  return run->ask(request::OverrideCode{secret::Redacted<std::uint32_t>{code}},
+                  [](std::uint64_t hours) {
+                    return CliOutput{fmt::format("Override successful: {} hours", hours),
+                                     json::Object{{"hours", hours}}};
+                  });
 }
 
-Task<CliResult> generate_code(Run& run, std::uint32_t hours) {
-  return run.ask(request::GetOverrideCode{hours}, [](const std::string& code) {
+Task<CliResult> generate_code(Run* run, std::uint32_t hours) {
+  return run->ask(request::GetOverrideCode{hours}, [](const std::string& code) {
     return CliOutput{"Override code: " + code, json::Object{{"code", code}}};
   });
 }
@@ -63,11 +63,11 @@ Command unlock_uninstall_command() {
       {.long_name = "device", .value_name = "DEVICE", .help = "Device-level uninstall code"});
   const Parameter<std::string> account(
       {.long_name = "account", .value_name = "ACCOUNT", .help = "Account-level uninstall token"});
-  auto present_credential = [=](Run& run) {
+  auto present_credential = [=](Run* run) {
     using Unlock = request::UnlockUninstallProtection;
-    if (auto code = run.given.optional(device))
-      return run.order(Unlock{vayl_ipc::DeviceCode{secret::Redacted<std::uint32_t>{*code}}});
-    return run.order(Unlock{vayl_ipc::AccountToken{secret::Text(run.given.one(account))}});
+    if (auto code = run->given.optional(device))
+      return run->order(Unlock{vayl_ipc::DeviceCode{secret::Redacted<std::uint32_t>{*code}}});
+    return run->order(Unlock{vayl_ipc::AccountToken{secret::Text(run->given.one(account))}});
   };
   Command entry = command("unlock", "Temporarily authorize protected operations", {device, account},
                           present_credential);
@@ -86,7 +86,7 @@ Command override_command() {
   // "override CODE" is the older form of "override unlock CODE".
   Command entry = group(
       "override", "Allow temporary overrides of administrative settings",
-      [code](Run& run) { return unlock(run, run.given.one(code)); },
+      [code](Run* run) { return unlock(run, run->given.one(code)); },
       {command("show", "Return information about any currently applied administrative override",
                shows(request::GetOverrideEnd{}, override_status)),
        command("unlock", "Temporarily override policies that require the client to stay enabled",

@@ -20,14 +20,14 @@ Command completions_command() {
                                          {"fish", Shell::fish},
                                          {"powershell", Shell::powershell},
                                          {"zsh", Shell::zsh}}),
-                 [](Run& run, Shell shell) {
-                   run.console.output(command_line::completions(command_tree(), shell));
+                 [](Run* run, Shell shell) {
+                   run->console.output(command_line::completions(command_tree(), shell));
                    return ends_with(std::nullopt);
                  });
 }
 
-Task<CliResult> result_of(const command_line::Invocation& invocation, terminal::Console console) {
-  const auto options = GlobalOptions::of(invocation);
+Task<CliResult> result_of(const command_line::Invocation* invocation, terminal::Console console) {
+  const auto options = GlobalOptions::of(*invocation);
   auto client = co_await vayl_ipc::AsyncIpcClient::connect();
   if (!client)
     co_return std::unexpected(CliError::failed_to_connect_to_daemon(client.error().to_text()));
@@ -43,13 +43,13 @@ Task<CliResult> result_of(const command_line::Invocation& invocation, terminal::
   auto registration = co_await client->send(request::GetRegistrationInfo{});
 
   using Config = decltype(Run::config);
-  Run run{invocation,
+  Run run{*invocation,
           console,
           options,
           *client,
           config ? Config(*config) : std::unexpected(CliError::ipc(config.error())),
           registration && *registration};
-  CliResult result = co_await std::any_cast<const Action&>(invocation.command().action)(run);
+  CliResult result = co_await std::any_cast<const Action&>(invocation->command().action)(&run);
   if (result && end_of_listening) co_await end_of_listening->notified();
   co_return result;
 }
@@ -88,7 +88,7 @@ Task<int> carry_out(command_line::Invocation invocation, terminal::Console conso
     return !*is_lost;
   };
 
-  const CliResult result = co_await result_of(invocation, console);
+  const CliResult result = co_await result_of(&invocation, console);
   if (!result) {
     console.error(result.error().output().format(as_json, json::Layout::pretty));
     co_return CliError::exit_status;

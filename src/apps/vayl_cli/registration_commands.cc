@@ -83,21 +83,21 @@ CliOutput virtual_networks_output(const RegistrationInfo& info) {
 
 // ---- What is done ----
 
-Task<CliResult> show_registration(Run& run, CliOutput (*show)(const RegistrationInfo&)) {
-  return run.ask(request::GetRegistrationInfo{}, [show](const auto& info) -> CliResult {
+Task<CliResult> show_registration(Run* run, CliOutput (*show)(const RegistrationInfo&)) {
+  return run->ask(request::GetRegistrationInfo{}, [show](const auto& info) -> CliResult {
     if (info) return show(*info);
     const vayl_ipc::IpcStatus missing = vayl_ipc::IpcStatus::MissingRegistration;
     return std::unexpected(CliError::ipc(vayl_ipc::IpcError::of(missing)));
   });
 }
 
-Task<CliResult> list_virtual_networks(Run& run) {
-  if (auto refreshed = co_await run.client.send(request::RefreshRegistration{}); !refreshed)
+Task<CliResult> list_virtual_networks(Run* run) {
+  if (auto refreshed = co_await run->client.send(request::RefreshRegistration{}); !refreshed)
     LOG_DEBUG("Couldn't refresh the registration").with("err", refreshed.error());
   co_return co_await show_registration(run, virtual_networks_output);
 }
 
-Task<CliResult> show_installed_certs(Run&) {
+Task<CliResult> show_installed_certs(Run*) {
   auto certificates = co_await root_ca::get_installed_certs();
   if (!certificates)
     co_return std::unexpected(
@@ -112,12 +112,12 @@ Command new_command() {
       {.value_name = "ORGANIZATION",
        .help = "Optional: a Gatefold organization to join. Defaults to the organization configured "
                "via MDM"});
-  auto enroll = [=](Run& run) {
-    if (auto named = run.given.optional(organization)) return enroll_in_organization(run, *named);
-    if (!run.config) return fails_with(run.config.error());
-    if (const auto& managed = (*run.config)->organization)
+  auto enroll = [=](Run* run) {
+    if (auto named = run->given.optional(organization)) return enroll_in_organization(run, *named);
+    if (!run->config) return fails_with(run->config.error());
+    if (const auto& managed = (*run->config)->organization)
       return enroll_in_organization(run, managed->name);
-    return run.order(request::NewRegistration{});
+    return run->order(request::NewRegistration{});
   };
   return command("new", "Register this client (Must be run before first connection!)",
                  {organization}, enroll);
@@ -132,7 +132,7 @@ Command registration_command() {
   return group(
       "registration", "Registration settings",
       {command("show", "Show information about the current registration",
-               [](Run& run) { return show_registration(run, registration_output); }),
+               [](Run* run) { return show_registration(run, registration_output); }),
        new_command(),
        command("delete", "Delete current registration", orders(request::DeleteRegistration{})),
        hidden(command("delete-all", "Delete all registrations for all users and scopes",
@@ -150,9 +150,9 @@ Command registration_command() {
 
 Command vnet_command() {
   const Parameter<std::string> vnet({.value_name = "VNET"});
-  return command("vnet", "Get or specify connected virtual network", {vnet}, [=](Run& run) {
-    auto chosen = run.given.optional(vnet);
-    return chosen ? run.order(request::SetVirtualNetwork{*chosen}) : list_virtual_networks(run);
+  return command("vnet", "Get or specify connected virtual network", {vnet}, [=](Run* run) {
+    auto chosen = run->given.optional(vnet);
+    return chosen ? run->order(request::SetVirtualNetwork{*chosen}) : list_virtual_networks(run);
   });
 }
 

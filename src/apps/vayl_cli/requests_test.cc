@@ -8,14 +8,14 @@ namespace {
 using testing::HasSubstr;
 using Cases = std::vector<std::pair<std::string, std::string>>;
 
-async::Task<> expect_sent(TestDaemon& daemon, Cases cases) {
+async::Task<> expect_sent(TestDaemon* daemon, Cases cases) {
   for (const auto& [line, request] : cases)
-    EXPECT_EQ((co_await daemon.run(line)).sent, request) << line;
+    EXPECT_EQ((co_await daemon->run(line)).sent, request) << line;
 }
 
-async::Task<> expect_refused(TestDaemon& daemon, int status, Cases cases) {
+async::Task<> expect_refused(TestDaemon* daemon, int status, Cases cases) {
   for (const auto& [line, complaint] : cases) {
-    const Ending ending = co_await daemon.run(line);
+    const Ending ending = co_await daemon->run(line);
     EXPECT_EQ(ending.status, status) << line;
     EXPECT_THAT(ending.errors, HasSubstr(complaint)) << line;
     EXPECT_EQ(ending.output + ending.sent, "") << line;
@@ -25,7 +25,7 @@ async::Task<> expect_refused(TestDaemon& daemon, int status, Cases cases) {
 ASYNC_TEST(Requests, WordsBecomeTheValuesOfTheSameMeaning) {
   TestDaemon daemon;
   co_await expect_sent(
-      daemon,
+      &daemon,
       {
           {"connect", R"({"set_always_on":true})"},
           {"--accept-tos disconnect", R"({"set_always_on":false})"},
@@ -77,16 +77,16 @@ ASYNC_TEST(Requests, WordsBecomeTheValuesOfTheSameMeaning) {
 
 ASYNC_TEST(Requests, EachResetHasItsOwnKindOfNothing) {
   TestDaemon daemon;
-  co_await expect_sent(daemon, {
-                                   {"tunnel mtu reset", R"({"set_tunnel_m_t_u":null})"},
-                                   {"tunnel endpoint reset", R"({"set_custom_endpoint":[]})"},
-                                   {"tunnel host reset", R"("exclude_private_ips")"},
-                                   {"dns gateway-id reset", R"({"set_gateway_id":[]})"},
-                                   {"dns endpoint reset", R"("clear_doh_endpoint")"},
-                                   {"debug log-filter reset", R"({"set_dynamic_log_filter":""})"},
-                                   {"global-acceleration override clear",
-                                    R"({"set_global_acceleration_override":null})"},
-                               });
+  co_await expect_sent(&daemon, {
+                                    {"tunnel mtu reset", R"({"set_tunnel_m_t_u":null})"},
+                                    {"tunnel endpoint reset", R"({"set_custom_endpoint":[]})"},
+                                    {"tunnel host reset", R"("exclude_private_ips")"},
+                                    {"dns gateway-id reset", R"({"set_gateway_id":[]})"},
+                                    {"dns endpoint reset", R"("clear_doh_endpoint")"},
+                                    {"debug log-filter reset", R"({"set_dynamic_log_filter":""})"},
+                                    {"global-acceleration override clear",
+                                     R"({"set_global_acceleration_override":null})"},
+                                });
 }
 
 ASYNC_TEST(Requests, TheOlderWayToNameAnInterfaceReplacesTheOthers) {
@@ -115,10 +115,10 @@ ASYNC_TEST(Requests, FiltersOfTargetsAreSetsAndTheLastTagWins) {
 ASYNC_TEST(Requests, WhatIsIncludedCanBeListedAndResetButNotChanged) {
   TestDaemon daemon;
   daemon.config.split_config.mode = settings::SplitConfig::Include;
-  co_await expect_sent(daemon, {{"tunnel ip list", R"("get_include_routes")"},
-                                {"tunnel host list", R"("get_included_hosts")"},
-                                {"tunnel ip reset", R"("exclude_private_ips")"}});
-  co_await expect_refused(daemon, 1,
+  co_await expect_sent(&daemon, {{"tunnel ip list", R"("get_include_routes")"},
+                                 {"tunnel host list", R"("get_included_hosts")"},
+                                 {"tunnel ip reset", R"("exclude_private_ips")"}});
+  co_await expect_refused(&daemon, 1,
                           {{"tunnel ip add 10.0.0.1", "Not yet implemented.\n"},
                            {"tunnel host remove a", "Not yet implemented.\n"}});
 }
@@ -126,7 +126,7 @@ ASYNC_TEST(Requests, WhatIsIncludedCanBeListedAndResetButNotChanged) {
 ASYNC_TEST(Requests, WhatCannotBeSentIsRefusedHere) {
   TestDaemon daemon;
   co_await expect_refused(
-      daemon, 1,
+      &daemon, 1,
       {
           {"dns gateway-id set " + std::string(65, 'g'), "Gateway IDs are at most 64 bytes long"},
           {"trusted ssid add " + std::string(33, 's'), "SSIDs are at most 32 bytes long"},
@@ -142,7 +142,7 @@ ASYNC_TEST(Requests, WhatCannotBeSentIsRefusedHere) {
 ASYNC_TEST(Requests, MisuseNeverReachesTheDaemon) {
   TestDaemon daemon;
   co_await expect_refused(
-      daemon, 2,
+      &daemon, 2,
       {
           {"", "Usage: vayl-cli [OPTIONS] <COMMAND>"},
           {"override", "Usage: vayl-cli override"},

@@ -18,22 +18,22 @@ CliOutput mdm_configurations(const vayl_ipc::MdmConfigurations& configurations) 
   return {text, wire_form(configurations)};
 }
 
-Task<CliResult> show_trusted_ssids(Run& run) {
-  if (!run.config) return fails_with(run.config.error());
-  const auto& names = (*run.config)->disable_for_networks;
+Task<CliResult> show_trusted_ssids(Run* run) {
+  if (!run->config) return fails_with(run->config.error());
+  const auto& names = (*run->config)->disable_for_networks;
   std::string text = "Trusted SSIDs:";
   for (const auto& name : names) text += "\n" + name;
   return ends_with(CliOutput{text, json_of(names)});
 }
 
 template <class R>
-Task<CliResult> sends_ssid(Run& run, std::string name) {
+Task<CliResult> sends_ssid(Run* run, std::string name) {
   auto ssid = settings::TrustedSSID::of(name);
   if (!ssid) return fails_with(CliError::invalid_input(ssid.error()));
-  return run.order(R{*ssid});
+  return run->order(R{*ssid});
 }
 
-Task<CliResult> reset_trusted_ssids(Run&) {
+Task<CliResult> reset_trusted_ssids(Run*) {
   return fails_with(CliError::not_yet_implemented(R"(Run "settings reset" to clear all SSIDs.)"));
 }
 
@@ -58,8 +58,8 @@ Command settings_command() {
 }
 
 Command mdm_command() {
-  auto apply = [](Run& run, std::string name) {
-    return run.order(request::SetMDMConfiguration{settings::NamedConfig{name}});
+  auto apply = [](Run* run, std::string name) {
+    return run->order(request::SetMDMConfiguration{settings::NamedConfig{name}});
   };
   return group(
       "mdm", "MDM configs",

@@ -32,7 +32,7 @@ Task<error::Result<>> open_in_browser(std::string url) {
   co_return std::unexpected("no application has opened the URL");
 }
 
-std::optional<std::string> objection_to_enrolling(const Run& run,
+std::optional<std::string> objection_to_enrolling(const Run* run,
                                                   const settings::GlobalConfiguration& settings,
                                                   const std::string& desired) {
   const auto& current = settings.organization;
@@ -43,25 +43,25 @@ std::optional<std::string> objection_to_enrolling(const Run& run,
         "administrator for details.\n - Desired team: {}\n - Current team: {}",
         desired, current ? current->name : "<could not find a current team>");
   }
-  if (!run.is_registered) return std::nullopt;
+  if (!run->is_registered) return std::nullopt;
   return R"(Old registration is still around. Try running: "vayl-cli registration delete" and )"
          "re-run this command";
 }
 
 // The daemon learns of the end either way, so that it stops waiting.
-Task<CliResult> end_reauthentication(Run& run, const std::optional<std::string>& host,
+Task<CliResult> end_reauthentication(Run* run, const std::optional<std::string>& host,
                                      const std::string& result) {
-  if (result == "success") return run.order(request::NotifyGuildReauthComplete{{host}});
+  if (result == "success") return run->order(request::NotifyGuildReauthComplete{{host}});
   const std::string failure = "Reauth failed: reauth_result=" + result;
   LOG_WARN("{}", failure);
-  return run.order(request::NotifyGuildReauthComplete{},
-                   std::unexpected(CliError::invalid_input(failure)));
+  return run->order(request::NotifyGuildReauthComplete{},
+                    std::unexpected(CliError::invalid_input(failure)));
 }
 
 }  // namespace
 
-Task<CliResult> enroll_in_organization(Run& run, std::string typed) {
-  const auto settings = CO_TRY(run.config);
+Task<CliResult> enroll_in_organization(Run* run, std::string typed) {
+  const auto settings = CO_TRY(run->config);
   const auto organization = browser_sign_in::team_from_text(typed);
   if (!organization)
     co_return std::unexpected(CliError::failed_to_enroll_into_team(
@@ -70,19 +70,19 @@ Task<CliResult> enroll_in_organization(Run& run, std::string typed) {
     co_return std::unexpected(CliError::failed_to_enroll_into_team(*objection));
 
   const std::string page = AccessUri::from_settings(*organization, *settings).jwt_url();
-  run.console.error(fmt::format(
+  run->console.error(fmt::format(
       "A browser window should open at the following URL:\n\n{}\n\n"
       "If the browser fails to open, please visit the URL above directly in your browser.\n",
       page));
   std::ignore = co_await open_in_browser(page);
-  run.console.output("Successfully enrolled team, but no further action required.\n");
+  run->console.output("Successfully enrolled team, but no further action required.\n");
   co_return std::nullopt;
 }
 
-Task<CliResult> reauthenticate(Run& run) {
-  auto organization = co_await run.client.send(request::GetOrganization{});
+Task<CliResult> reauthenticate(Run* run) {
+  auto organization = co_await run->client.send(request::GetOrganization{});
   if (!organization) co_return std::unexpected(CliError::ipc(organization.error()));
-  auto config = co_await run.client.send(request::GetAppSettings{});
+  auto config = co_await run->client.send(request::GetAppSettings{});
   if (!config) co_return std::unexpected(CliError::ipc(config.error()));
   if (organization->empty())
     co_return std::unexpected(
@@ -99,7 +99,7 @@ Task<CliResult> reauthenticate(Run& run) {
       json::Object{{"url", page}}};
 }
 
-Task<CliResult> take_callback(Run& run, std::string link) {
+Task<CliResult> take_callback(Run* run, std::string link) {
   LOG_INFO("registration token callback received").with("url", browser_sign_in::redact(link));
   auto refuse = [](const std::string& why) { return fails_with(CliError::invalid_input(why)); };
 
@@ -109,7 +109,7 @@ Task<CliResult> take_callback(Run& run, std::string link) {
     return end_reauthentication(run, callback->host(), *result);
   auto token = callback->token();
   if (!token) return refuse(token.error());
-  return run.order(request::GuildRegistration{*std::move(token)});
+  return run->order(request::GuildRegistration{*std::move(token)});
 }
 
 }  // namespace vayl_cli

@@ -7,9 +7,9 @@
 
 namespace vayl_cli {
 
-Task<CliResult> enroll_in_organization(Run& run, std::string typed);
-Task<CliResult> reauthenticate(Run& run);
+Task<CliResult> enroll_in_organization(Run* run, std::string typed);
+Task<CliResult> reauthenticate(Run* run);
 // Tells the daemon the token or the result that the URL carries.
-Task<CliResult> take_callback(Run& run, std::string link);
+Task<CliResult> take_callback(Run* run, std::string link);
 
 }  // namespace vayl_cli

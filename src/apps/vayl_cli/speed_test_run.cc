@@ -57,15 +57,15 @@ class Spinner {
   std::size_t turns_ = 0;
 };
 
-vayl_ipc::OutputFormat format_for(const Run& run) {
-  return run.options.json ? vayl_ipc::OutputFormat::Json : vayl_ipc::OutputFormat::Text;
+vayl_ipc::OutputFormat format_for(const Run* run) {
+  return run->options.json ? vayl_ipc::OutputFormat::Json : vayl_ipc::OutputFormat::Text;
 }
 
 // Gives the first report that is not of a test in progress.
-Task<std::expected<SpeedTestIpcReportState, CliError>> await_end(Run& run,
+Task<std::expected<SpeedTestIpcReportState, CliError>> await_end(Run* run,
                                                                  SpeedTestIpcReportState report) {
   if (std::holds_alternative<vayl_ipc::Failed>(report)) co_return report;
-  Spinner spinner(run.console);
+  Spinner spinner(run->console);
   for (int polls = 0; auto* running = std::get_if<vayl_ipc::SpeedTestInProgress>(&report);
        ++polls) {
     if (polls == most_polls)
@@ -73,7 +73,7 @@ Task<std::expected<SpeedTestIpcReportState, CliError>> await_end(Run& run,
     LOG_DEBUG("Speed test still in progress");
     if (auto message = running->progress.and_then(progress_message)) spinner.message = *message;
     co_await spinner.wait(poll_interval);
-    auto next = co_await run.client.send(request::GetSpeedTestResults{format_for(run)});
+    auto next = co_await run->client.send(request::GetSpeedTestResults{format_for(run)});
     if (!next) co_return std::unexpected(CliError::ipc(next.error()));
     report = *std::move(next);
   }
@@ -82,18 +82,18 @@ Task<std::expected<SpeedTestIpcReportState, CliError>> await_end(Run& run,
 
 }  // namespace
 
-Task<CliResult> run_speed_test(Run& run, std::vector<std::string> interfaces) {
+Task<CliResult> run_speed_test(Run* run, std::vector<std::string> interfaces) {
   vayl_ipc::SpeedTestOrder order{{}, format_for(run)};
   for (const auto& name : interfaces)
     order.first.push_back(dex_commands::InterfaceDescriptor::from(name));
-  auto first = co_await run.client.send(request::StartSpeedTest{order});
+  auto first = co_await run->client.send(request::StartSpeedTest{order});
   if (!first) co_return std::unexpected(CliError::ipc(first.error()));
 
   auto last = co_await await_end(run, *first);
   if (!last) co_return std::unexpected(last.error());
   if (const auto* success = std::get_if<vayl_ipc::SpeedTestSuccess>(&*last)) {
-    run.console.output("\n");
-    co_return run.options.json ? json_data(success->results) : CliOutput::plain(success->results);
+    run->console.output("\n");
+    co_return run->options.json ? json_data(success->results) : CliOutput::plain(success->results);
   }
   const auto* failed = std::get_if<vayl_ipc::Failed>(&*last);
   co_return std::unexpected(CliError::speed_test_failed(

@@ -196,19 +196,19 @@ vayl_ipc::ListTargetsPayload filters(const TargetListArgs& args,
   return payload;
 }
 
-Task<CliResult> list_targets(Run& run) {
+Task<CliResult> list_targets(Run* run) {
   const TargetListArgs args;
-  api_request::PageQuery query{.per_page = run.given.one(args.per_page),
-                               .strategy = api_request::MaxItems{run.given.one(args.max_items)}};
-  if (run.options.no_paginate) query.strategy = api_request::NoPaginate{};
-  if (auto text = run.given.optional(args.page_id)) {
+  api_request::PageQuery query{.per_page = run->given.one(args.per_page),
+                               .strategy = api_request::MaxItems{run->given.one(args.max_items)}};
+  if (run->options.no_paginate) query.strategy = api_request::NoPaginate{};
+  if (auto text = run->given.optional(args.page_id)) {
     auto page = api_request::PageId::decode(*text);
     if (!page) return fails_with(CliError::invalid_page_id());
     query.page_id = *page;
   }
-  return run.ask(
-      request::ListTargets{{query, filters(args, run.given)}},
-      [styled = run.console.ansi.output](const auto& page) { return page_output(page, styled); });
+  return run->ask(
+      request::ListTargets{{query, filters(args, run->given)}},
+      [styled = run->console.ansi.output](const auto& page) { return page_output(page, styled); });
 }
 
 }  // namespace

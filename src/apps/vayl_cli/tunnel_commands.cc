@@ -20,31 +20,31 @@ bool includes(const settings::SharedConfiguration& settings) {
 // `what` is "hosts" or "routes".
 template <class GetIncluded, class GetExcluded>
 Action lists(std::string what) {
-  return [what](Run& run) {
-    if (!run.config) return fails_with(run.config.error());
-    const bool included = includes(*run.config);
+  return [what](Run* run) {
+    if (!run->config) return fails_with(run->config.error());
+    const bool included = includes(*run->config);
     auto show = [what, included](const auto& entries) {
       CliOutput list = list_output((included ? "Included " : "Excluded ") + what + ":", entries);
       list.json = json::Object{{"mode", included ? "include" : "exclude"}, {what, list.json}};
       return list;
     };
-    return included ? run.ask(GetIncluded{}, show) : run.ask(GetExcluded{}, show);
+    return included ? run->ask(GetIncluded{}, show) : run->ask(GetExcluded{}, show);
   };
 }
 
 // Only what is excluded can be changed from here.
 template <class R>
-Task<CliResult> change_excluded(Run& run, R request) {
-  if (!run.config) return fails_with(run.config.error());
-  if (includes(*run.config)) return fails_with(CliError::not_yet_implemented());
-  return run.order(std::move(request));
+Task<CliResult> change_excluded(Run* run, R request) {
+  if (!run->config) return fails_with(run->config.error());
+  if (includes(*run->config)) return fails_with(CliError::not_yet_implemented());
+  return run->order(std::move(request));
 }
 
 Command host_command() {
-  auto add = [](Run& run, std::string host) {
+  auto add = [](Run* run, std::string host) {
     return change_excluded(run, request::AddExcludedHost{{host, added_here}});
   };
-  auto remove = [](Run& run, std::string host) {
+  auto remove = [](Run* run, std::string host) {
     return change_excluded(run, request::ClearExcludedHost{{.value = host}});
   };
   return group(
@@ -55,10 +55,10 @@ Command host_command() {
 
 Command ip_command() {
   const auto range = positional<ip::Network>("RANGE", "A valid IPv4 or IPv6 address range");
-  auto add = [](Run& run, auto where) {
+  auto add = [](Run* run, auto where) {
     return change_excluded(run, request::AddExcludedIP{{ip::Network(where), added_here}});
   };
-  auto remove = [](Run& run, auto where) {
+  auto remove = [](Run* run, auto where) {
     return change_excluded(run, request::ClearExcludedIP{{.value = ip::Network(where)}});
   };
   return group(
@@ -85,19 +85,19 @@ CliOutput routes_output(const std::vector<ip::Network>& routes) {
 // ---- Sizes of packets ----
 
 // `on_detection` is added where the MTU would be found by probing.
-Task<CliResult> override_mtu(Run& run, std::optional<std::uint64_t> mtu, std::string text,
+Task<CliResult> override_mtu(Run* run, std::optional<std::uint64_t> mtu, std::string text,
                              std::string_view on_detection) {
-  if (run.config && (*run.config)->enable_pmtud) text.append("\n").append(on_detection);
-  return run.order(request::SetTunnelMTU{mtu}, CliOutput{text, CliOutput::success().json});
+  if (run->config && (*run->config)->enable_pmtud) text.append("\n").append(on_detection);
+  return run->order(request::SetTunnelMTU{mtu}, CliOutput{text, CliOutput::success().json});
 }
 
 Command mtu_command() {
-  auto set = [](Run& run, std::uint64_t mtu) {
+  auto set = [](Run* run, std::uint64_t mtu) {
     return override_mtu(run, mtu, fmt::format("Tunnel MTU override set to {}.", mtu),
                         "Automatic MTU detection (PMTUD) is disabled while this override is set. "
                         "Run `vayl-cli tunnel mtu reset` to restore automatic MTU detection.");
   };
-  auto reset = [](Run& run) {
+  auto reset = [](Run* run) {
     return override_mtu(run, std::nullopt, "Tunnel MTU override cleared.",
                         "Automatic MTU detection (PMTUD) restored.");
   };
@@ -118,10 +118,10 @@ Command pmtud_command() {
       {.value_name = "SECONDS",
        .help = "Wait this many seconds between searches for a larger PMTU"},
       read_interval);
-  auto enable = [=](Run& run) {
-    if (auto seconds = run.given.optional(interval))
-      return run.order(SetPmtudEnabled{vayl_ipc::EnabledWithSearchInterval{*seconds}});
-    return run.order(SetPmtudEnabled{vayl_ipc::PmtudEnabled{true}});
+  auto enable = [=](Run* run) {
+    if (auto seconds = run->given.optional(interval))
+      return run->order(SetPmtudEnabled{vayl_ipc::EnabledWithSearchInterval{*seconds}});
+    return run->order(SetPmtudEnabled{vayl_ipc::PmtudEnabled{true}});
   };
   return group(
       "pmtud",
@@ -146,11 +146,11 @@ Command mss_clamp_command() {
 
 // ---- Whereto, and by which protocol ----
 
-Task<CliResult> set_endpoint(Run& run, ip::SocketAddress endpoint) {
+Task<CliResult> set_endpoint(Run* run, ip::SocketAddress endpoint) {
   // Possible with the zone of an IPv6 address.
   if (endpoint.to_text().size() > settings::CustomEndpoint::capacity)
     return fails_with(CliError::invalid_input("Endpoints are at most 54 bytes long"));
-  return run.order(request::SetCustomEndpoint{settings::CustomEndpoint::of(endpoint)});
+  return run->order(request::SetCustomEndpoint{settings::CustomEndpoint::of(endpoint)});
 }
 
 Command endpoint_command() {

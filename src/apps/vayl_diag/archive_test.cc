@@ -54,7 +54,7 @@ ASYNC_TEST(PrivilegedArchive, IsMergedWithoutWhatWouldLandElsewhere) {
   EXPECT_EQ(readable.size(), 1u);
 
   Archive archive = (co_await Archive::create(folder.path(), noon)).value();
-  const std::string missing = co_await merge(archive, privileged, {"version.txt"});
+  const std::string missing = co_await merge(&archive, privileged, {"version.txt"});
   for (const char* refused : {"'../x'", "'/etc/passwd'", "'a//b'", "'a\\b'", "'crash'", "/1/x'"})
     EXPECT_THAT(missing, HasSubstr(refused));
   EXPECT_TRUE(co_await archive.add(std::move(readable)));

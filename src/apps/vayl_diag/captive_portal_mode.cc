@@ -23,7 +23,7 @@ namespace request = vayl_ipc::request;
 constexpr async::Duration interface_limit = 30s;
 constexpr async::Duration after_capture = 10s;  // in which the daemon ends it
 
-Task<> sleep_with_progress_bar(const terminal::Console& console, async::Duration duration) {
+Task<> sleep_with_progress_bar(terminal::Console console, async::Duration duration) {
   constexpr int steps = 100;
   const auto step = std::chrono::floor<std::chrono::milliseconds>(duration / steps);
   ProgressBar bar(console, steps);
@@ -105,7 +105,7 @@ class Capture {
  private:
   Task<error::Result<WifiInterface>> choose() {
     auto found = CO_TRY(co_await find_wifi_interfaces(), "Failed to find any Wifi interfaces");
-    co_return co_await choose_wifi_interface(dialogue_, std::move(found));
+    co_return co_await choose_wifi_interface(&dialogue_, std::move(found));
   }
 
   Task<error::Result<>> confirm(std::string interface, std::string ssid) {
@@ -145,7 +145,7 @@ class Capture {
 
 }  // namespace
 
-Task<error::Result<>> captive_portal_debugging(Dialogue& dialogue, terminal::Console console,
+Task<error::Result<>> captive_portal_debugging(Dialogue* dialogue, terminal::Console console,
                                                CaptivePortal options) {
   SPAN_INFO(span, "captive_portal_debugging");
   Daemon daemon = co_await Daemon::connect();
@@ -153,7 +153,7 @@ Task<error::Result<>> captive_portal_debugging(Dialogue& dialogue, terminal::Con
   auto before = CO_TRY(co_await daemon.send(request::GetAppSettings{}),
                        "Failed to determine if VAYL is currently enabled");
 
-  Capture capture(dialogue, console, options, std::move(daemon), *before);
+  Capture capture(*dialogue, console, options, std::move(daemon), *before);
   // Pressed again, Ctrl+C waits until everything is as it was.
   async::Signals held = interruptions();
   auto result = co_await interruptible(capture.run());

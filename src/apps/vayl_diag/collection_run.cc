@@ -81,7 +81,7 @@ Task<error::Result<int>> CollectionRun::run() {
   if (options_.has_comment) {
     entries_["user_comments.txt"] =
         options_.comment ? *options_.comment
-                         : CO_TRY(co_await interruptible(ask_for_comment(dialogue_)));
+                         : CO_TRY(co_await interruptible(ask_for_comment(&dialogue_)));
   }
   LOG_INFO("Gathering data from VAYL service...");
   if (!console_.output(""))
@@ -94,7 +94,7 @@ Task<error::Result<int>> CollectionRun::run() {
                                local_time()),
       gives_feedback() ? "Could not generate the zip file" : destination_.failure()));
   if (const auto* portal = std::get_if<CaptivePortal>(&options_.command)) {
-    CO_TRY(co_await captive_portal_debugging(dialogue_, console_, *portal),
+    CO_TRY(co_await captive_portal_debugging(&dialogue_, console_, *portal),
            "Failed to collect captive portal debugging information");
   }
   co_return co_await interruptible(collect_and_finish());
@@ -102,7 +102,7 @@ Task<error::Result<int>> CollectionRun::run() {
 
 Task<error::Result<int>> CollectionRun::collect_and_finish() {
   daemon_.emplace(co_await Daemon::connect());
-  state_ = co_await ask_daemon(*daemon_);
+  state_ = co_await ask_daemon(&*daemon_);
   LOG_INFO("Gathering system info and log files (this may take a couple minutes)...");
   if (!console_.output(""))
     co_return std::unexpected("Failed to flush stdout while gathering system info and logs");
@@ -113,12 +113,12 @@ Task<error::Result<int>> CollectionRun::collect_and_finish() {
 // Gathers everything at the same time. What this run has found out itself goes before what the
 // daemon's archive has under the same name, and that before what any user may read.
 Task<> CollectionRun::collect() {
-  const Surroundings known = co_await surroundings_of(state_, options_.enable_all_routes);
+  const Surroundings known = co_await surroundings_of(&state_, options_.enable_all_routes);
   co_await flush_qlog();
   auto [readable, captures, privileged, networks, portals, version, connectivity, dns, snapshots,
         system] =
       co_await async::join(collect_unprivileged_information(known), get_capture_files(),
-                           get_privileged_information(*daemon_),
+                           get_privileged_information(&*daemon_),
                            get_alternate_networks_check_report(managed_networks_of(state_)),
                            get_captive_portal_detection_report(), get_version(),
                            connectivity_report::connectivity_checks(
@@ -158,7 +158,7 @@ Task<fs::Result<fs::TemporaryFile>> CollectionRun::write_archive() {
   if (privileged_) {
     Names taken;
     for (const auto& [name, item] : entries_) taken.insert(name);
-    std::string missing = co_await merge(archive, *std::move(privileged_), std::move(taken));
+    std::string missing = co_await merge(&archive, *std::move(privileged_), std::move(taken));
     if (!missing.empty()) {
       LOG_WARN("Failed to process diagnostics zip file from daemon").with("err", missing);
       entries_["daemon_info_collection_error.txt"] = std::move(missing);
@@ -174,12 +174,12 @@ Task<fs::Result<fs::TemporaryFile>> CollectionRun::write_archive() {
 }
 
 Task<error::Result<int>> CollectionRun::send() {
-  if (const auto objection = co_await objection_to_feedback(state_)) {
+  if (const auto objection = co_await objection_to_feedback(&state_)) {
     LOG_ERROR("{}", *objection);
     co_return 0;
   }
   auto archive = CO_TRY(co_await write_archive(), "Could not generate the zip file");
-  co_return co_await send_feedback(dialogue_, console_, fields_of_device(state_),
+  co_return co_await send_feedback(&dialogue_, console_, fields_of_device(state_),
                                    std::move(archive));
 }
 

@@ -13,8 +13,8 @@ using async::Task;
 constexpr std::chrono::seconds answer_limit(5);
 
 template <class Request>
-Task<DaemonAnswers::Answer<Request>> op(const Daemon& daemon, Request what) {
-  auto answer = co_await daemon.send(std::move(what));
+Task<DaemonAnswers::Answer<Request>> op(const Daemon* daemon, Request what) {
+  auto answer = co_await daemon->send(std::move(what));
   if (!answer) co_return std::unexpected(answer.error().to_text());
   if constexpr (std::is_void_v<typename Request::Answer>) {
     co_return {};
@@ -46,10 +46,10 @@ Task<Daemon> Daemon::connect() {
   co_return Daemon(*std::move(client));
 }
 
-Task<DaemonState> ask_daemon(Daemon& daemon) {
+Task<DaemonState> ask_daemon(Daemon* daemon) {
   SPAN_INFO(span, "get_vayl_ipc_info");
-  if (!daemon.client()) co_return std::unexpected(daemon.client().error().to_text());
-  daemon.set_timeout(answer_limit);
+  if (!daemon->client()) co_return std::unexpected(daemon->client().error().to_text());
+  daemon->set_timeout(answer_limit);
   constexpr auto json = vayl_ipc::OutputFormat::Json;
   auto [status, settings, vayl_stats, dns_stats, network, posture, dex, registration, stats,
         enhanced, fallbacks, in_flight, stopped] =

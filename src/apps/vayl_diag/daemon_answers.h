@@ -64,7 +64,7 @@ struct DaemonState : std::expected<DaemonAnswers, std::string> {
 
 // Asks all at once, and has the daemon end a packet capture that still runs. From then on each
 // request of this connection ends after five seconds.
-async::Task<DaemonState> ask_daemon(Daemon& daemon);
+async::Task<DaemonState> ask_daemon(Daemon* daemon);
 
 // The answers as files of the archive.
 Entries daemon_state_files(const DaemonState& state);

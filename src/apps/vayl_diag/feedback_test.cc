@@ -36,14 +36,14 @@ ASYNC_TEST(Report, NeedsThreeTextsAndSaysWhichIsMissing) {
            {"ada@example.test\n\n", "No subject line provided.\n"},
            {"ada@example.test\nHelp\n\n \n", "No description provided.\n"}}) {
     Person person(answers);
-    EXPECT_EQ(co_await ask_for_report(*person.dialogue, "https://help.example"), std::nullopt);
+    EXPECT_EQ(co_await ask_for_report(&*person.dialogue, "https://help.example"), std::nullopt);
     EXPECT_EQ(person.complaint, complaint);
   }
 }
 
 ASYNC_TEST(Report, AttachesNothingWhenTheInputEndsBeforeTheQuestion) {
   Person person(" ada@example.test \nHelp\nIt fails.\n\nAlways.\n");
-  const auto report = co_await ask_for_report(*person.dialogue, "https://help.example");
+  const auto report = co_await ask_for_report(&*person.dialogue, "https://help.example");
   EXPECT_EQ((*report)->email, "ada@example.test");
   EXPECT_EQ((*report)->subject, "Help");
   EXPECT_EQ((*report)->description, "It fails.\n\nAlways.");
@@ -53,12 +53,12 @@ ASYNC_TEST(Report, AttachesNothingWhenTheInputEndsBeforeTheQuestion) {
 
 ASYNC_TEST(Comment, IsKeptAsItWasTyped) {
   Person person("two\nlines \n");
-  EXPECT_EQ(co_await ask_for_comment(*person.dialogue), "two\nlines \n");
+  EXPECT_EQ(co_await ask_for_comment(&*person.dialogue), "two\nlines \n");
   Person silent("");
-  EXPECT_EQ(co_await ask_for_comment(*silent.dialogue), "");
+  EXPECT_EQ(co_await ask_for_comment(&*silent.dialogue), "");
   EXPECT_EQ(silent.complaint, "No comment provided.\n");
   Person garbled("\xff");
-  EXPECT_THAT((co_await ask_for_comment(*garbled.dialogue)).error().to_text(),
+  EXPECT_THAT((co_await ask_for_comment(&*garbled.dialogue)).error().to_text(),
               testing::StartsWith("Failed to read a valid string."));
 }
 

@@ -93,9 +93,9 @@ std::expected<PrivilegedArchive, std::string> PrivilegedArchive::open(const std:
   return *std::move(archive);
 }
 
-Task<PrivilegedOutcome> get_privileged_information(const Daemon& daemon) {
+Task<PrivilegedOutcome> get_privileged_information(const Daemon* daemon) {
   SPAN_INFO(span, "get_privileged_information");
-  auto answer = co_await daemon.send(vayl_ipc::request::DumpPrivilegedInformation{}, answer_limit);
+  auto answer = co_await daemon->send(vayl_ipc::request::DumpPrivilegedInformation{}, answer_limit);
   if (!answer) co_return std::unexpected(answer.error().to_text());
   if (const auto* failed = std::get_if<vayl_ipc::Failed>(&*answer))
     co_return std::unexpected(failed->error);
@@ -109,7 +109,7 @@ void make_room(Entries& entries, const PrivilegedArchive& for_archive) {
   for (const auto& entry : for_archive.entries) entries.erase(std::string(top_of(entry.name)));
 }
 
-Task<std::string> merge(Archive& archive, PrivilegedArchive from, Names taken) {
+Task<std::string> merge(Archive* archive, PrivilegedArchive from, Names taken) {
   using Opened = fs::Result<std::shared_ptr<zip::Reader>>;
   auto reader = co_await async::blocking([path = from.path]() -> Opened {
     return std::make_shared<zip::Reader>(TRY(zip::Reader::open(TRY(fs::open_nofollow(path)))));
@@ -123,7 +123,7 @@ Task<std::string> merge(Archive& archive, PrivilegedArchive from, Names taken) {
     for (; position <= index; ++position)
       entry = co_await async::blocking([reader = *reader] { return reader->next(); });
     if (taken.contains(std::string(top_of(name)))) continue;
-    auto copied = entry ? co_await archive.copy(name, *reader, room)
+    auto copied = entry ? co_await archive->copy(name, *reader, room)
                         : fs::Result<>(std::unexpected(entry.error()));
     if (copied) {
       room -= std::min(room, (*entry)->size);

@@ -29,13 +29,13 @@ using Names = std::set<std::string>;  // that stand in no folder
 using PrivilegedOutcome = std::expected<PrivilegedArchive, std::string>;
 
 // Has the daemon write it, which takes up to 31 seconds.
-async::Task<PrivilegedOutcome> get_privileged_information(const Daemon& daemon);
+async::Task<PrivilegedOutcome> get_privileged_information(const Daemon* daemon);
 
 // Removes what the archive has under the same name, folders as a whole.
 void make_room(Entries& entries, const PrivilegedArchive& for_archive);
 
 // Copies all but what has one of the names. Returns a line for each entry that is missing or cut
 // short.
-async::Task<std::string> merge(Archive& archive, PrivilegedArchive from, Names taken);
+async::Task<std::string> merge(Archive* archive, PrivilegedArchive from, Names taken);
 
 }  // namespace vayl_diag

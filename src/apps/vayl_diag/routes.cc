@@ -29,17 +29,17 @@ ip::Address first_host(const ip::Network& network) {
   return ip::Address(bytes[0], bytes[1], bytes[2], bytes[3] | 1);
 }
 
-Task<std::string> route_section(async::Semaphore& commands, KeyRoutes::Address to) {
+Task<std::string> route_section(async::Semaphore* commands, KeyRoutes::Address to) {
   const std::string address = to.address.to_text();
   diagnostic_provider::Command command{"/sbin/route", {"-v", "-n", "get"}};
   if (to.address.is_v6()) command.arguments.emplace_back("-inet6");
   command.arguments.push_back(address);
-  const auto turn = co_await commands.acquire();
+  const auto turn = co_await commands->acquire();
   co_return format_route_output(to.label, address, (co_await run(std::move(command))).to_text());
 }
 
 // All names are looked up at once: each takes its time where no resolver answers.
-Task<std::string> route_section(async::Semaphore& commands, dns_resolver::Resolver resolver,
+Task<std::string> route_section(async::Semaphore* commands, dns_resolver::Resolver resolver,
                                 KeyRoutes::Host to) {
   auto found = co_await resolver.lookup_ip(to.name);
   if (!found)
@@ -75,9 +75,9 @@ Task<std::string> generate_route_info(KeyRoutes routes, dns_resolver::Resolver r
   async::Semaphore commands(most_commands);
   std::vector<Task<std::string>> sections;
   for (auto& address : routes.addresses)
-    sections.push_back(route_section(commands, std::move(address)));
+    sections.push_back(route_section(&commands, std::move(address)));
   for (auto& host : routes.hosts)
-    sections.push_back(route_section(commands, resolver, std::move(host)));
+    sections.push_back(route_section(&commands, resolver, std::move(host)));
   std::string report;
   for (const std::string& section : co_await async::join_all(std::move(sections)))
     report += section;

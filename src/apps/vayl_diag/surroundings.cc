@@ -47,25 +47,25 @@ std::optional<ip::Address> edge_of(const DaemonState& state, KeyRoutes& routes) 
   return v4.is_unspecified() ? v6 : v4;
 }
 
-Task<> add_api_addresses(KeyRoutes& routes, const settings::GlobalConfiguration* configuration) {
+Task<> add_api_addresses(KeyRoutes* routes, const settings::GlobalConfiguration* configuration) {
   SPAN_DEBUG(span, "get_api_ips");
   auto& hosts = api_hosts::EndpointManager::get();
   if (configuration) hosts.update_from_settings(*configuration);
   for (const ip::Address& address : (co_await hosts.get_config()).routable_ips())
-    routes.addresses.push_back({"API IP", address});
+    routes->addresses.push_back({"API IP", address});
 }
 
 }  // namespace
 
-Task<Surroundings> surroundings_of(const DaemonState& state, bool all_routes) {
-  const auto* configuration = configuration_of(state);
-  const auto* registration = registration_of(state);
+Task<Surroundings> surroundings_of(const DaemonState* state, bool all_routes) {
+  const auto* configuration = configuration_of(*state);
+  const auto* registration = registration_of(*state);
   Surroundings known;
-  known.edge = edge_of(state, known.routes);
+  known.edge = edge_of(*state, known.routes);
   known.is_organization = registration
                               ? std::holds_alternative<VaylAccount::Team>(registration->account)
                               : co_await is_organization_from_conf_json();
-  co_await add_api_addresses(known.routes, configuration);
+  co_await add_api_addresses(&known.routes, configuration);
   if (all_routes && configuration) known.routes.add(configuration->split_config);
   known.outside_tunnel =
       configuration ? configuration->anycast_split_ips.excludes(configuration->organization)

@@ -19,6 +19,6 @@ struct Surroundings {
 };
 
 // Works without the daemon too, with what is built in. `all_routes` adds the split tunnel's.
-async::Task<Surroundings> surroundings_of(const DaemonState& state, bool all_routes);
+async::Task<Surroundings> surroundings_of(const DaemonState* state, bool all_routes);
 
 }  // namespace vayl_diag

@@ -26,7 +26,7 @@ async::Task<error::Result<std::vector<WifiInterface>>> find_wifi_interfaces() {
 }
 
 async::Task<error::Result<WifiInterface>> choose_wifi_interface(
-    Dialogue& dialogue, std::vector<WifiInterface> interfaces) {
+    Dialogue* dialogue, std::vector<WifiInterface> interfaces) {
   if (interfaces.empty())
     co_return std::unexpected(
         "Currently not connected to a Wi-Fi network. Please connect to the network you are having "
@@ -39,7 +39,7 @@ async::Task<error::Result<WifiInterface>> choose_wifi_interface(
   for (const auto& [name, ssid] : interfaces)
     lines.push_back(fmt::format("{} (interface: {})", ssid, name));
   const auto chosen = CO_TRY(
-      co_await dialogue.choose("Please choose the network that has a captive portal:", lines),
+      co_await dialogue->choose("Please choose the network that has a captive portal:", lines),
       "Should be able to choose interface");
   if (!chosen) co_return std::unexpected("No network was chosen");
   co_return interfaces[*chosen];

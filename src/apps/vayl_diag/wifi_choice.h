@@ -19,6 +19,6 @@ async::Task<error::Result<std::vector<WifiInterface>>> find_wifi_interfaces();
 
 // Asks only when there are several.
 async::Task<error::Result<WifiInterface>> choose_wifi_interface(
-    Dialogue& dialogue, std::vector<WifiInterface> interfaces);
+    Dialogue* dialogue, std::vector<WifiInterface> interfaces);
 
 }  // namespace vayl_diag

@@ -36,66 +36,66 @@
 
 namespace vayl_svc {
 
-async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources) {
+async::Task<error::Result<>> init_actors(bus::Bus* bus, Resources resources) {
   auto configuration =
       CO_TRY(co_await actor_configuration::init(bus, std::move(resources.user_sessions)));
-  auto network = CO_TRY(co_await actor_connectivity::ConnectivityActor::start(&bus));
-  CO_TRY(bus.register_actor<actor_watchdog::WatchdogActor>());
-  CO_TRY(bus.register_actor<actor_api::ApiActor>(configuration.registration));
-  CO_TRY(bus.register_actor<actor_alternate_network::AlternateNetworkActor>(
+  auto network = CO_TRY(co_await actor_connectivity::ConnectivityActor::start(bus));
+  CO_TRY(bus->register_actor<actor_watchdog::WatchdogActor>());
+  CO_TRY(bus->register_actor<actor_api::ApiActor>(configuration.registration));
+  CO_TRY(bus->register_actor<actor_alternate_network::AlternateNetworkActor>(
       configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_tpm_storage::TpmStorageActor>(tpm::TpmStore()));
+  CO_TRY(bus->register_actor<actor_tpm_storage::TpmStorageActor>(tpm::TpmStore()));
   CO_TRY(
-      bus.register_actor<actor_tpm_cert_renewal::TpmCertRenewalActor>(configuration.registration));
-  CO_TRY(bus.register_actor<actor_root_ca::RootCaActor>(configuration.registration));
-  CO_TRY(bus.register_actor<actor_crash_reporting::CrashReportingActor>(
+      bus->register_actor<actor_tpm_cert_renewal::TpmCertRenewalActor>(configuration.registration));
+  CO_TRY(bus->register_actor<actor_root_ca::RootCaActor>(configuration.registration));
+  CO_TRY(bus->register_actor<actor_crash_reporting::CrashReportingActor>(
       configuration.registration, configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_device_state::DeviceStateActor>(
+  CO_TRY(bus->register_actor<actor_device_state::DeviceStateActor>(
       configuration.registration, configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_dex_tests::DexTestsActor>(configuration.registration));
-  CO_TRY(bus.register_actor<actor_statistics::StatisticsActor>(configuration.registration,
-                                                               resources.recorder));
-  CO_TRY(bus.register_actor<actor_structured_log::StructuredLogActor>(
+  CO_TRY(bus->register_actor<actor_dex_tests::DexTestsActor>(configuration.registration));
+  CO_TRY(bus->register_actor<actor_statistics::StatisticsActor>(configuration.registration,
+                                                                resources.recorder));
+  CO_TRY(bus->register_actor<actor_structured_log::StructuredLogActor>(
       configuration.registration, std::move(resources.structured_logs)));
-  CO_TRY(bus.register_actor<actor_registration_verifier::RegistrationVerifierActor>());
-  CO_TRY(bus.register_actor<actor_network_extension::NetworkExtensionActor>(
+  CO_TRY(bus->register_actor<actor_registration_verifier::RegistrationVerifierActor>());
+  CO_TRY(bus->register_actor<actor_network_extension::NetworkExtensionActor>(
       std::make_shared<actor_network_extension::Surroundings>()));
-  CO_TRY(bus.register_actor<actor_mesh_dns::MeshDnsActor>());
-  CO_TRY(bus.register_actor<actor_emergency_disconnect::EmergencyDisconnectActor>(
+  CO_TRY(bus->register_actor<actor_mesh_dns::MeshDnsActor>());
+  CO_TRY(bus->register_actor<actor_emergency_disconnect::EmergencyDisconnectActor>(
       configuration.registration, configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_reauth::ReauthActor>(configuration.registration,
-                                                       configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_snapshot::SnapshotActor>(paths::snapshots_dir()));
-  CO_TRY(bus.register_actor<actor_ztna::ZtnaActor>());
-  CO_TRY(bus.register_actor<actor_network_monitor::NetworkMonitorActor>(
+  CO_TRY(bus->register_actor<actor_reauth::ReauthActor>(configuration.registration,
+                                                        configuration.settings.configuration()));
+  CO_TRY(bus->register_actor<actor_snapshot::SnapshotActor>(paths::snapshots_dir()));
+  CO_TRY(bus->register_actor<actor_ztna::ZtnaActor>());
+  CO_TRY(bus->register_actor<actor_network_monitor::NetworkMonitorActor>(
       configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_dynamic_timeouts::DynamicTimeoutsActor>(
+  CO_TRY(bus->register_actor<actor_dynamic_timeouts::DynamicTimeoutsActor>(
       configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_global_acceleration::GlobalAccelerationActor>(
+  CO_TRY(bus->register_actor<actor_global_acceleration::GlobalAccelerationActor>(
       configuration.registration, configuration.settings.configuration()));
-  CO_TRY(bus.register_actor<actor_notification::NotificationActor>(
+  CO_TRY(bus->register_actor<actor_notification::NotificationActor>(
       configuration.registration, actor_notification::websocket_connector()));
-  CO_TRY(bus.register_actor<actor_remote_dex_command::RemoteDexCommandActor>(
+  CO_TRY(bus->register_actor<actor_remote_dex_command::RemoteDexCommandActor>(
       configuration.registration,
       std::make_shared<const actor_remote_dex_command::RealCommandRunner>()));
 
-  CO_TRY(bus.register_actor<actor_managed_deployment::ManagedDeploymentActor>(
+  CO_TRY(bus->register_actor<actor_managed_deployment::ManagedDeploymentActor>(
       configuration.settings.configuration()));
 
   actor_ipc::Daemon daemon{configuration, resources.recorder, resources.dump_tasks};
   CO_TRY(
-      bus.register_actor<actor_connection::ConnectionActor>(actor_connection::ConnectionActorArgs{
+      bus->register_actor<actor_connection::ConnectionActor>(actor_connection::ConnectionActorArgs{
           .situation = {configuration.settings.configuration().value(),
                         configuration.registration.value(), std::move(network),
                         configuration.settings.admin_override_until().value()},
           .vnet_announcement = configuration.vnet_announcement,
           .firewall = resources.firewall,
           .host = connection_host(resources.tunnel_thread, daemon.dns_log)}));
-  CO_TRY(bus.register_actor<actor_debugging::DebuggingActor>(
+  CO_TRY(bus->register_actor<actor_debugging::DebuggingActor>(
       actor_debugging::DebuggingActorArgs{.log_filters = std::move(resources.log_filters),
                                           .settings = configuration.settings,
                                           .registration = configuration.registration}));
-  CO_TRY(bus.register_actor<actor_ipc::IpcActor>(daemon));
+  CO_TRY(bus->register_actor<actor_ipc::IpcActor>(daemon));
   co_return {};
 }
 

@@ -27,6 +27,6 @@ struct Resources {
 
 // Registers every actor of the daemon. The bus does not run yet: an actor that asks another while
 // it is made waits in vain.
-async::Task<error::Result<>> init_actors(bus::Bus& bus, Resources resources);
+async::Task<error::Result<>> init_actors(bus::Bus* bus, Resources resources);
 
 }  // namespace vayl_svc

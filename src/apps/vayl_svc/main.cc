@@ -36,7 +36,7 @@ int fail(const error::Error& error) {
   return EXIT_FAILURE;
 }
 
-async::Task<int> serve(async::Runtime& runtime) {
+async::Task<int> serve(async::Runtime* runtime) {
   auto structured_logs = async::channel<json::Value>(100);
   auto filters = async::channel<std::string>(1);
   auto log = set_up(std::move(structured_logs.sender), std::move(filters.receiver));
@@ -55,5 +55,5 @@ int main(int count, char** arguments) {
   child_process::exec_as_nobody_if_requested({arguments, static_cast<std::size_t>(count)});
   platform::keep_heap_small();
   async::Runtime runtime;
-  return runtime.block_on(serve(runtime));
+  return runtime.block_on(serve(&runtime));
 }

@@ -102,10 +102,10 @@ error::Result<> on_bus_ended(std::expected<bus::BusRunResult, async::TaskFailure
 
 }  // namespace
 
-Task<error::Result<>> VaylService::run(async::Runtime& runtime, LogChannels logs) {
+Task<error::Result<>> VaylService::run(async::Runtime* runtime, LogChannels logs) {
   error::Result<> result;
   {
-    VaylService service(runtime, std::move(logs));
+    VaylService service(*runtime, std::move(logs));
     CO_TRY(co_await service.start(), "failed to start");
     result = co_await service.main_loop();
     co_await service.stop();
@@ -143,13 +143,13 @@ Task<error::Result<>> VaylService::start() {
   co_await async::blocking(&migrate_database);
 
   co_return co_await init_actors(
-      bus_, {.recorder = recorder_,
-             .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
-             .firewall = *firewall_,
-             .tunnel_thread = tunnel_thread_.spawner(),
-             .user_sessions = std::move(user_sessions_.receiver),
-             .structured_logs = std::move(logs_.structured_logs),
-             .log_filters = std::move(logs_.filters)});
+      &bus_, {.recorder = recorder_,
+              .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
+              .firewall = *firewall_,
+              .tunnel_thread = tunnel_thread_.spawner(),
+              .user_sessions = std::move(user_sessions_.receiver),
+              .structured_logs = std::move(logs_.structured_logs),
+              .log_filters = std::move(logs_.filters)});
 }
 
 // Where there can be no lock, the Mac is better protected by two daemons than by none.

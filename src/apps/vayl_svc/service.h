@@ -28,7 +28,7 @@ struct LogChannels {
 class VaylService {
  public:
   // Fails when it cannot start, or when something ends that it cannot do without.
-  static async::Task<error::Result<>> run(async::Runtime& runtime, LogChannels logs);
+  static async::Task<error::Result<>> run(async::Runtime* runtime, LogChannels logs);
 
  private:
   VaylService(async::Runtime& runtime, LogChannels logs)

@@ -118,52 +118,52 @@ void remove_directory(CleanupFailures& failures, std::string_view step, const st
   failures.record(step, platform::unresolve(path) + ": " + removed.error().to_text());
 }
 
-Task<> forget_package_receipt(CleanupFailures& failures) {
+Task<> forget_package_receipt(CleanupFailures* failures) {
   constexpr auto step = "forget Quorvane Vayl package receipt";
   auto status = co_await command_status({.program = platform::resolve("/usr/sbin/pkgutil"),
                                          .arguments = {"--forget", preferences_domain}});
   if (!status) {
-    failures.record(step, "failed to run pkgutil --forget: " + status.error().to_text());
+    failures->record(step, "failed to run pkgutil --forget: " + status.error().to_text());
   } else if (!status->success()) {
-    failures.record(step, "pkgutil --forget exited with " + status->to_text());
+    failures->record(step, "pkgutil --forget exited with " + status->to_text());
   }
 }
 
-Task<> clean_home(CleanupFailures& failures, std::string home) {
-  failures.check("remove per-user Quorvane logs",
-                 fs::remove_path_under_nofollow(home, "Library/Logs/Quorvane"));
-  failures.check("remove per-user Quorvane preferences",
-                 fs::remove_path_under_nofollow(
-                     home, fmt::format("Library/Preferences/{}.plist", preferences_domain)));
-  failures.check("remove per-user VPN operation lock",
-                 fs::remove_path_under_nofollow(
-                     home, "Library/Application Support/com.quorvane.vayl.vpn-operation.lock"));
+Task<> clean_home(CleanupFailures* failures, std::string home) {
+  failures->check("remove per-user Quorvane logs",
+                  fs::remove_path_under_nofollow(home, "Library/Logs/Quorvane"));
+  failures->check("remove per-user Quorvane preferences",
+                  fs::remove_path_under_nofollow(
+                      home, fmt::format("Library/Preferences/{}.plist", preferences_domain)));
+  failures->check("remove per-user VPN operation lock",
+                  fs::remove_path_under_nofollow(
+                      home, "Library/Application Support/com.quorvane.vayl.vpn-operation.lock"));
   struct stat owner;
   if (::lstat(home.c_str(), &owner) != 0)
-    co_return failures.record("read user home directory owner", platform::last_error().error());
+    co_return failures->record("read user home directory owner", platform::last_error().error());
   if (owner.st_uid == 0) co_return;
   auto command = child_process::command_as_user(owner.st_uid, "/usr/bin/defaults");
   if (!command)
-    co_return failures.record("build preferences-domain removal command", command.error());
+    co_return failures->record("build preferences-domain removal command", command.error());
   command->arguments.insert(command->arguments.end(), {"delete", preferences_domain});
   // It may have no such domain.
-  failures.check("remove per-user Quorvane preferences domain",
-                 co_await command_status(*std::move(command)));
+  failures->check("remove per-user Quorvane preferences domain",
+                  co_await command_status(*std::move(command)));
 }
 
-Task<> clean_homes(CleanupFailures& failures) {
+Task<> clean_homes(CleanupFailures* failures) {
   const std::string folder = platform::resolve("/Users");
   auto names = fs::read_dir(folder);
   if (!names) {
     if (names.error().kind() != error::IoKind::not_found)
-      failures.record("enumerate user home directories", names.error());
+      failures->record("enumerate user home directories", names.error());
     co_return;
   }
   for (const std::string& name : *names) {
     const std::string home = folder + "/" + name;
     struct stat entry;
     if (::lstat(home.c_str(), &entry) != 0) {
-      failures.record("inspect user home directory", platform::last_error().error());
+      failures->record("inspect user home directory", platform::last_error().error());
     } else if (S_ISDIR(entry.st_mode)) {
       co_await clean_home(failures, home);
     }
@@ -181,9 +181,9 @@ Task<error::Result<>> run_committed_cleanup() {
                  fs::remove_path_under_nofollow(platform::resolve("/tmp"), "vayl_service"));
   delete_keychain_entries(failures);
   remove_directory(failures, "remove Quorvane Vayl application", platform::resolve(app_bundle));
-  co_await forget_package_receipt(failures);
+  co_await forget_package_receipt(&failures);
   remove_directory(failures, "remove system settings and logs", paths::app_data_path());
-  co_await clean_homes(failures);
+  co_await clean_homes(&failures);
   co_return failures.finish();
 }
 

@@ -84,12 +84,12 @@ std::optional<std::string> file_name(const http::HeaderMap& headers) {
   return is_plain_name(value, "-_.") ? std::optional<std::string>(value) : std::nullopt;
 }
 
-Task<Result<>> stream_to_disk(http::Body& body, std::string path) {
+Task<Result<>> stream_to_disk(http::Body* body, std::string path) {
   auto file = co_await fs::async_::create_file_nofollow(path);
   if (!file) co_return permanent(error::Error(file.error()).context("failed to create " + path));
   std::uint64_t size = 0;
   while (true) {
-    auto chunk = co_await body.next();
+    auto chunk = co_await body->next();
     if (!chunk)
       co_return transient(error::Error(chunk.error()).context("error reading download stream"));
     if (chunk->empty()) break;
@@ -128,7 +128,7 @@ Task<Result<DownloadedPackage>> download_package(
   if (!name) co_return permanent("could not determine filename from Content-Disposition header");
   DownloadedPackage package{folder + "/" + *name, *std::move(signature)};
   if (auto told = on_accepted(package.path); !told) co_return permanent(told.error());
-  CO_TRY(co_await stream_to_disk(response->body, package.path));
+  CO_TRY(co_await stream_to_disk(&response->body, package.path));
   co_return package;
 }
 

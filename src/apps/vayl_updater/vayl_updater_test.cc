@@ -41,9 +41,10 @@ ASYNC_TEST_ON_THREADS(Log, IsCutBackOnlyWhenItIsTooLarge) {
   platform::TemporaryRoot root;
   std::filesystem::create_directories(paths::app_data_path());
   const std::string log = paths::updater_log_path();
-  for (auto [size, first_line] : {std::pair(10'485'760, std::string(100, '\0')),
-                                  std::pair(10'485'761, "[log truncated due to size limit]\n"s)}) {
-    std::ofstream{log, std::ios::trunc};
+  for (const auto& [size, first_line] :
+       {std::pair(10'485'760, std::string(100, '\0')),
+        std::pair(10'485'761, "[log truncated due to size limit]\n"s)}) {
+    std::ofstream(log, std::ios::trunc).close();
     std::filesystem::resize_file(log, size);
     EXPECT_EQ((co_await run({})).status.code(), 1);
     const auto bytes = fs::read_nofollow(log).value();

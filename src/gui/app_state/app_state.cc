@@ -14,7 +14,7 @@ async::Task<> AppState::start() {
   // For trying out how signing in again works.
   const char* wants_reauth = std::getenv("QZ_VAYL_REAUTH");
   if (!wants_reauth || std::string_view(wants_reauth) != "true") co_return;
-  co_await state::until(registration.state(), [](const sign_in::RegistrationState& state) {
+  co_await state::until(&registration.state(), [](const sign_in::RegistrationState& state) {
     return state.kind == sign_in::RegistrationState::registered;
   });
   reauth.begin_requirement();

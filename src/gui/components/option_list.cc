@@ -63,7 +63,8 @@ class RowPainter : public QStyledItemDelegate {
       QRect box(inner.left(), inner.top(), text_width(index, option.rect.width()), inner.height());
       painter->setFont(theme::body14.font());
       painter->setPen(QColor(colors.text.primary));
-      const int align = QStyle::visualAlignment(direction, Qt::AlignLeft) | Qt::AlignVCenter;
+      const int align =
+          static_cast<int>(QStyle::visualAlignment(direction, Qt::AlignLeft) | Qt::AlignVCenter);
       box = QStyle::visualRect(direction, inner, box);
       if (text_ == Combobox::ItemText::Whole) {
         painter->setLayoutDirection(direction_of(text, direction));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCheckBox>
+#include <QLayout>
 #include <QVariantAnimation>
 
 #include "components/focus_ring.h"
@@ -23,8 +24,8 @@ class Checkbox : public QCheckBox {
   explicit Checkbox(const QString& label, const QString& description = {},
                     QWidget* parent = nullptr);
 
-  QSize sizeHint() const override { return QWidget::sizeHint(); }
-  QSize minimumSizeHint() const override { return QWidget::minimumSizeHint(); }
+  QSize sizeHint() const override { return layout()->totalSizeHint(); }
+  QSize minimumSizeHint() const override { return layout()->totalMinimumSize(); }
 
  protected:
   void nextCheckState() override {}

@@ -139,7 +139,7 @@ Task<std::optional<DebugBundle>> DebugBundle::collect() {
 }
 
 std::optional<std::string> DebugBundle::unpack_for_viewing() && {
-  const std::string logs = folder_.path() + "/" + logs_name;
+  std::string logs = folder_.path() + "/" + logs_name;
   const auto unpacked = unpack(folder_.path() + "/" + archive_name, logs);
   if (!unpacked) {
     LOG_ERROR("The logs could not be unpacked").with("err", unpacked.error());

@@ -210,7 +210,7 @@ struct Subtitle {
 
   Text operator()(const Disconnected& disconnected) const {
     if (!status.setting_data) return {};
-    const Text reason = words(disconnected, status, t);
+    Text reason = words(disconnected, status, t);
     if (!reason.empty() || is_paused(disconnected)) return reason;
     return unprotected_message(status.setting_data->app_settings.operation_mode, status.is_guild,
                                t);

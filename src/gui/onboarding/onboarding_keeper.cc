@@ -101,7 +101,7 @@ Task<bool> OnboardingKeeper::is_registered_soon() {
   auto now = co_await repositories_.registration.get();
   if (now && *now) co_return true;
   auto registered = co_await async::timeout(
-      patience, state::until(repositories_.registration.latest(),
+      patience, state::until(&repositories_.registration.latest(),
                              [](const auto& known) { return known && known->has_value(); }));
   co_return registered.has_value();
 }

@@ -30,7 +30,7 @@ Task<> WindowLogic::show_when_ready() {
     return phase != onboarding::Phase::starting;
   };
   std::ignore = co_await async::timeout(longest_wait_for_content,
-                                        state::until(orchestrator_.phase(), has_content));
+                                        state::until(&orchestrator_.phase(), has_content));
   host_.window.show(/*to_front=*/false);
 }
 

@@ -66,8 +66,8 @@ async::Task<> set_later(State<int>* state) {
 ASYNC_TEST(State, CanBeWaitedFor) {
   State<int> state;
   auto setting = async::spawn_local("setting", set_later(&state));
-  EXPECT_EQ(co_await until(state, [](int value) { return value >= 3; }), 3);
-  EXPECT_EQ(co_await until(state, [](int value) { return value >= 3; }), 3);
+  EXPECT_EQ(co_await until(&state, [](int value) { return value >= 3; }), 3);
+  EXPECT_EQ(co_await until(&state, [](int value) { return value >= 3; }), 3);
 }
 
 }  // namespace

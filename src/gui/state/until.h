@@ -1,6 +1,6 @@
 // Waiting in a task for what a state will be.
 //
-//   co_await until(tunnel.state(), is_connected);
+//   co_await until(&tunnel.state(), is_connected);
 
 #pragma once
 
@@ -13,11 +13,11 @@ namespace state {
 // Gives the first value of which `wanted` is true, the present one included. The state outlives the
 // wait.
 template <class T, class Predicate>
-async::Task<T> until(const State<T>& state, Predicate wanted) {
+async::Task<T> until(const State<T>* state, Predicate wanted) {
   async::Notify changed;
-  auto following = state.follow_changes([&](const T&) { changed.notify_one(); });
-  while (!wanted(state.value())) co_await changed.notified();
-  co_return state.value();
+  auto following = state->follow_changes([&](const T&) { changed.notify_one(); });
+  while (!wanted(state->value())) co_await changed.notified();
+  co_return state->value();
 }
 
 }  // namespace state

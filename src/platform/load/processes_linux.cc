@@ -25,14 +25,14 @@ std::optional<Process> parse(int id, std::string_view text) {
   Process process{.id = id, .name = std::string(text.substr(begin + 1, end - begin - 1))};
   text.remove_prefix(std::min(end + 2, text.size()));
   for (int field = 0; field <= resident_pages; ++field) {
-    const std::size_t length = std::min(text.find(' '), text.size());
+    const std::string_view word = text.substr(0, text.find(' '));
     std::uint64_t value = 0;
-    std::from_chars(text.data(), text.data() + length, value);
+    std::from_chars(word.data(), word.data() + word.size(), value);
     if (field == user_time || field == system_time) process.processor_time += value;
     if (field == start_time) process.started = value;
     if (field == resident_pages)
       process.memory = value * static_cast<std::uint64_t>(::getpagesize());
-    text.remove_prefix(std::min(length + 1, text.size()));
+    text.remove_prefix(std::min(word.size() + 1, text.size()));
   }
   return process;
 }

@@ -62,7 +62,7 @@ void act(FuzzedDataProvider& input, TestLink& link, Connection& tested, Connecti
       link.mapped_address.port = TestLink::client_address.port + id % 5;
       return;
     case 8:
-      link.conditions.loss = id % 2;
+      link.conditions.loss = id % 2 ? 1 : 0;
       return link.run_for(std::chrono::milliseconds(10 * amount()));
     default:
       std::ignore = link.inject(peer, Bytes(input.ConsumeBytes<std::uint8_t>(amount())));

@@ -140,7 +140,8 @@ void TestLink::flush(Connection& from) {
 }
 
 bool TestLink::happens(double probability) {
-  return probability > 0 && random_() < probability * random_.max();
+  return probability > 0 &&
+         static_cast<double>(random_()) < probability * static_cast<double>(random_.max());
 }
 
 void TestLink::transmit(Travelling datagram, Instant at) {

@@ -18,6 +18,8 @@ constexpr std::size_t max_run_size = 65'507;  // the largest UDP payload
 // After so many, acknowledgements that have come meanwhile are read first.
 constexpr std::size_t max_packets_per_pass = 128;
 
+double seconds(Duration duration) { return std::chrono::duration<double>(duration).count(); }
+
 // RFC 9000 section 20.1.
 constexpr std::uint64_t no_error = 0x0;
 constexpr std::uint64_t internal_error = 0x1;
@@ -109,7 +111,7 @@ void IoWorker::on_established(Instant start) {
   LOG_DEBUG("QUIC connection established").with("scid", connection_.source_id());
   Duration elapsed = async::now() - start;
   Metrics::get().connections_in_memory.increment();
-  Metrics::get().handshake_time_seconds.with({"handshakeprotocol"}).observe(elapsed / 1.0s);
+  Metrics::get().handshake_time_seconds.with({"handshakeprotocol"}).observe(seconds(elapsed));
   bandwidth_.emplace(Metrics::get().utilized_bandwidth, async::now());
   report_.send({.audit_stats = {.transport_handshake_duration_us = elapsed / 1us,
                                 .transport_handshake_start = async::wall_now() - elapsed,
@@ -286,7 +288,7 @@ async::Task<> IoWorker::flush_buffer_to_socket() {
     if (auto sent = co_await async::send_batch(socket_, outgoing_); !sent)
       on_send_error(sent.error());
   }
-  Metrics::get().send_to_wouldblock_duration_s.observe((async::now() - start) / 1.0s);
+  Metrics::get().send_to_wouldblock_duration_s.observe(seconds(async::now() - start));
 }
 
 void IoWorker::on_send_error(std::error_code error) {

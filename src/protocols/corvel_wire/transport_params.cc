@@ -88,6 +88,8 @@ Result<bool> decode_one(TransportParams& params, std::uint64_t id, ByteReader va
     case datagram_frame_size:
       params.max_datagram_frame_size = TRY(value.get_varint());
       return true;
+    default:
+      break;
   }
   const Number* number = find_number(id);
   if (!number) return false;
@@ -125,6 +127,8 @@ Result<> encode_one(const TransportParams& params, std::uint64_t id, ByteWriter&
     case datagram_frame_size:
       return params.max_datagram_frame_size ? put_number(*params.max_datagram_frame_size)
                                             : Result<>();
+    default:
+      break;
   }
   const Number* number = find_number(id);
   if (!number) return {};

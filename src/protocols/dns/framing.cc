@@ -12,11 +12,11 @@ std::string framed(std::string_view message) {
   return std::move(writer.bytes += message);
 }
 
-async::Task<platform::Result<std::string>> read_framed(async::ByteReader& stream) {
+async::Task<platform::Result<std::string>> read_framed(async::ByteReader* stream) {
   std::string bytes(2, '\0');
-  CO_TRY(co_await stream.read_exact(text::writable_bytes_of(bytes)));
+  CO_TRY(co_await stream->read_exact(text::writable_bytes_of(bytes)));
   bytes.resize(Reader(bytes).u16());
-  CO_TRY(co_await stream.read_exact(text::writable_bytes_of(bytes)));
+  CO_TRY(co_await stream->read_exact(text::writable_bytes_of(bytes)));
   co_return bytes;
 }
 

@@ -11,6 +11,6 @@ namespace dns {
 
 std::string framed(std::string_view message);
 // If this is dropped while it waits, the stream may stand in the middle of a message.
-async::Task<platform::Result<std::string>> read_framed(async::ByteReader& stream);
+async::Task<platform::Result<std::string>> read_framed(async::ByteReader* stream);
 
 }  // namespace dns

@@ -51,7 +51,7 @@ TEST(Message, RefusesHostileBytes) {
   const std::string opt = "00 0029 0200 00000000 0000";
   std::string long_name;
   for (int i = 0; i < 128; ++i) long_name += "0161";
-  for (auto [digits, error] : std::initializer_list<std::pair<std::string, WireError>>{
+  for (const auto& [digits, error] : std::initializer_list<std::pair<std::string, WireError>>{
            {question + "c00c 0001 0001", WireError::bad_name},       // points to itself
            {question + "0161 c00c 0001 0001", WireError::bad_name},  // loops over a label
            {question + "c00e 00 0001 0001", WireError::bad_name},    // points forwards

@@ -61,8 +61,9 @@ std::shared_ptr<World> world_of(World::Answer answer) { return std::make_shared<
 
 ResolverConfig servers(int count, bool trusted = true) {
   ResolverConfig config;
-  for (std::uint16_t port = 1; port <= count; ++port)
-    config.servers.push_back({.address = {{}, port}, .trust_negative_answers = trusted});
+  for (int port = 1; port <= count; ++port)
+    config.servers.push_back(
+        {.address = {{}, static_cast<std::uint16_t>(port)}, .trust_negative_answers = trusted});
   return config;
 }
 

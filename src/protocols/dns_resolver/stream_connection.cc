@@ -77,7 +77,7 @@ class StreamConnection final : public Connection {
   // These two end only with a failure.
   Task<platform::Result<>> read(async::ByteReader* stream) {
     for (;;) {
-      std::string response = CO_TRY(co_await dns::read_framed(*stream));
+      std::string response = CO_TRY(co_await dns::read_framed(stream));
       auto header = dns::Header::decode(response);
       if (!header) co_return std::unexpected(error::IoKind::invalid_data);
       std::lock_guard lock(mutex_);

@@ -53,10 +53,10 @@ ASYNC_TEST_ON_THREADS(Udp, SendsAgainAndWaitsOutForgeries) {
 Task<> answer_once(async::TcpListener listener) {
   for (;;) {
     auto client = (co_await listener.accept()).value();
-    auto query = Message::decode((co_await dns::read_framed(client)).value()).value();
+    auto query = Message::decode((co_await dns::read_framed(&client)).value()).value();
     std::string reply = dns::framed(*reply_with(query, genuine).encode());
     (co_await client.write_all(reply)).value();
-    std::ignore = co_await dns::read_framed(client);
+    std::ignore = co_await dns::read_framed(&client);
   }
 }
 

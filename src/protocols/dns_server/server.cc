@@ -147,7 +147,7 @@ Task<bool> answer_in_stream(async::Mutex<async::ByteWriter*>* writer, const Hand
 }
 
 // Empty when no more queries will come.
-Task<std::optional<std::string>> next_query(async::ByteReader& stream, async::Duration time_limit) {
+Task<std::optional<std::string>> next_query(async::ByteReader* stream, async::Duration time_limit) {
   auto query = co_await async::timeout(time_limit, dns::read_framed(stream));
   if (!query || !*query) co_return std::nullopt;
   co_return **std::move(query);
@@ -208,7 +208,7 @@ Task<> serve_stream(std::unique_ptr<async::ByteStream> stream, async::Duration t
   };
 
   for (bool reading = true; usable && reading;) {
-    async::PinnedTask next(next_query(*stream, time_limit));
+    async::PinnedTask next(next_query(stream.get(), time_limit));
     bool waiting = true;
     auto on_query = [&](std::optional<std::string> query) {
       waiting = false;

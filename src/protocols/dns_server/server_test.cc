@@ -38,7 +38,7 @@ Task<std::vector<std::pair<int, ResponseCode>>> talk(std::string bytes, bool the
   (co_await client->write_all(bytes)).value();
   if (then_end) (co_await client->shutdown()).value();
   std::vector<std::pair<int, ResponseCode>> answers;
-  while (auto answer = co_await dns::read_framed(*client)) {
+  while (auto answer = co_await dns::read_framed(client.get())) {
     auto header = Message::decode(*answer).value().header;
     answers.emplace_back(header.id, header.code);
   }

@@ -126,7 +126,7 @@ async::Task<http::Result<http::Response>> Connection::exchange(Connection connec
     whole_body.reset();
 
   auto stream = std::make_shared<StreamHandle>(connection.owner_->shared);
-  if (auto opened = stream->open(std::move<http::RequestHead&>(request), whole_body); !opened) {
+  if (auto opened = stream->open(static_cast<http::RequestHead&&>(request), whole_body); !opened) {
     co_return std::unexpected(http::Error(
         Kind::canceled, error::Error(opened.error()).context("connection was not ready")));
   }

@@ -268,19 +268,19 @@ ASYNC_TEST(Connection, ReadsAnUploadNoFasterThanItLeaves) {
             "user body write aborted: body is longer than announced");
 }
 
-Task<http::Result<http::Response>> open_tunnel(TestServer& server, std::string block) {
+Task<http::Result<http::Response>> open_tunnel(TestServer* server, std::string block) {
   auto sending =
-      async::spawn("request", server.client->send(request(Method::connect(), {}, "edge:443")));
-  EXPECT_THAT(co_await server.frames(),
+      async::spawn("request", server->client->send(request(Method::connect(), {}, "edge:443")));
+  EXPECT_THAT(co_await server->frames(),
               ElementsAre("HEADERS 1 :method=CONNECT :authority=edge:443"));
-  co_await server.send(head(1, block));
+  co_await server->send(head(1, block));
   co_return (co_await sending.wait()).value();
 }
 
 ASYNC_TEST(Tunnel, CarriesBytesBothWays) {
   TestServer server;
   co_await server.greet({.initial_window_size = 4000});
-  auto response = co_await open_tunnel(server, status_200 + field("content-length", "0"));
+  auto response = co_await open_tunnel(&server, status_200 + field("content-length", "0"));
   CO_ASSERT(response && response->upgraded);
   async::ByteStream& tunnel = *response->upgraded;
   server.client.reset();
@@ -304,7 +304,7 @@ ASYNC_TEST(Tunnel, EndsWithAReset) {
   for (Reason reason : {Reason::cancel, Reason::connect_error}) {
     TestServer server;
     co_await server.greet();
-    auto tunnel = (co_await open_tunnel(server, status_200)).value().upgraded;
+    auto tunnel = (co_await open_tunnel(&server, status_200)).value().upgraded;
     co_await server.send(reset_with(reason));
     auto read = co_await tunnel->read_to_end(99);
     auto written = co_await tunnel->write_all("x");
@@ -323,8 +323,8 @@ ASYNC_TEST(Tunnel, EndsWithAReset) {
 ASYNC_TEST(Tunnel, NeedsA200WithoutABody) {
   TestServer created, with_body, extended;
   for (TestServer* server : {&created, &with_body, &extended}) co_await server->greet();
-  EXPECT_FALSE((co_await open_tunnel(created, field(":status", "201"))).value().upgraded);
-  EXPECT_FALSE(co_await open_tunnel(with_body, status_200 + field("content-length", "5")));
+  EXPECT_FALSE((co_await open_tunnel(&created, field(":status", "201"))).value().upgraded);
+  EXPECT_FALSE(co_await open_tunnel(&with_body, status_200 + field("content-length", "5")));
   EXPECT_THAT(co_await with_body.frames(), ElementsAre("RESET 1 INTERNAL_ERROR"));
 
   auto connect = request(Method::connect());

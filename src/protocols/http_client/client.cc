@@ -107,7 +107,7 @@ class Fetch {
   }
 
   async::Task<Result<Connection>> connect() {
-    auto connection = co_await dial(client_.options, request_.url);
+    auto connection = co_await dial(&client_.options, request_.url);
     if (!connection) co_return failure(Kind::connect, connection.error());
     if (std::holds_alternative<http2::Connection>(connection->protocol))
       client_.pool.put(origin_, *connection);

@@ -16,6 +16,6 @@ struct Connection {
 };
 
 // A new connection to the origin of an http or https URL. `options` outlives the task.
-async::Task<error::Result<Connection>> dial(const Options& options, url::Url url);
+async::Task<error::Result<Connection>> dial(const Options* options, url::Url url);
 
 }  // namespace http_client

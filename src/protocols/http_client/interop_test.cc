@@ -52,26 +52,26 @@ http::Body large_file(const TestSite& site) {
 }
 
 struct Nginx : testing::TestWithParam<const char*> {
-  void run(Task<> (*test)(const TestSite&, Client, std::string)) {
+  void run(Task<> (*test)(const TestSite*, Client, std::string)) {
     async::Runtime runtime({.threads = 4});
     runtime.block_on(with_server(test));
   }
-  Task<> with_server(Task<> (*test)(const TestSite&, Client, std::string)) {
+  Task<> with_server(Task<> (*test)(const TestSite*, Client, std::string)) {
     const TestSite site;
     const std::string listen = GetParam();
-    auto server = co_await TestWebServer::nginx(site, listen, routes);
-    co_await test(site, client_of(site, server),
+    auto server = co_await TestWebServer::nginx(&site, listen, routes);
+    co_await test(&site, client_of(site, server),
                   listen.empty() ? "http://site.test" : "https://site.test");
   }
 };
 INSTANTIATE_TEST_SUITE_P(, Nginx, testing::Values("", "ssl", "ssl http2"));
 
 TEST_P(Nginx, DownloadsOnOneConnection) {
-  run([](const TestSite& site, Client client, std::string origin) static -> Task<> {
+  run([](const TestSite* site, Client client, std::string origin) static -> Task<> {
     const std::string who = co_await fetch(client.get(origin + "/who"));
     EXPECT_EQ(who.contains("HTTP/2.0"), std::string_view(GetParam()).contains("http2")) << who;
-    EXPECT_TRUE(co_await fetch(client.get(origin + "/large")) == site.large);
-    EXPECT_TRUE(co_await fetch(client.get(origin + "/chunked")) == site.large);
+    EXPECT_TRUE(co_await fetch(client.get(origin + "/large")) == site->large);
+    EXPECT_TRUE(co_await fetch(client.get(origin + "/chunked")) == site->large);
     EXPECT_EQ(co_await fetch(client.request(Method::head(), origin + "/large")), "");
     EXPECT_EQ(co_await fetch(client.get(origin + "/missing")), "404");
     EXPECT_EQ(co_await fetch(client.get(origin + "/who")), who);
@@ -79,18 +79,18 @@ TEST_P(Nginx, DownloadsOnOneConnection) {
 }
 
 TEST_P(Nginx, Uploads) {
-  run([](const TestSite& site, Client client, std::string origin) static -> Task<> {
-    EXPECT_EQ(co_await fetch(client.request(Method::put(), origin + "/up/a"), large_file(site)),
+  run([](const TestSite* site, Client client, std::string origin) static -> Task<> {
+    EXPECT_EQ(co_await fetch(client.request(Method::put(), origin + "/up/a"), large_file(*site)),
               "201");
-    EXPECT_EQ(co_await fetch(client.request(Method::put(), origin + "/up/b"), site.large), "201");
-    EXPECT_TRUE(fs::read_to_string_nofollow(site.file("up/a")) == site.large);
-    EXPECT_TRUE(fs::read_to_string_nofollow(site.file("up/b")) == site.large);
-    EXPECT_EQ(co_await fetch(client.request(Method::put(), origin + "/small"), site.large), "413");
+    EXPECT_EQ(co_await fetch(client.request(Method::put(), origin + "/up/b"), site->large), "201");
+    EXPECT_TRUE(fs::read_to_string_nofollow(site->file("up/a")) == site->large);
+    EXPECT_TRUE(fs::read_to_string_nofollow(site->file("up/b")) == site->large);
+    EXPECT_EQ(co_await fetch(client.request(Method::put(), origin + "/small"), site->large), "413");
   });
 }
 
 TEST_P(Nginx, FollowsRedirects) {
-  run([](const TestSite& site, Client client, std::string origin) static -> Task<> {
+  run([](const TestSite* site, Client client, std::string origin) static -> Task<> {
     auto post = [&](std::string path) {
       return client.request(Method::post(), origin + path)
           .header("authorization", "a")
@@ -100,8 +100,9 @@ TEST_P(Nginx, FollowsRedirects) {
     EXPECT_EQ(co_await fetch(post("/301"), body), "GET a|t|*/*");
     EXPECT_EQ(co_await fetch(post("/303"), body), "GET a|t|*/*");
     EXPECT_EQ(co_await fetch(post("/307"), body), "POST a|t|*/*");
-    EXPECT_EQ(co_await fetch(post("/307"), file_body(fs::open_nofollow(site.file("page")).value())),
-              "307");
+    EXPECT_EQ(
+        co_await fetch(post("/307"), file_body(fs::open_nofollow(site->file("page")).value())),
+        "307");
     EXPECT_EQ(co_await fetch(post("/away")), "GET ||*/*");
     EXPECT_THAT(co_await fetch(post("/file")), EndsWith("URL scheme is not allowed"));
     EXPECT_EQ(co_await fetch(post("/hop/xxxxxxxxxx")), "there");
@@ -113,7 +114,7 @@ TEST_P(Nginx, FollowsRedirects) {
 
 ASYNC_TEST_ON_THREADS(NginxTls, ChecksBothCertificates) {
   const TestSite site;
-  auto server = co_await TestWebServer::nginx(site, "ssl http2", routes);
+  auto server = co_await TestWebServer::nginx(&site, "ssl http2", routes);
   EXPECT_THAT(co_await fetch(client_of(site, server, true).get("https://site.test/who")),
               EndsWith("CN=device"));
   EXPECT_THAT(co_await fetch(Client({.tls = site.config(), .offer_http2 = false})
@@ -129,7 +130,7 @@ ASYNC_TEST_ON_THREADS(NginxTls, ChecksBothCertificates) {
 
 ASYNC_TEST_ON_THREADS(NginxTls, GoesOnAfterEachGoAway) {
   const TestSite site;
-  auto server = co_await TestWebServer::nginx(site, "ssl http2", "keepalive_requests 3;" + routes);
+  auto server = co_await TestWebServer::nginx(&site, "ssl http2", "keepalive_requests 3;" + routes);
   const Client client = client_of(site, server);
   for (int round = 0; round < 5; ++round) {
     std::vector<Task<std::string>> requests;
@@ -143,7 +144,7 @@ ASYNC_TEST_ON_THREADS(Nghttpd, ServesManyStreamsThroughFewSlots) {
   const TestSite site;
   std::vector<std::string> options = {"--max-concurrent-streams=7", "--header-table-size=100",
                                       "--echo-upload"};
-  auto server = co_await TestWebServer::nghttpd(site, options);
+  auto server = co_await TestWebServer::nghttpd(&site, options);
   const Client client = client_of(site, server);
   EXPECT_EQ(co_await fetch(client.get("https://site.test/page")), site.page);
   std::vector<async::TaskHandle<std::string>> requests;
@@ -156,8 +157,8 @@ ASYNC_TEST_ON_THREADS(Nghttpd, ServesManyStreamsThroughFewSlots) {
     EXPECT_EQ((co_await request.wait()).value(), std::to_string(i++));
 }
 
-Task<http2::Connection> connect(const TestWebServer& server, http2::Config config) {
-  auto tcp = co_await async::TcpStream::connect(server.address());
+Task<http2::Connection> connect(ip::SocketAddress server, http2::Config config) {
+  auto tcp = co_await async::TcpStream::connect(server);
   co_return http2::Connection::start(std::make_unique<async::TcpStream>(std::move(tcp).value()),
                                      config);
 }
@@ -166,9 +167,9 @@ ASYNC_TEST_ON_THREADS(Nghttpd, EchoesThroughSmallWindowsWithPadding) {
   const TestSite site;
   std::vector<std::string> options = {"--no-tls", "--window-bits=10", "--padding=255",
                                       "--echo-upload", "--trailer=sum: 1"};
-  auto server = co_await TestWebServer::nghttpd(site, options);
-  auto connection =
-      co_await connect(server, {.initial_connection_window = 65535, .initial_stream_window = 300});
+  auto server = co_await TestWebServer::nghttpd(&site, options);
+  auto connection = co_await connect(
+      server.address(), {.initial_connection_window = 65535, .initial_stream_window = 300});
   // The first answer also tells us the server's window.
   for (const std::string& body : {site.page, site.large.substr(0, 100'000)}) {
     auto request = http::Request::create(Method::post(), "http://site.test/").value();
@@ -181,8 +182,9 @@ ASYNC_TEST_ON_THREADS(Nghttpd, EchoesThroughSmallWindowsWithPadding) {
 
 ASYNC_TEST_ON_THREADS(Nghttpd, ItsGoAwayIsWhyTheConnectionEnded) {
   const TestSite site;
-  auto server = co_await TestWebServer::nghttpd(site, std::vector<std::string>(1, "--no-tls"));
-  auto connection = co_await connect(server, {.max_frame_size = 1000});  // less than is allowed
+  auto server = co_await TestWebServer::nghttpd(&site, std::vector<std::string>(1, "--no-tls"));
+  auto connection =
+      co_await connect(server.address(), {.max_frame_size = 1000});  // less than is allowed
   auto closed = co_await connection.closed();
   CO_ASSERT(!closed);
   EXPECT_THAT(closed.error().to_text(),

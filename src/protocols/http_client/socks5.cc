@@ -32,24 +32,24 @@ std::vector<std::uint8_t> request_for(const ip::SocketAddress& target) {
 
 }  // namespace
 
-async::Task<error::Result<>> socks5_connect(async::ByteStream& proxy, ip::SocketAddress target) {
+async::Task<error::Result<>> socks5_connect(async::ByteStream* proxy, ip::SocketAddress target) {
   const std::array<std::uint8_t, 3> greeting = {version, 1, no_login};
-  CO_TRY(co_await proxy.write_all(greeting));
+  CO_TRY(co_await proxy->write_all(greeting));
   std::array<std::uint8_t, 2> choice = {};
-  CO_TRY(co_await proxy.read_exact(choice));
+  CO_TRY(co_await proxy->read_exact(choice));
   if (choice[0] != version || choice[1] != no_login)
     co_return std::unexpected("no acceptable authentication method");
 
   const std::vector<std::uint8_t> request = request_for(target);
-  CO_TRY(co_await proxy.write_all(request));
+  CO_TRY(co_await proxy->write_all(request));
   std::array<std::uint8_t, 5> reply = {};  // up to the first byte of the bound address
-  CO_TRY(co_await proxy.read_exact(reply));
+  CO_TRY(co_await proxy->read_exact(reply));
   const std::uint8_t type = reply[3];
   if (reply[1] != 0) co_return std::unexpected(std::string(text_of_reply(reply[1])));
   if (reply[0] != version || (type != ipv4 && type != domain && type != ipv6))
     co_return std::unexpected("invalid reply");
   std::vector<std::uint8_t> rest((type == domain ? reply[4] : type == ipv4 ? 3 : 15) + 2);
-  CO_TRY(co_await proxy.read_exact(rest));
+  CO_TRY(co_await proxy->read_exact(rest));
   co_return {};
 }
 

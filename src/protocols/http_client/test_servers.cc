@@ -62,10 +62,10 @@ async::Task<> TestWebServer::run(std::string program, std::vector<std::string> a
   }
 }
 
-async::Task<TestWebServer> TestWebServer::nginx(const TestSite& site, std::string listen,
+async::Task<TestWebServer> TestWebServer::nginx(const TestSite* site, std::string listen,
                                                 std::string directives) {
   TestWebServer server;
-  const std::string config = site.file(fmt::format("nginx-{}.conf", server.address_.port));
+  const std::string config = site->file(fmt::format("nginx-{}.conf", server.address_.port));
   write_file(config, fmt::format(R"(
       daemon off; master_process off; pid {0}.pid; error_log stderr crit;
       events {{}}
@@ -77,17 +77,17 @@ async::Task<TestWebServer> TestWebServer::nginx(const TestSite& site, std::strin
         server {{ listen {1} {2}; {3} }}
       }})",
                                  config, server.address_.to_text(), listen, directives));
-  std::vector<std::string> arguments = {"-e", "stderr", "-p", site.file(""), "-c", config};
+  std::vector<std::string> arguments = {"-e", "stderr", "-p", site->file(""), "-c", config};
   co_await server.run("/usr/sbin/nginx", std::move(arguments));
   co_return server;
 }
 
-async::Task<TestWebServer> TestWebServer::nghttpd(const TestSite& site,
+async::Task<TestWebServer> TestWebServer::nghttpd(const TestSite* site,
                                                   std::vector<std::string> options) {
   TestWebServer server;
-  options.insert(options.end(), {"--address=127.0.0.1", "--htdocs=" + site.file(""),
-                                 std::to_string(server.address_.port), site.file("server.key"),
-                                 site.file("server.crt")});
+  options.insert(options.end(), {"--address=127.0.0.1", "--htdocs=" + site->file(""),
+                                 std::to_string(server.address_.port), site->file("server.key"),
+                                 site->file("server.crt")});
   co_await server.run("/usr/sbin/nghttpd", std::move(options));
   co_return server;
 }

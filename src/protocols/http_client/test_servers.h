@@ -22,9 +22,9 @@ struct TestSite : tls::TestAuthority {
 class TestWebServer {
  public:
   // `listen` follows the address in that directive ("ssl http2"); `directives` stand in the server.
-  static async::Task<TestWebServer> nginx(const TestSite& site, std::string listen,
+  static async::Task<TestWebServer> nginx(const TestSite* site, std::string listen,
                                           std::string directives);
-  static async::Task<TestWebServer> nghttpd(const TestSite& site, std::vector<std::string> options);
+  static async::Task<TestWebServer> nghttpd(const TestSite* site, std::vector<std::string> options);
 
   const ip::SocketAddress& address() const { return address_; }
 

@@ -23,7 +23,7 @@ struct Payload {
 
 // RFC 791 section 3.1.
 std::expected<Payload, ParseError> payload_of_v4(Bytes bytes) {
-  std::size_t header = (bytes[0] & 0x0fu) * 4;
+  std::size_t header = 4uz * (bytes[0] & 0x0f);
   if (header < 20 || header > bytes.size()) return std::unexpected(ParseError::ip_header);
   std::size_t length = word_at(bytes, 2);
   if (length < header || length > bytes.size()) return std::unexpected(ParseError::length);
@@ -71,7 +71,8 @@ Transport transport_of(const Payload& payload) {
 
 bool has_whole_header(Transport transport, Bytes segment) {
   if (transport != Transport::TCP) return transport == Transport::unknown || segment.size() >= 8;
-  return segment.size() >= 20 && segment[12] >> 4 >= 5 && (segment[12] >> 4) * 4u <= segment.size();
+  return segment.size() >= 20 && segment[12] >> 4 >= 5 &&
+         4uz * (segment[12] >> 4) <= segment.size();
 }
 
 }  // namespace

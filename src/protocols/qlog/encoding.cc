@@ -46,6 +46,7 @@ void put(TextOut& out, float number) {
 
 void put(TextOut& out, double number) {
   // Nearly all are times of whole microseconds, whose shortest form is that of an integer.
+  // NOLINTNEXTLINE(bugprone-incorrect-roundings): the next line refuses what is rounded wrongly
   u64 thousandths = number > 0 && number < 1e12 ? static_cast<u64>(number * 1e3 + 0.5) : 0;
   if (thousandths == 0 || static_cast<double>(thousandths) / 1e3 != number) {
     return put_by_writer(out, [&](json::Writer& writer) { writer.real(number); });

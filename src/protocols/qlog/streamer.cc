@@ -31,12 +31,13 @@ Result QlogStreamer::write_event(const Event& event, json::Layout layout) {
 }
 
 double QlogStreamer::time_of(Instant instant) const {
-  std::int64_t nanoseconds = instant > start_time_ ? (instant - start_time_).count() : 0;
+  using std::chrono::floor, std::chrono::milliseconds, std::chrono::microseconds;
+  const auto since = std::max(instant - start_time_, Instant::duration::zero());
   if (precision_ == TimePrecision::milliseconds)
-    return static_cast<double>(nanoseconds / 1'000'000);
+    return static_cast<double>(floor<milliseconds>(since).count());
   if (precision_ == TimePrecision::microseconds)
-    return static_cast<double>(nanoseconds / 1000) / 1e3;
-  return static_cast<double>(nanoseconds) / 1e6;
+    return static_cast<double>(floor<microseconds>(since).count()) / 1e3;
+  return static_cast<double>(since.count()) / 1e6;
 }
 
 }  // namespace qlog

@@ -91,11 +91,11 @@ Jobs::Answer Jobs::check_process(const Words& words) {
 }
 
 Task<Jobs::Answer> Jobs::execute(Words words) {
-  const std::string command = words[0];
+  const std::string& command = words[0];
   if (words.size() == 3 && command == "bootstrap" && words[1] == "system")
     co_return bootstrap(words[2]);
 
-  const std::string target = words.back();
+  const std::string& target = words.back();
   if (!target.starts_with(system_domain)) co_return Answer{64, "Unrecognized target specifier."};
   const std::string label = target.substr(system_domain.size());
   if (words.size() == 2 && command == "bootout") co_return co_await boot_out(label);

@@ -21,8 +21,9 @@ int fail(int status, std::string_view reason) {
   return status;
 }
 
-int become(const std::string& program, Arguments arguments, Arguments environment = {}) {
-  auto failure = platform::exec(platform::resolve(program), std::move(arguments), environment);
+int become(const std::string& program, const Arguments& arguments,
+           const Arguments& environment = {}) {
+  auto failure = platform::exec(platform::resolve(program), arguments, environment);
   return fail(1, program + ": " + failure.message());
 }
 

@@ -54,6 +54,7 @@ class Input {
 }  // namespace
 
 // Qt's browser frees some of its objects by another type than it has made them.
+// NOLINTNEXTLINE(bugprone-reserved-identifier): the sanitizer looks for it
 extern "C" const char* __asan_default_options() { return "new_delete_type_mismatch=0"; }
 
 int main(int argc, char** argv) {

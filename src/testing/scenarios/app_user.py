@@ -24,6 +24,7 @@ Each line is answered with itself when it is done. A failure ends the program, w
 shows. If APP_PICTURES names a folder, ImageMagick puts a picture of the screen there after each line.
 """
 
+import atexit
 import os
 import signal
 import subprocess
@@ -39,13 +40,25 @@ BAR = ["--edge", "top", "--align", "right", "--widthtype", "pixel", "--width", "
 ICON = "1084", "16"
 
 
+def start(command, **options):
+    """Starts what ends with this program, in order: a display that is killed leaves files behind."""
+    program = subprocess.Popen(command, **options)
+
+    def end():
+        program.terminate()
+        program.wait()
+
+    atexit.register(end)
+    return program
+
+
 def start_display():
     reader, writer = os.pipe()
     # Displays of the same number on other Macs would share its file of keys. Without -noreset it starts
     # anew when its only program ends, though others may be connecting.
     display = f":{os.getpid() % 50000 + 1}"
-    subprocess.Popen(["Xvfb", display, "-displayfd", str(writer), "-noreset", "-screen", "0", "1100x800x24"],
-                     pass_fds=[writer], stderr=subprocess.DEVNULL)
+    start(["Xvfb", display, "-displayfd", str(writer), "-noreset", "-screen", "0", "1100x800x24"],
+          pass_fds=[writer], stderr=subprocess.DEVNULL)
     os.close(writer)
     with os.fdopen(reader) as answer:
         os.environ["DISPLAY"] = ":" + answer.readline().strip()
@@ -213,11 +226,12 @@ def crash(app):
 
 
 def main():
-    os.environ.update(XDG_RUNTIME_DIR=tempfile.mkdtemp(), QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1", LANG="C.UTF-8",
+    runtime = tempfile.TemporaryDirectory(ignore_cleanup_errors=True)
+    os.environ.update(XDG_RUNTIME_DIR=runtime.name, QT_LINUX_ACCESSIBILITY_ALWAYS_ON="1", LANG="C.UTF-8",
                       ASAN_OPTIONS="detect_leaks=0")
     start_display()
     for program in ["openbox"], ["trayer", *BAR]:
-        subprocess.Popen(program, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+        start(program, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
     # A window that is there before the window manager gets no keys.
     wait_until("There is no window manager", lambda: xdotool("get_num_desktops", check=False).returncode == 0)
     # At its first key a display changes keyboards. The window manager then takes its own keys anew, and
@@ -225,7 +239,7 @@ def main():
     press_keys("shift")
     pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
-    app = subprocess.Popen(sys.argv[1:])
+    app = start(sys.argv[1:])
     actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
                "leave": leave, "close": close, "icon": click_icon, "quit": choose_quit, "launch": launch,
                "end": lambda: app.wait(PATIENCE), "crash": lambda: crash(app)}
@@ -235,7 +249,6 @@ def main():
         actions[action](*([argument] if argument else []))
         take_picture(f"{number:02}-{action}")
         print(line, flush=True)
-    app.terminate()
 
 
 main()

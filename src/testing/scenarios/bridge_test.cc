@@ -18,9 +18,9 @@ TEST_F(Bridge, AnotherProgramEnrolsConnectsAndOutlivesTheDaemon) {
   mac.cli({"status"});
   // Its text, since the user may not read the file where it lies.
   const std::string program = fs::read_to_string_nofollow(FOREIGN_CALLER).value();
-  bed::Process caller =
-      mac.start({"--nobody", "env", "LD_PRELOAD=" SANITIZER, "ASAN_OPTIONS=detect_leaks=0",
-                 "python3", "-c", program, mac.program("../Frameworks/libapp_bridge.dylib")});
+  bed::Process caller = mac.start({"--nobody", "env", std::string("LD_PRELOAD=") + SANITIZER,
+                                   "ASAN_OPTIONS=detect_leaks=0", "python3", "-c", program,
+                                   mac.program("../Frameworks/libapp_bridge.dylib")});
   auto wait_for = [&](const std::string& line) {
     bed::wait_until(line, [&] { return caller.output().contains(line) || !caller.running(); });
   };

@@ -52,7 +52,7 @@ TEST_F(Organization, KeepsItsRegistrationWhileTheMacIsWithAnother) {
   EXPECT_EQ(active_configuration(), "client");
   EXPECT_EQ(registration_id(), globex);
 
-  for (auto [name, id] : {std::pair("work", acme), std::pair("client", globex)}) {
+  for (const auto& [name, id] : {std::pair("work", acme), std::pair("client", globex)}) {
     EXPECT_EQ(switch_to(name), "Success");
     ask(request::RefreshRegistration{});
     EXPECT_EQ(active_configuration(), name);

@@ -4,6 +4,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "fs/file.h"
 #include "platform/descriptor.h"
 #include "platform/users.h"
@@ -31,6 +33,12 @@ class Person {
                    std::string("APP_PICTURES=") + (pictures ? pictures : ""), "dbus-run-session",
                    "--", "/usr/bin/python3", "-c", program, mac.program("../MacOS/Quorvane Vayl")},
                   input.get()));
+  }
+  // Lets everything on the screen end in order.
+  ~Person() {
+    words_ = {};
+    for (int i = 0; i < 500 && process_->running(); ++i)
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
   }
 
   static std::string home() { return platform::find_user("nobody").value().home; }

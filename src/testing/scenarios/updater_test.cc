@@ -58,7 +58,7 @@ void log_in_as_nobody() {
   const std::string home = platform::find_user(nobody)->home;
   std::filesystem::create_directories(platform::resolve("/dev"));
   std::filesystem::create_directories(home);
-  std::ofstream{console};
+  std::ofstream(console).close();
   for (const std::string& owned : {console, home}) {
     if (::chown(owned.c_str(), nobody, nobody) != 0) throw std::runtime_error("chown " + owned);
   }

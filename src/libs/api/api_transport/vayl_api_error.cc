@@ -173,9 +173,8 @@ std::optional<nanoseconds> parse_retry_after(std::string_view value, timing::Wal
   }
   if (value.starts_with('+')) value.remove_prefix(1);
   std::uint64_t seconds = 0;
-  const char* end = value.data() + value.size();
-  auto read = std::from_chars(value.data(), end, seconds);
-  if (read.ec != std::errc() || read.ptr != end) return std::nullopt;
+  auto read = std::from_chars(value.data(), value.data() + value.size(), seconds);
+  if (read.ec != std::errc() || read.ptr != value.end()) return std::nullopt;
   return timing::duration_of<std::chrono::seconds>(seconds);
 }
 

@@ -57,7 +57,7 @@ TEST(HelpDesk, TakesFilesAndTickets) {
   async::Runtime runtime({.threads = 2});
   runtime.block_on([]() static -> Task<> {
     const http_client::TestSite site;
-    auto server = co_await http_client::TestWebServer::nginx(site, "ssl", routes);
+    auto server = co_await http_client::TestWebServer::nginx(&site, "ssl", routes);
     const HelpDesk desk(site.config(), "https://" + server.address().to_text());
 
     std::vector<std::uint64_t> sent;

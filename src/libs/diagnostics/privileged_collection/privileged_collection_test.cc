@@ -162,7 +162,7 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, HidesWhatTestsSendToServers) {
 
 TEST(CrashReports, AreOursHoweverManyOthersThereAre) {
   Mac mac;
-  std::string system = platform::root();
+  const std::string& system = platform::root();
   for (int i = 0; i < 12; ++i)
     Mac::crash(system, "ours-" + std::to_string(i) + ".ips", "vayl-dex",
                std::chrono::minutes(100 + i));

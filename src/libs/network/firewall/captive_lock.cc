@@ -80,7 +80,7 @@ CaptiveLock::~CaptiveLock() {
     async::spawn("captive lock expiry",
                  report_expiry(std::move(answer), is_login_ ? "login" : "detection"))
         .detach();
-  } catch (const std::logic_error&) {
+  } catch (const std::logic_error&) {  // NOLINT(bugprone-empty-catch)
     // Dropped where no task runs, as when the runtime ends: only the log line is lost.
   }
 }

@@ -39,7 +39,7 @@ class DohProvider : public testing::Test {
 
   // The status of the answer tells what the request had.
   Task<http_client::TestWebServer> start_server() {
-    return http_client::TestWebServer::nginx(site, "ssl http2", R"(
+    return http_client::TestWebServer::nginx(&site, "ssl http2", R"(
       location = /dns-query {
         if ($request_method != POST) { return 405; }
         if ($http_qz_authorization = "") { return 401; }

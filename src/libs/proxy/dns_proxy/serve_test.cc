@@ -45,10 +45,10 @@ Task<std::string> output_of(std::string command) {
   co_return (co_await child.output.read_to_end(1 << 20)).value();
 }
 
-Task<std::string> read_until(async::Child& child, std::string wanted) {
+Task<std::string> read_until(async::Child* child, std::string wanted) {
   std::string output;
   for (std::uint8_t next = 0; !output.ends_with(wanted); output += static_cast<char>(next))
-    if ((co_await child.output.read({&next, 1})).value() == 0) throw std::runtime_error(output);
+    if ((co_await child->output.read({&next, 1})).value() == 0) throw std::runtime_error(output);
   co_return output;
 }
 
@@ -120,11 +120,11 @@ class Serving : public testing::TestWithParam<DnsMode> {
          .fallback_updates = updates});
 
     auto capture = start("tcpdump -i lo -n -A -l --immediate-mode not host 127.0.2.2");
-    co_await read_until(capture, "listening on");
+    co_await read_until(&capture, "listening on");
     EXPECT_EQ(co_await dig("+short private.many.example"), "192.0.2.2\n");
     for (auto host : {"wiki.corp", "printer.lan"})
       EXPECT_EQ(co_await dig(std::string("+short ") + host), "10.0.0.1\n");
-    std::string seen = co_await read_until(capture, "printer.lan");
+    std::string seen = co_await read_until(&capture, "printer.lan");
 
     EXPECT_THAT(seen, ContainsRegex(office.address().address.to_text() + ".53: [^\n]*wiki.corp"));
     EXPECT_THAT(seen, ContainsRegex(router.address().address.to_text() + ".53: [^\n]*printer.lan"));

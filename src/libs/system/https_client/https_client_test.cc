@@ -16,7 +16,7 @@ ASYNC_TEST_ON_THREADS(HttpClient, ReachesThePinnedHostWithTheFipsConfiguration) 
   std::filesystem::create_directories(roots.parent_path());
   std::filesystem::copy(site.certificate(), roots);
   auto server = co_await http_client::TestWebServer::nginx(
-      site, "ssl http2",
+      &site, "ssl http2",
       R"(ssl_protocols TLSv1.2; return 200 "$request_uri $http_user_agent $ssl_cipher";)");
 
   const auto client =

@@ -85,7 +85,7 @@ TEST(AffinityTag, TakesThePlaceOfTheReservedBytes) {
 ASYNC_TEST(WireguardRace, IsLostToBadKeysAndToAnEdgeThatOnlyMakesNoise) {
   auto [ours, theirs] = connected_sockets();
   Edge edge(std::move(theirs));
-  for (auto [key, kind] :
+  for (const auto& [key, kind] :
        {std::pair<std::string, Failure::Kind>("!", Failure::InvalidPublicKeyEncoding),
         {text::to_base64(Datagram(31)), Failure::InvalidPublicKeyLength},
         {text::to_base64(Datagram(32)), Failure::FailedToInitializeTunnelKey}}) {
