@@ -222,7 +222,8 @@ TEST_F(Service, TakesEveryKindOfAnOrganizationAndNoSecretIsLogged) {
 
   // Answers of the wrong shape, with a token in them.
   const bed::Device device = bed.devices().at(0);
-  for (std::string body : {'"' + device.token + '"', R"({"result": ")" + device.token + R"("})"}) {
+  for (const std::string& body :
+       {'"' + device.token + '"', R"({"result": ")" + device.token + R"("})"}) {
     bed({"script", "get_registration_config", "--body", body});
     EXPECT_NE(outcome(GetRegistrationConfigRequest{session()}), "Ok");
     bed({"script", "delete_registration", "--body", body});
@@ -231,7 +232,7 @@ TEST_F(Service, TakesEveryKindOfAnOrganizationAndNoSecretIsLogged) {
 
   const auto lines = log.lines();
   EXPECT_THAT(lines, testing::Contains(HasSubstr("Sending API request.")));
-  for (std::string secret :
+  for (const std::string& secret :
        {device.token, device.override_secret, std::string("idp-secret"), std::string("turn-secret"),
         std::string(service.client_secret.reveal()), std::string(resolver_token.reveal()),
         bed.requests("new_registration").at(0).headers.at("qz-access-jwt-assertion")}) {

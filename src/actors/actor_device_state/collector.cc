@@ -162,7 +162,7 @@ Task<DeviceStateBuilder> collect_device_state(KnownState known, load_meter::Load
                            .settings = std::move(known.settings),
                            .vayl_metal = "none",
                            .vayl_colo = "none",
-                           .tunnel_stats = std::move(known.tunnel_stats),
+                           .tunnel_stats = known.tunnel_stats,
                            .system_info = system_info(usage)};
   state.system_info.profile_id = state.settings->profile_id;
 

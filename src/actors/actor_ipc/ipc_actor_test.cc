@@ -205,7 +205,7 @@ ASYNC_TEST(HostileClients, LoseTheirConnectionWithoutAReply) {
   TestDaemon daemon;
   co_await daemon.start();
   auto honest = co_await daemon.connect();
-  for (std::string bytes :
+  for (const std::string& bytes :
        {frame("", 0), frame("garbage", 7), frame("\xff\xfe", 2), frame("{", 512'001),
         frame("{", ~0ull), frame("{", 512'000), frame(std::string(400'000, '['), 400'000)}) {
     auto hostile = co_await connect_and_write(bytes + frame_of(request::GetPauseEnd{}));

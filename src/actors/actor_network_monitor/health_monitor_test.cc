@@ -71,9 +71,9 @@ ASYNC_TEST(NetworkHealth, IsLoggedForFourSpansOfTime) {
   EXPECT_THAT(logged(0), testing::HasSubstr("15s"));
   co_await async::sleep(3s);
   EXPECT_THAT(logged(10), testing::HasSubstr("interval_stats=[]"));
-  for (int i = 1; i <= 400; ++i) {
+  for (std::uint64_t sent = 10; sent <= 4000; sent += 10) {
     co_await async::sleep(1s);
-    logged(i * 10);
+    logged(sent);
   }
   EXPECT_THAT(logged(5000), testing::ContainsRegex("15s.*1m.*2m.*5m"));
 }

@@ -23,7 +23,7 @@ Task<DaemonAnswers::Answer<Request>> op(const Daemon* daemon, Request what) {
   }
 }
 
-const std::string& words(const std::string& text) { return text; }
+std::string words(const std::string& text) { return text; }
 template <text::Displayable T>
 std::string words(const T& value) {
   return std::string(text::of(value));

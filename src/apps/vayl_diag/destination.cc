@@ -69,8 +69,7 @@ error::Result<std::string> Destination::place(const Destination& self, fs::Tempo
     return self.path_;
   }
   for (int number = 1;; ++number) {
-    const std::string path =
-        self.kind_ == Kind::directory ? self.path_in_directory(number) : self.path_;
+    std::string path = self.kind_ == Kind::directory ? self.path_in_directory(number) : self.path_;
     auto moved = platform::rename_to_new(archive.path(), path);
     if (moved) {
       archive.keep();

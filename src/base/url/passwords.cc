@@ -7,7 +7,7 @@ namespace url {
 
 std::string without_passwords(std::string text) {
   constexpr std::string_view slashes = "/\\";
-  constexpr std::string_view ends_authority("/\\?#\"'<> \t\r\n\0", 14);
+  constexpr std::string_view ends_authority("/\\?#\"'<> \t\r\n\0", 13);
   constexpr std::string_view shown = "REDACTED";
 
   for (std::size_t at = 0; (at = text.find(':', at)) != text.npos;) {

@@ -102,8 +102,8 @@ class TitledLogo : public QWidget {
     painter.setPen(QColor(colors.text.strong));
     const QRect text = left_to_right ? rect().adjusted(side + title_gap, 0, 0, 0)
                                      : rect().adjusted(0, 0, -side - title_gap, 0);
-    painter.drawText(
-        text, QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter, title);
+    const auto align = QStyle::visualAlignment(layoutDirection(), Qt::AlignLeft) | Qt::AlignVCenter;
+    painter.drawText(text, static_cast<int>(align), title);
   }
 };
 

@@ -35,10 +35,10 @@ Task<std::optional<SpeedTestState>> SpeedTestKeeper::read(Answer answer) {
 Task<> SpeedTestKeeper::load_last_results() {
   auto last = co_await read(calls_.get_speed_test_results_json());
   if (!last) co_return;
-  if (last->phase == SpeedTestPhase::done) state_.set(*std::move(last));
-  if (last->phase != SpeedTestPhase::running) co_return;
+  const SpeedTestPhase phase = last->phase;
+  if (phase != SpeedTestPhase::done && phase != SpeedTestPhase::running) co_return;
   state_.set(*std::move(last));
-  co_await follow_test();
+  if (phase == SpeedTestPhase::running) co_await follow_test();
 }
 
 Task<> SpeedTestKeeper::start_test() {

@@ -101,8 +101,8 @@ Text dns_text(const vayl_ipc::DnsStats& dns, const Texts& t) {
 
 Text battery_text(const BatteryReading& battery, const Texts& t) {
   const double level = rounded(battery.level_percent, 0);
-  const Text text = battery.charging ? t.diagnosticsPage_deviceNetwork_batteryCharging(level)
-                                     : t.diagnosticsPage_deviceNetwork_batteryLevel(level);
+  Text text = battery.charging ? t.diagnosticsPage_deviceNetwork_batteryCharging(level)
+                               : t.diagnosticsPage_deviceNetwork_batteryLevel(level);
   if (!battery.cycles) return text;
   return both(text, t.diagnosticsPage_deviceNetwork_batteryCycles(*battery.cycles), t);
 }

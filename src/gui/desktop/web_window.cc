@@ -29,9 +29,7 @@ void WebWindow::start() {
   close();
   browser_ = new QProcess;
   browser_->setProgram(QString::fromStdString(platform::resolve(program)));
-  if (on_link_)
-    browser_->setArguments({QString::fromUtf8(browser_sign_in::callback_scheme.data(),
-                                              browser_sign_in::callback_scheme.size())});
+  if (on_link_) browser_->setArguments({QString::fromUtf8(browser_sign_in::callback_scheme)});
   browser_->setProcessChannelMode(QProcess::ForwardedErrorChannel);
   QObject::connect(browser_, &QProcess::readyReadStandardOutput, browser_,
                    [this, browser = browser_] { read_links(*browser); });

@@ -90,7 +90,7 @@ class Cards : public QWidget {
 // An administrator may have forbidden updates.
 QWidget* make_version_card(app_state::AppState& app) {
   const auto& t = texts::current();
-  const auto version = QString::fromUtf8(product::version.data(), product::version.size());
+  const auto version = QString::fromUtf8(product::version);
   auto* check = new Button(t.aboutPage_checkForUpdate_button(), ButtonVariant::Secondary);
   on_click(check, [&app] { app.host.updater.check_for_updates(false); });
   auto* card =

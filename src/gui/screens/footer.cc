@@ -13,7 +13,7 @@ namespace screens {
 using namespace components;
 
 QWidget* make_footer() {
-  const auto version = QString::fromUtf8(product::version.data(), product::version.size());
+  const auto version = QString::fromUtf8(product::version);
   auto* notice = new Text(texts::current().legalNotice(QDate::currentDate().year()),
                           theme::body12.in(theme::secondary_text));
   auto* divider = new Divider([](auto& colors) { return colors.border.subtle; });

@@ -87,7 +87,7 @@ void become(const Image& image, const Command& command, int null_device) {
 // Not fork, which would copy the page tables and then have every thread, also that of the tunnel,
 // fault on each page that it writes. The child tells through `failure` why it did not come to exec.
 int start_child(const Image& image, const Command& command, int null_device, int failure) {
-  const int child = vfork();
+  const int child = vfork();  // NOLINT(bugprone-unsafe-functions)
   if (child != 0) return child;
   const int report = fcntl(failure, F_DUPFD, 3);
   become(image, command, null_device);

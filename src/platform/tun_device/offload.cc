@@ -60,7 +60,7 @@ void set_length(WritableBytes ip_header, std::size_t packet_size) {
 bool copy_headers(Bytes packet, std::size_t tcp_start, Headers& headers) {
   if (packet.size() < tcp_start + tcp::size) return false;
   headers.tcp = tcp_start;
-  headers.size = tcp_start + (packet[tcp_start + tcp::header_words] >> 4) * 4u;
+  headers.size = tcp_start + 4uz * (packet[tcp_start + tcp::header_words] >> 4);
   if (headers.size < tcp_start + tcp::size || headers.size >= packet.size() ||
       headers.size > headers.bytes.size())
     return false;

@@ -21,7 +21,7 @@ void quic_datagrams(benchmark::State& state) {
     for (int i = 0; i < 48; ++i) std::ignore = link.client().dgram_send(payload);
     link.exchange();
   }
-  state.SetBytesProcessed(link.server().stats().bytes_received);
+  state.SetBytesProcessed(static_cast<std::int64_t>(link.server().stats().bytes_received));
 }
 BENCHMARK(quic_datagrams);
 
@@ -34,7 +34,7 @@ void quic_stream(benchmark::State& state) {
     link.exchange();
     std::ignore = link.server().stream_recv(0, data);
   }
-  state.SetBytesProcessed(link.server().stats().bytes_received);
+  state.SetBytesProcessed(static_cast<std::int64_t>(link.server().stats().bytes_received));
 }
 BENCHMARK(quic_stream);
 

@@ -65,10 +65,10 @@ TEST(Qpack, EachFieldIsCharged) {
 }
 
 TEST(Qpack, Integers) {
-  for (auto [value, form] : {std::pair<std::uint64_t, std::string>{10, "0a"},
-                             {31, "1f00"},
-                             {1337, "1f9a0a"},
-                             {UINT64_MAX, "1fe0ffffffffffffffff01"}}) {
+  for (const auto& [value, form] : {std::pair<std::uint64_t, std::string>{10, "0a"},
+                                    {31, "1f00"},
+                                    {1337, "1f9a0a"},
+                                    {UINT64_MAX, "1fe0ffffffffffffffff01"}}) {
     std::vector<std::uint8_t> bytes;
     encode_int(value, 0, 5, bytes);
     EXPECT_EQ(text::to_hex(bytes), form);

@@ -22,7 +22,7 @@ TEST(Name, RefusesWhatNoMessageCouldCarry) {
   std::string longest = std::string(63, 'a') + "." + std::string(63, 'b') + "." +
                         std::string(63, 'c') + "." + std::string(61, 'd');
   EXPECT_EQ(name(longest).followed_by(name("e")).error(), NameError::name_too_long);
-  for (auto [text, error] : std::initializer_list<std::pair<std::string, NameError>>{
+  for (const auto& [text, error] : std::initializer_list<std::pair<std::string, NameError>>{
            {"", NameError::empty_label},
            {"a..b", NameError::empty_label},
            {".a", NameError::empty_label},

@@ -55,7 +55,7 @@ error::Result<http::Uri> uri_of(const HeaderBlock& block) {
   if (TRY(http::Uri::from_text(prefix + "host"), "malformed scheme").scheme().size() !=
       block.scheme->size())
     return std::unexpected("malformed scheme");
-  const http::Uri path = TRY(http::Uri::from_text(*block.path), "malformed path");
+  http::Uri path = TRY(http::Uri::from_text(*block.path), "malformed path");
   if (!path.authority().empty()) return std::unexpected("malformed path");
   if (!block.authority || block.path == "*") return path;
   return TRY(http::Uri::from_text(prefix + authority + *block.path));

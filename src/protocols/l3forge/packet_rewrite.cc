@@ -29,7 +29,7 @@ std::optional<std::uint16_t> clamp_tcp_mss(std::span<std::uint8_t> packet, std::
   auto parsed = Packet::parse(packet);
   if (!parsed || parsed->transport() != Transport::TCP) return std::nullopt;
   auto header = packet.subspan(parsed->transport_offset());
-  header = header.first((header[12] >> 4) * 4u);
+  header = header.first(4uz * (header[12] >> 4));
   auto at = find_mss(header);
   if (!at) return std::nullopt;
 

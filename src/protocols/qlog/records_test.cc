@@ -47,7 +47,7 @@ TEST(Records, TimesHaveTheirShortestForm) {
   LogInfo nothing;
   std::vector<double> times = {0, 1e-7, 0.1 + 0.2, 1e12, 1e300, 999'999'999'999.999};
   for (u64 micros = 1; micros < 1'000'000'000'000; micros += micros / 50 + 1)
-    times.push_back(micros / 1e3);
+    times.push_back(static_cast<double>(micros) / 1e3);
   for (double time : times) {
     std::string expected = R"({"time":)";
     text::append_real(expected, time);

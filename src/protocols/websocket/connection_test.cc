@@ -30,7 +30,8 @@ struct Wire {
   Task<std::pair<int, std::string>> frame() {
     const std::string head = co_await read(6);
     std::string data = co_await read(head[1] & 0x7f);
-    for (std::size_t i = 0; i < data.size(); ++i) data[i] ^= head[2 + i % 4];
+    for (std::size_t i = 0; i < data.size(); ++i)
+      data[i] = static_cast<char>(data[i] ^ head[2 + i % 4]);
     co_return std::pair(std::uint8_t(head[0]), data);
   }
 };

@@ -73,7 +73,7 @@ TEST_F(OnTheBed, ACaptureShowsEveryKindOfLeakUntilAFilterStopsThem) {
 TEST(Bed, LeavesNoProgramAndNoFileBehind) {
   std::optional<Bed> bed(std::in_place);
   if (!*bed) return;
-  const std::string root = platform::root();
+  const std::filesystem::path root = platform::root();
   Process forgotten = Mac(*bed).start({"sh", "-c", "echo here; exec sleep 600"});
   wait_until("the program", [&] { return !forgotten.output().empty(); });
   bed.reset();

@@ -11,7 +11,7 @@ using testing::IsEmpty;
 class AppSettings : public Product {
  protected:
   std::string way(const bed::Words& options = {}) {
-    const std::string page = mac.fetch("http://site.example", options).value_or("");
+    std::string page = mac.fetch("http://site.example", options).value_or("");
     for (const char* way : {"direct", "tunnel", "proxy"})
       if (page.contains(way)) return way;
     return page;

@@ -145,12 +145,11 @@ TEST_F(ExperienceTests, TellWhichStageIsSlow) {
               is_slow_as_scripted);
 
   // By another name, since the first is known by now.
-  std::istringstream times(
-      mac.run({"curl", "--silent", "--output", "/dev/null", "--write-out",
-               "%{time_namelookup} %{time_connect} %{time_appconnect} %{time_starttransfer} "
-               "%{time_total}",
-               "https://two.site.example/slow"})
-          .output);
+  const std::string format =
+      "%{time_namelookup} %{time_connect} %{time_appconnect} %{time_starttransfer} %{time_total}";
+  std::istringstream times(mac.run({"curl", "--silent", "--output", "/dev/null", "--write-out",
+                                    format, "https://two.site.example/slow"})
+                               .output);
   std::vector<double> stages;
   for (double before = 0, end = 0; times >> end; before = end) stages.push_back(end - before);
   EXPECT_THAT(stages, is_slow_as_scripted);

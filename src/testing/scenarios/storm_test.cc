@@ -147,7 +147,8 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
   void blow() {
     for (auto left = 6 + random(10); left > 0; --left) {
       if (!in_force_.empty() && random(3) == 0) {
-        const auto which = in_force_.begin() + random(in_force_.size());
+        const auto which =
+            in_force_.begin() + static_cast<std::ptrdiff_t>(random(in_force_.size()));
         lift(*which);
         in_force_.erase(which);
       } else {

@@ -50,7 +50,7 @@ TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   files::create_symlink(precious, home / "Library/Logs/Quorvane");
   std::ofstream(home / "Library/Preferences/com.quorvane.mirrowan.macos.plist") << "{}";
   files::create_directories(home / "Library/Application Support");
-  std::ofstream(home / "Library/Application Support/com.quorvane.vayl.vpn-operation.lock");
+  std::ofstream(home / "Library/Application Support/com.quorvane.vayl.vpn-operation.lock") << "";
   ASSERT_EQ(::chown(home.c_str(), 65534, 65534), 0);
 
   auto uninstalled = mac.run({mac.program("vayl-updater"), "--uninstall-teardown"});

@@ -329,7 +329,7 @@ NETWORK_TEST(Packets, RulesThatSomebodyRemovedArePutBack) {
   std::string loaded = mac->output_of("nft list ruleset");
   EXPECT_EQ(packet_filter::open().value()->is_running(), true);
   std::string table = std::string(" inet ") + anchor_name;
-  for (std::string damage : {"flush table" + table, std::string("flush ruleset")}) {
+  for (const std::string& damage : {"flush table" + table, std::string("flush ruleset")}) {
     mac->run("nft " + damage);
     EXPECT_TRUE(udp_passes(mac, "203.0.113.9:7"));
     EXPECT_TRUE(ensure_firewall_enabled());

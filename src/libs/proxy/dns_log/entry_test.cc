@@ -43,7 +43,7 @@ TEST(DnsLogEntry, TellsFailuresApart) {
     return dns_resolver::NoRecords{
         {}, code, {Record::of_soa(name("z."), 1, {name("ns."), name("m."), 1, -2, 3, 4, 5})}};
   };
-  for (auto [error, status] : std::initializer_list<std::pair<NetError, std::string>>{
+  for (const auto& [error, status] : std::initializer_list<std::pair<NetError, std::string>>{
            {negative(dns::ResponseCode::NoError), R"("NoRecords")"},
            {negative(dns::ResponseCode::NxDomain), R"("NxDomain")"},
            {negative(dns::ResponseCode::Refused), R"("UnknownError")"},

@@ -118,7 +118,7 @@ Message response_from_dns_response(const Message& request, Message upstream) {
   response.additionals = std::move(upstream.additionals);
   std::erase_if(response.additionals, signs_a_message);
 
-  response.edns = upstream.edns ? std::move(upstream.edns) : request.edns;
+  response.edns = upstream.edns ? upstream.edns : request.edns;
   if (response.edns) response.edns->dnssec_ok = DnssecFlags(request).dnssec_ok;
   return response;
 }

@@ -82,7 +82,7 @@ TEST(Answers, AuthenticOnlyForClientsThatAskAndDoNotCheckThemselves) {
 TEST(Answers, EachFailureHasItsCodeAndExplanation) {
   using enum NetError::Kind;
   using enum ResponseCode;
-  for (auto [error, code, info, text] :
+  for (const auto& [error, code, info, text] :
        std::initializer_list<std::tuple<NetError, ResponseCode, char, std::string>>{
            {busy, ServFail, 14, "Resolver resource busy"},
            {{fixed_message, "Refused"}, Refused, 15, "Refused"},
