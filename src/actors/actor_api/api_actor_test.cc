@@ -264,9 +264,10 @@ ASYNC_TEST(ApiActor, StopsAtPagesThatLeadNowhere) {
   const Probe listing{
       .text = "list",
       .config = {.page_query = PageQuery{.per_page = 2, .strategy = MaxItems{100}}}};
-  for (auto [page, expected] : {std::pair<json::Value, const char*>{json::Array(), "list: []"},
-                                {json::Array{1}, "list: [1,1]"},
-                                {json::Object(), "list: ExpectedArrayResponse"}}) {
+  for (const auto& [page, expected] :
+       {std::pair<json::Value, const char*>{json::Array(), "list: []"},
+        {json::Array{1}, "list: [1,1]"},
+        {json::Object(), "list: ExpectedArrayResponse"}}) {
     World world;
     world.service->usual = ApiResult{page, next};
     world.send(listing);

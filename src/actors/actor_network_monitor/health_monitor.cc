@@ -72,9 +72,8 @@ auto NetworkHealthMonitor::on_connection_stats(const vayl_stats::TunnelConnectio
 auto NetworkHealthMonitor::judge(const MonitorTunnelStats& stats) -> std::optional<Verdict> {
   const bool is_degraded = stats.estimated_loss >= static_cast<float>(thresholds_.loss_rate) ||
                            stats.rtt_ms >= thresholds_.latency_ms;
-  const Verdict verdict = is_degraded
-                              ? Verdict(NetworkDegraded{stats.estimated_loss * 100, stats.rtt_ms})
-                              : Verdict(NetworkHealthy());
+  Verdict verdict = is_degraded ? Verdict(NetworkDegraded{stats.estimated_loss * 100, stats.rtt_ms})
+                                : Verdict(NetworkHealthy());
   const auto before = std::exchange(last_, verdict);
   if (before && before->index() == verdict.index()) return std::nullopt;
   LOG_DEBUG("Notifying network health state changed")

@@ -122,6 +122,8 @@ void dispatch_primary(std::int32_t function, std::int64_t port, Arguments argume
 #undef SYNC
 #undef GET
 #undef SET
+    default:
+      break;
   }
   refuse(function);
 } catch (const std::exception& thrown) {
@@ -150,6 +152,8 @@ Message dispatch_sync(std::int32_t function, Arguments arguments) try {
 #define FUNCTION(...)
 #define PART(...)
 #include "api_wire/functions.inc"
+    default:
+      break;
   }
   refuse(function);
 } catch (const std::exception& thrown) {

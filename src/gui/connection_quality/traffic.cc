@@ -21,7 +21,8 @@ TrafficRates TrafficMeter::measure(double received, double sent, async::Instant 
   if (received == last->received && sent == last->sent)
     return rates_ = now - last->time < rates_hold ? rates_ : TrafficRates();
   last_ = {received, sent, now};
-  const auto elapsed = std::chrono::duration_cast<milliseconds>(now - last->time).count() / 1000.0;
+  const auto elapsed =
+      std::chrono::duration<double>(std::chrono::floor<milliseconds>(now - last->time)).count();
   if (elapsed <= 0) return rates_ = {};
   return rates_ = {.receive = (received - last->received) / elapsed,
                    .send = (sent - last->sent) / elapsed};

@@ -217,8 +217,8 @@ Task<> IpcManager::listen(SharedSession session) {
     co_await async::select(on(session->statuses.receive(),
                               [&](std::optional<DaemonStatus> status) {
                                 ++statuses_told_;
-                                if (status) on_status(*std::move(status));
                                 is_lost = !status;
+                                if (status) on_status(*std::move(status));
                               }),
                            on(session->updates.receive(), [&](std::optional<TransientUpdate> told) {
                              is_lost = !told || std::holds_alternative<update::IpcError>(*told);

@@ -13,7 +13,7 @@ namespace {
 constexpr std::size_t rank = 3;
 constexpr std::size_t packed = 384;          // a polynomial with all its bits
 constexpr unsigned u_bits = 10, v_bits = 4;  // what a ciphertext keeps of its polynomials
-constexpr std::size_t u_size = 32 * u_bits;
+constexpr std::size_t u_size = 32uz * u_bits;
 
 using Seed = std::span<const std::uint8_t, 32>;
 

@@ -111,7 +111,10 @@ async::Task<> translate(async::UdpSocket inside, ip::SocketAddress server, int p
         async::on(outside->receive(buffer), [&](auto size) {
           std::ignore = inside.try_send_to(std::span(buffer).first(size.value_or(0)), client);
         }));
-    if (packets == 0 && --packets) outside.emplace(loopback_socket(server));
+    if (packets == 0) {
+      --packets;
+      outside.emplace(loopback_socket(server));
+    }
   }
 }
 

@@ -73,7 +73,7 @@ ASYNC_TEST_ON_THREADS(DnsProxy, AnswersItsOwnNamesBeforeAnyConfiguredDomain) {
     co_await bench.ask(query(reverse, PTR));
     EXPECT_EQ(bench.response.answers.at(0).target(), name(own_name));
   }
-  for (auto other : {query(own_name, TXT), query("below.connectivity-check.vayl-svc.")})
+  for (const auto& other : {query(own_name, TXT), query("below.connectivity-check.vayl-svc.")})
     EXPECT_THAT(co_await bench.ask(other), StartsWith("via fixed (stub) NxDomain"));
   EXPECT_THAT(co_await bench.ask(query("a.blocked.")), StartsWith("via explicit (stub) NxDomain"));
   EXPECT_EQ(bench.upstream.queries(), 0);
@@ -102,7 +102,8 @@ ASYNC_TEST_ON_THREADS(DnsProxy, CachesAllButDnssecQueriesAndTheConnectivityCheck
   Message raw = query("a.");
   raw.header.authentic_data = true;
   Message check = query(std::string(product::connectivity_check_host) + ".");
-  for (auto [request, cached] : {std::pair{query("a."), true}, {raw, false}, {check, false}}) {
+  for (const auto& [request, cached] :
+       {std::pair{query("a."), true}, {raw, false}, {check, false}}) {
     co_await bench.ask(request);
     // Each answer of the upstream has a new address.
     auto first = bench.response.answers.at(0).address();
