@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <array>
 #include <cstdio>
+#include <tuple>
 
 #include "error/io_error.h"
 #include "error/try.h"
@@ -67,7 +68,10 @@ platform::Result<> RollingFile::roll() {
     auto from = number > 1 ? fmt::format("{}.{}", path_, number - 1) : path_;
     TRY(move(from, fmt::format("{}.{}", path_, number)));
   }
-  return open_file();
+  auto opened = open_file();
+  // The lines go on into the full file, which gets back the name it is looked for under.
+  if (!opened) std::ignore = move(path_ + ".1", path_);
+  return opened;
 }
 
 void RollingFile::write(const Lines& lines) {

@@ -1,6 +1,7 @@
 #include "logger/rolling_file.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -74,6 +75,25 @@ TEST_F(RollingFiles, AreNotLostWhenTheyCannotRoll) {
                                                         "WARNING: Failed to rotate logfile " +
                                                         path_ + ": Is a directory (os error 21)\n");
   EXPECT_EQ(read(), "one\ntwo\nthree\n");
+}
+
+TEST_F(RollingFiles, KeepTheirNameWhenNoNewOneCanBeOpened) {
+  auto file = RollingFile::open(path_, {.size = 4}).value();
+  file->write(lines({"one\n"}));
+  testing::internal::CaptureStderr();
+  rlimit usual;
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &usual), 0);
+  rlimit none = {.rlim_cur = 0, .rlim_max = usual.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  file->write(lines({"two\n"}));
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &usual), 0);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "WARNING: Failed to rotate logfile " + path_ + ": Too many open files (os error 24)\n");
+  EXPECT_EQ(read(), "one\ntwo\n");
+  EXPECT_EQ(read(".1"), "none");
+  file->write(lines({"three\n"}));
+  EXPECT_EQ(read(), "three\n");
+  EXPECT_EQ(read(".1"), "one\ntwo\n");
 }
 
 TEST_F(RollingFiles, NeedTheirDirectory) {
