@@ -229,6 +229,14 @@ Task<> EmergencyDisconnectActor::on_api_response(
         .with("request_id", response.request_id);
     co_return;
   }
+  // The API actor may hear of a new registration later than this one, and hand over what the old
+  // one's organisation has ordered. Nobody would take that back.
+  const api_session::MaybeSessionContext asked_for = response.request->gf_session_ctx;
+  if (asked_for.reg_id() != api_session::MaybeSessionContext::from(registration_).reg_id()) {
+    LOG_DEBUG("Ignoring emergency disconnect of another registration")
+        .with("request_id", response.request_id);
+    co_return;
+  }
   const auto& state = *response.result;
   LOG_DEBUG("Received emergency disconnect from API").with("state", state);
   Signal signal{default_api_interval, state.timestamp, state.disconnect};

@@ -186,6 +186,8 @@ ASYNC_TEST(EmergencyDisconnect, BelongsToOneRegistration) {
 
   co_await bus::send_update(registration::RegistrationChanged{enrolled("globex")});
   co_await async::sleep(1ms);
+  co_await mac.answer(true, 11);  // on behalf of the old one
+  EXPECT_THAT(mac.take(), IsEmpty());
   mac.calls.erase(mac.calls.begin(), mac.calls.end() - 1);
   co_await mac.answer(false, 1);
   EXPECT_THAT(mac.take(), ElementsAre("connect api []"));
