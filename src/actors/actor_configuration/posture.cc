@@ -1,9 +1,24 @@
 #include "actor_configuration/posture.h"
 
+#include "bus/send.h"
 #include "device_posture/report.h"
 #include "events/log.h"
 
 namespace actor_configuration {
+namespace {
+
+constexpr std::chrono::seconds longest_wait_for_results{30};
+
+// Asks for the results like any client: the rules may have changed meanwhile.
+Task<IpcResponse> run_and_describe(Task<> run, vayl_ipc::DevicePostureOutputFormat format) {
+  co_await std::move(run);
+  auto described = co_await bus::ask(ConfigRequest<request::GetDevicePosture>{{format}},
+                                     longest_wait_for_results);
+  if (!described) co_return IpcStatus::Timeout;
+  co_return *std::move(described);
+}
+
+}  // namespace
 
 Posture::Posture(State& state, ApiRequests& api, bus::Inbox& inbox) : state_(state), api_(api) {
   inbox.handle(this, &Posture::on_power_status_changed);
@@ -50,9 +65,16 @@ void Posture::on_power_status_changed(network_info::PowerStatusChanged update) {
   scheduler_->restart();
 }
 
-Task<IpcResponse> Posture::on_run(ConfigRequest<request::RunDevicePosture> message) {
-  if (scheduler_) co_await scheduler_->run_all();
-  co_return get_device_posture(message.request.value);
+// A large program or a volume on a slow network takes the checks minutes. The loop must not wait
+// for them: it has settings to change, and emergencies to hear of.
+void Posture::on_run(ConfigRequest<request::RunDevicePosture> message,
+                     bus::Reply<ConfigRequest<request::RunDevicePosture>> reply) const {
+  const auto format = message.request.value;
+  if (scheduler_) {
+    std::move(reply).defer(run_and_describe(scheduler_->run_all(), format));
+  } else {
+    reply.send(get_device_posture(format));
+  }
 }
 
 IpcResponse Posture::get_device_posture(vayl_ipc::DevicePostureOutputFormat format) const {

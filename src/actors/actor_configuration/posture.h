@@ -29,7 +29,8 @@ class Posture {
   Task<IpcResponse> on_rules(Answered<api_endpoints::GetPostureRulesRequest> answered);
   void send_posture_results(device_posture::PostureResults results);
   void on_power_status_changed(network_info::PowerStatusChanged update);
-  Task<IpcResponse> on_run(ConfigRequest<request::RunDevicePosture> message);
+  void on_run(ConfigRequest<request::RunDevicePosture> message,
+              bus::Reply<ConfigRequest<request::RunDevicePosture>> reply) const;
   IpcResponse get_device_posture(vayl_ipc::DevicePostureOutputFormat format) const;
 
   State& state_;

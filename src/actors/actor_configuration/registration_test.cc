@@ -8,6 +8,7 @@
 #include "actor_configuration/user_switch.h"
 #include "fs/async.h"
 #include "platform/paths.h"
+#include "platform/private_files.h"
 #include "settings_manager/mutators.h"
 
 namespace actor_configuration {
@@ -281,6 +282,28 @@ ASYNC_TEST(Answers, ThatOutliveTheirRegistrationReachNoHandler) {
   auto posture =
       co_await bus::ask(ConfigRequest<request::GetDevicePosture>{{vayl_ipc::OutputFormat::Json}});
   EXPECT_EQ(*posture.value().get_if<std::string>(), "[]");
+}
+
+// ---- Posture ----
+
+ASYNC_TEST(PostureRun, HoldsUpNobodyElse) {
+  TestDevice device;
+  const std::string tool = platform::resolve("/usr/sbin/system_profiler");
+  std::filesystem::create_directories(std::filesystem::path(tool).parent_path());
+  EXPECT_TRUE(platform::write_private_file(tool, "#!/bin/sh\nexec sleep 60\n"));
+  std::filesystem::permissions(tool, std::filesystem::perms(0700));
+  co_await device.start_with(registration_with("acme"));
+  device.take<GetPostureRulesRequest>().reply.send({AnyAnswer::of(
+      GetPostureRulesRequest::Answer{{.ty = device_posture::rule::DiskEncryption{}}})});
+  co_await settle();
+
+  auto run = async::spawn(
+      "client",
+      bus::ask(ConfigRequest<request::RunDevicePosture>{{vayl_ipc::OutputFormat::Json}}, 1h));
+  co_await settle();
+  EXPECT_TRUE(co_await bus::ask(GetRegistrationState{}));
+  const auto report = (co_await run.wait()).value();
+  EXPECT_THAT(*report.value().get_if<std::string>(), testing::HasSubstr("executed"));
 }
 
 // ---- Rotating ----

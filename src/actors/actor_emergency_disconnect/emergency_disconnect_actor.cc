@@ -10,6 +10,7 @@
 #include "record/diff.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
+#include "timing/duration.h"
 #include "url/passwords.h"
 
 namespace actor_emergency_disconnect {
@@ -290,10 +291,10 @@ void EmergencyDisconnectActor::start_external_polls() {
   }
   LOG_INFO("Starting external emergency signal checks: {}",
            url::without_passwords(record::to_json(*external_)));
-  external_polls_.emplace(
-      external_->polling_interval.value_or(
-          std::chrono::duration_cast<std::chrono::seconds>(default_external_interval)),
-      async::MissedTicks::delay);
+  using std::chrono::seconds;
+  const auto interval = external_->polling_interval.transform(
+      [](seconds wanted) { return timing::duration_of<seconds>(wanted.count()); });
+  external_polls_.emplace(interval.value_or(default_external_interval), async::MissedTicks::delay);
 }
 
 namespace {

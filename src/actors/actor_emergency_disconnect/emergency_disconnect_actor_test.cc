@@ -125,6 +125,17 @@ ASYNC_TEST(EmergencyDisconnect, IsWhatAnySourceOrders) {
   EXPECT_THAT(mac.take(), ElementsAre("connect api []"));
 }
 
+ASYNC_TEST(EmergencyDisconnect, AsksAServerOnceWhoseIntervalHasNoEnd) {
+  Mac mac;
+  mac.external = own_server();
+  mac.external->polling_interval = 9'999'999'999s;  // more than the clock can count
+  mac.external_says = true;
+  co_await mac.start();
+  EXPECT_THAT(mac.take(), ElementsAre("disconnect external [external]"));
+  co_await async::sleep(24h);
+  EXPECT_EQ(mac.checks, 1);
+}
+
 ASYNC_TEST_ON_THREADS(EmergencyDisconnect, FollowsTheFileOnceThatIsAllowed) {
   Mac mac;
   co_await mac.start();

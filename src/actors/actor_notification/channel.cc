@@ -126,9 +126,11 @@ Task<> NotificationChannel::on_text(std::string text) {
   handled_.push_back(std::move(id));
 }
 
-// An error of the sending itself shows in the next read, or in the missing pong.
+// An error of the sending itself shows in the next read, or in the missing pong. A further ping
+// gives the service no more time: doubts may come faster than that passes, for as long as
+// connecting fails.
 Task<> NotificationChannel::ping() {
-  pong_due_ = async::after(time_for_pong);
+  pong_due_ = std::min(pong_due_, async::after(time_for_pong));
   if (!co_await async::timeout(time_to_send, transport_->ping())) LOG_WARN("Failed to send ping");
 }
 

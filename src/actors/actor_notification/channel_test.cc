@@ -75,9 +75,9 @@ struct Service : NotificationConnector {
 };
 
 Task<> listen(std::shared_ptr<const NotificationConnector> service,
-              NotificationChannel::Handler handler) {
-  NotificationChannel channel({}, std::move(service), std::make_shared<async::Notify>(),
-                              std::move(handler));
+              NotificationChannel::Handler handler,
+              std::shared_ptr<async::Notify> doubts = std::make_shared<async::Notify>()) {
+  NotificationChannel channel({}, std::move(service), std::move(doubts), std::move(handler));
   co_await channel.run();
 }
 Task<> ignore(notifications::Notification) { co_return; }
@@ -114,6 +114,18 @@ ASYNC_TEST(Channel, HangsUpOnAServiceThatIsSilent) {
   channel = {};
   co_await async::sleep(1ms);
   EXPECT_EQ(service->closed, 3);
+}
+
+ASYNC_TEST(Channel, GivesNoMoreTimeForBeingDoubted) {
+  auto service = std::make_shared<Service>();
+  service->answers_pings = false;
+  auto doubts = std::make_shared<async::Notify>();
+  auto channel = async::spawn("channel", listen(service, ignore, doubts));
+  for (int i = 0; i < 4; ++i) {
+    co_await async::sleep(10s);
+    doubts->notify_one();
+  }
+  EXPECT_THAT(service->take_log(), ElementsAre("0 connect", "30 connect"));
 }
 
 ASYNC_TEST(Channel, AcknowledgesWhatWasHandledASecondAfterTheFirst) {

@@ -23,6 +23,7 @@ using Expiry = error::Result<timing::DateTime>;  // of the identity that the key
 
 constexpr auto retry_period = 5s;
 constexpr auto renew_ahead = 120s;
+constexpr auto look_period = 60s;
 
 bool awaits_logon(const error::Error& error) {
   const auto* of_store = error.as<X509CertError>();
@@ -85,32 +86,35 @@ Task<Expiry> find_or_make_identity(std::shared_ptr<const Registration> registrat
   co_return co_await rotate_identity(registration);
 }
 
-async::Instant calculate_next_wakeup(const timing::DateTime& expiry) {
-  timing::WallTime now = async::wall_now();
-  if (expiry.time() < now + renew_ahead) return async::after(retry_period);
-  return async::after(expiry.time() - now - renew_ahead);
+// The calendar decides, as it does for the certificate: it goes on while the Mac sleeps, unlike the
+// clock of the tasks, and it may be set. So it is looked at again and again.
+Task<> wait_until_due(timing::DateTime expiry) {
+  co_await async::sleep(retry_period);
+  for (;;) {
+    const timing::WallTime ahead = async::wall_now() + renew_ahead;
+    if (expiry.time() <= ahead) co_return;
+    co_await async::sleep(std::min<async::Duration>(expiry.time() - ahead, look_period));
+  }
 }
 
-Task<VaylRuntimeError> maintain_mtls_identity(timing::DateTime first_expiry,
+Task<VaylRuntimeError> maintain_mtls_identity(timing::DateTime expiry,
                                               std::weak_ptr<const Registration> registration,
                                               daemon_status::ConnectingStatusUpdater status) {
-  async::Instant wakeup = calculate_next_wakeup(first_expiry);
   while (true) {
-    co_await async::sleep_until(wakeup);
+    co_await wait_until_due(expiry);
     auto current = registration.lock();
     if (!current) co_return VaylRuntimeError{VaylRuntimeError::UnableToUpdateMtlsStatus};
 
     status.advance_stage(daemon_status::EnsuringMtlsIdentity{});
-    Expiry expiry = co_await rotate_identity(std::move(current));
-    if (expiry) {
-      LOG_INFO("Rotated device-posture-only identities.").with("not_after", *expiry);
+    Expiry renewed = co_await rotate_identity(std::move(current));
+    if (renewed) {
+      LOG_INFO("Rotated device-posture-only identities.").with("not_after", *renewed);
       status.connected(std::nullopt);
-      wakeup = calculate_next_wakeup(*expiry);
-    } else if (awaits_logon(expiry.error())) {
+      expiry = *renewed;
+    } else if (awaits_logon(renewed.error())) {
       LOG_DEBUG("Failed to rotate identity, retrying in {}s", retry_period.count());
-      wakeup = async::after(retry_period);
     } else {
-      LOG_ERROR("Failed to rotate identity").with("error", expiry.error());
+      LOG_ERROR("Failed to rotate identity").with("error", renewed.error());
       co_return VaylRuntimeError{VaylRuntimeError::UnableToUpdateMtlsIdentitity};
     }
   }

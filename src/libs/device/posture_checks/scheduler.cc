@@ -4,6 +4,7 @@
 #include <mutex>
 #include <set>
 
+#include "async/semaphore.h"
 #include "async/task_set.h"
 #include "async/time.h"
 #include "backoff/backoff.h"
@@ -121,6 +122,7 @@ struct Scheduler::Shared {
 
   Evaluate evaluate;
   async::UnboundedSender<PostureResults> sender;
+  async::Semaphore full_runs{1};  // any user can ask for one
   mutable std::mutex mutex = {};
   std::vector<Entry> entries = {};  // guarded by the mutex; sorted by schedule
 };
@@ -172,6 +174,7 @@ async::Task<> Scheduler::drive_cluster(Key key, std::shared_ptr<Shared> shared) 
 async::Task<> Scheduler::run_all() const { return run_once(shared_); }
 
 async::Task<> Scheduler::run_once(std::shared_ptr<Shared> shared) {
+  const auto turn = co_await shared->full_runs.acquire();
   if (shared->keys().empty()) {
     LOG_DEBUG_TO(target, "No posture checks configured");
     co_return;
