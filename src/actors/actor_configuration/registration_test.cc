@@ -108,6 +108,20 @@ ASYNC_TEST(Enrolment, ThatWasOvertakenFailsWithoutATrace) {
   EXPECT_TRUE(is<Registered>(device));
 }
 
+ASYNC_TEST(Enrolment, OfAConsumerOutlastsWhatAFailedSignInHasLeft) {
+  TestDevice device;
+  co_await device.start();
+  const auto& settings = device.output->settings;
+  EXPECT_TRUE(co_await settings.reset_settings_from_consumer(settings::Organization{"acme"}));
+  auto enrolled = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  accept(device.take<NewRegistrationRequest>(), registration_with(""));
+  EXPECT_EQ(co_await enrolled.wait(), "Success");
+  EXPECT_TRUE(co_await settings.update_user_prefs_with(settings_manager::set_always_on(true)));
+  co_await settle();
+  EXPECT_TRUE(is<Registered>(device));
+}
+
 ASYNC_TEST(Enrolment, WithAHardwareKeyWantsACertificateForThatKey) {
   TestDevice device;
   CO_ASSERT(co_await fs::async_::write(
@@ -496,6 +510,62 @@ ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
   EXPECT_TRUE(deletes_only(device, late));
 }
 
+ASYNC_TEST(Switch, EnrolsWhenTheEnrolmentThatItHasOvertakenFails) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", true) + configuration("client", "globex", true));
+  co_await device.start();
+  auto slow = device.take<ServiceTokenRegistrationRequest>();
+  EXPECT_EQ(co_await device.status_of(switch_to("client")), "Success");
+  slow.fail(api_request::Timeout());
+  co_await settle();
+  auto next = device.take<ServiceTokenRegistrationRequest>();
+  EXPECT_EQ(next.request.as<ServiceTokenRegistrationRequest>()->credentials.organization.name,
+            "globex");
+  next.fail(api_request::Timeout());
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+}
+
+ASYNC_TEST(Switch, CountsNoMoreOnceAnotherConfigurationIsChosen) {
+  for (std::string latest : {"work", "lab"}) {
+    TestDevice device;
+    co_await offer(configuration("work", "acme") + configuration("client", "globex") +
+                   configuration("lab", "initech"));
+    auto globex = registration_with("globex"), initech = registration_with("initech");
+    co_await put_aside(&device, globex);
+    co_await put_aside(&device, initech);
+    co_await device.start_with(registration_with("acme"));
+    auto slow = device.client_asks(switch_to("client"));
+    co_await settle();
+    auto call = device.take<GetConfigToSwitchRegistrationRequest>();
+    auto switched = device.client_asks(switch_to(latest));
+    co_await settle();
+    if (latest == "lab")
+      answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(initech));
+    EXPECT_EQ(co_await switched.wait(), "Success");
+    answer(std::move(call), response_for(globex));
+    EXPECT_NE(co_await slow.wait(), "Success");
+    EXPECT_TRUE(device.state().matches_org({latest == "lab" ? "initech" : "acme"}));
+    EXPECT_TRUE(
+        co_await device.storage.get_reg_secrets_for_org({"globex"}, RegistrationKind::System));
+  }
+}
+
+// A restart forgets the choice of an organisation that the Mac has not joined.
+ASYNC_TEST(Switch, FindsTheRegistrationThatWaitsForTheConfigurationInForce) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme") + configuration("client", "globex"));
+  auto acme = registration_with("acme");
+  co_await put_aside(&device, acme);
+  co_await device.start();
+  CO_ASSERT(is<Missing>(device));
+  auto switched = device.client_asks(switch_to("work"));
+  co_await settle();
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(acme));
+  EXPECT_EQ(co_await switched.wait(), "Success");
+  EXPECT_TRUE(device.state().matches_org({"acme"}));
+}
+
 ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
   TestDevice device;
   co_await offer(configuration("work", "acme", true));
@@ -507,6 +577,21 @@ ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
   CO_ASSERT(is<Registered>(device));
   EXPECT_TRUE(deletes_only(device, waiting));
   EXPECT_FALSE(co_await device.storage.get_reg_secrets_for_org({"acme"}, RegistrationKind::System));
+}
+
+// Its config is lost, and with that the name of its managed configuration, which is not the first.
+ASYNC_TEST(StartUp, FindsTheConfigurationOfItsRegistration) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme") + configuration("client", "globex"));
+  auto stored = registration_with("globex");
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  std::filesystem::remove(paths::system_reg_config_path());
+  co_await device.start();
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
+  co_await settle();
+  CO_ASSERT(device.state().matches_org({"globex"}));
+  EXPECT_EQ(device.output->settings.configuration().value()->organization,
+            settings::Organization{"globex"});
 }
 
 ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {
