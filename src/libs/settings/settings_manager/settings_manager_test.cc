@@ -112,6 +112,9 @@ ASYNC_TEST(SettingsManager, TheStrongerLayerWins) {
   EXPECT_EQ(co_await manager.update_api(policy), Applied);
   EXPECT_EQ(configuration.value()->organization, settings::Organization{"acme"});
   EXPECT_EQ(source(manager, FieldName::GatewayId), SettingsSource::NetworkPolicy);
+  policy.gateway_id.reset();
+  EXPECT_EQ(co_await manager.update_api(policy), Applied);
+  EXPECT_EQ(configuration.value()->gateway_id, std::nullopt);
 
   EXPECT_EQ(co_await manager.update_network_defaults({.split_config = settings::SplitConfig()}),
             Applied);
