@@ -594,6 +594,20 @@ ASYNC_TEST(StartUp, FindsTheConfigurationOfItsRegistration) {
             settings::Organization{"globex"});
 }
 
+ASYNC_TEST(StartUp, RevivesNoRegistrationThatHasBeenDeletedMeanwhile) {
+  TestDevice device;
+  auto stored = registration_with("");
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  std::filesystem::remove(paths::system_reg_config_path());
+  co_await device.start();
+  auto late = device.take<GetConfigToSwitchRegistrationRequest>();
+  EXPECT_EQ(co_await device.status_of(request::ResetSettings{}), "Success");
+  answer(std::move(late), response_for(stored));
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1);
+}
+
 ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {
   TestDevice device;
   device.bus.start();
