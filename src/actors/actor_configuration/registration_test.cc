@@ -418,10 +418,9 @@ ASYNC_TEST(Freeze, HoldsTheRegistrationAndIsCaughtUpWith) {
 // ---- Switching ----
 
 std::string configuration(const std::string& name, const std::string& organization,
-                          bool with_service_token = false) {
+                          std::string more = "") {
   return "<dict><key>display_name</key><string>" + name +
-         "</string><key>organization</key><string>" + organization + "</string>" +
-         (with_service_token ? service_token : "") + "</dict>";
+         "</string><key>organization</key><string>" + organization + "</string>" + more + "</dict>";
 }
 
 Task<> offer(std::string configurations) {
@@ -462,7 +461,7 @@ ASYNC_TEST(Switch, FindsTheRegistrationThatAnEditOfThePolicyHasPushedOut) {
   auto acme = registration_with("acme");
   co_await device.start_with(acme);
 
-  co_await offer(configuration("work", "globex", true) + configuration("lab", "acme"));
+  co_await offer(configuration("work", "globex", service_token) + configuration("lab", "acme"));
   device.output->settings.refresh_mdm();
   co_await async::sleep(1min);
   accept(co_await sign_in(&device), registration_with("globex"));
@@ -493,7 +492,7 @@ ASYNC_TEST(Switch, TakesTheAdministratorsCodesFromTheAnswer) {
 
 ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
   TestDevice device;
-  co_await offer(configuration("work", "acme", true) + configuration("client", "globex"));
+  co_await offer(configuration("work", "acme", service_token) + configuration("client", "globex"));
   auto globex = registration_with("globex");
   co_await put_aside(&device, globex);
   co_await device.start();
@@ -512,7 +511,8 @@ ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
 
 ASYNC_TEST(Switch, EnrolsWhenTheEnrolmentThatItHasOvertakenFails) {
   TestDevice device;
-  co_await offer(configuration("work", "acme", true) + configuration("client", "globex", true));
+  co_await offer(configuration("work", "acme", service_token) +
+                 configuration("client", "globex", service_token));
   co_await device.start();
   auto slow = device.take<ServiceTokenRegistrationRequest>();
   EXPECT_EQ(co_await device.status_of(switch_to("client")), "Success");
@@ -568,7 +568,7 @@ ASYNC_TEST(Switch, FindsTheRegistrationThatWaitsForTheConfigurationInForce) {
 
 ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
   TestDevice device;
-  co_await offer(configuration("work", "acme", true));
+  co_await offer(configuration("work", "acme", service_token));
   auto waiting = registration_with("acme");
   co_await put_aside(&device, waiting);
   co_await device.start();
@@ -579,15 +579,22 @@ ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
   EXPECT_FALSE(co_await device.storage.get_reg_secrets_for_org({"acme"}, RegistrationKind::System));
 }
 
-// Its config is lost, and with that the name of its managed configuration, which is not the first.
-ASYNC_TEST(StartUp, FindsTheConfigurationOfItsRegistration) {
+// Starts with only the secrets of that registration. Nobody answers the start's own request for the
+// rest, so the API actor gets one.
+Task<Call> start_without_config(TestDevice* device, Registration stored) {
+  co_await offer(
+      configuration("work", "acme", "<key>override_api_endpoint</key><string>127.0.0.1</string>") +
+      configuration("client", "globex"));
+  EXPECT_TRUE(co_await device->storage.write_active(stored));
+  EXPECT_TRUE(std::filesystem::remove(paths::system_reg_config_path()));
+  co_await device->start();
+  co_return device->take<GetConfigToSwitchRegistrationRequest>();
+}
+
+ASYNC_TEST(StartUp, FindsTheManagedConfigurationOfARegistrationWithoutConfig) {
   TestDevice device;
-  co_await offer(configuration("work", "acme") + configuration("client", "globex"));
   auto stored = registration_with("globex");
-  CO_ASSERT(co_await device.storage.write_active(stored));
-  std::filesystem::remove(paths::system_reg_config_path());
-  co_await device.start();
-  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
+  answer(co_await start_without_config(&device, stored), response_for(stored));
   co_await settle();
   CO_ASSERT(device.state().matches_org({"globex"}));
   EXPECT_EQ(device.output->settings.configuration().value()->organization,
@@ -596,16 +603,13 @@ ASYNC_TEST(StartUp, FindsTheConfigurationOfItsRegistration) {
 
 ASYNC_TEST(StartUp, RevivesNoRegistrationThatHasBeenDeletedMeanwhile) {
   TestDevice device;
-  auto stored = registration_with("");
-  CO_ASSERT(co_await device.storage.write_active(stored));
-  std::filesystem::remove(paths::system_reg_config_path());
-  co_await device.start();
-  auto late = device.take<GetConfigToSwitchRegistrationRequest>();
+  auto stored = registration_with("acme");
+  auto late = co_await start_without_config(&device, stored);
   EXPECT_EQ(co_await device.status_of(request::ResetSettings{}), "Success");
   answer(std::move(late), response_for(stored));
   co_await settle();
   EXPECT_TRUE(is<Missing>(device));
-  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1);
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
 }
 
 ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {
