@@ -67,12 +67,18 @@ ASYNC_TEST(ConfigurationActor, BeginsWithTheManagedConfigurationOfItsRegistratio
     return "<dict><key>display_name</key><string>" + name +
            "</string><key>organization</key><string>acme</string></dict>";
   };
-  for (auto [stored, expected] : {std::pair{"second", "second"}, {"withdrawn", "first"}}) {
+  using settings::NamedConfig;
+  const std::pair<settings::Config, std::string> cases[] = {
+      {NamedConfig{"second"}, "second"},
+      {NamedConfig{"withdrawn"}, "first"},
+      {settings::SingleConfig(), "first"},  // the file had no list then
+  };
+  for (const auto& [stored, expected] : cases) {
     Mac mac;
     registration::RegistrationConfig config{
         .registration_id = identifiers::GuildRegistrationId{},
         .account = registration::VaylAccount::Team{.organization = "acme"},
-        .stored_config_name = settings::NamedConfig{stored}};
+        .stored_config_name = stored};
     CO_ASSERT(co_await fs::async_::write(paths::system_reg_config_path(), record::to_json(config)));
     CO_ASSERT(co_await fs::async_::write(
         paths::mdm_path_override(), "<array>" + offer("first") + offer("second") + "</array>"));

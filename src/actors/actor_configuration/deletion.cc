@@ -82,7 +82,7 @@ Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
   co_await active_.delete_mtls_identities();
-  if (auto old = co_await drop_active()) co_await active_.retire(old->secrets);
+  if (auto old = co_await drop_active()) co_await active_.retire(*old);
   CO_TRY(outcome_of(co_await state_.manager.reset()));
   co_return IpcStatus::Success;
 }
@@ -93,8 +93,8 @@ Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {
       daemon_status::Unable{daemon_status::RegistrationMissing{manual_deletion}}});
   std::vector<Secrets> deleted;
   if (auto old = co_await drop_active()) {
-    co_await VirtualNetworks::forget(old->secrets.registration_id);
-    deleted.push_back(old->secrets);
+    co_await VirtualNetworks::forget(old->registration_id);
+    deleted.push_back(*old);
   }
   const auto& manager = state_.manager;
   require(co_await manager.update_user_prefs_with(settings_manager::forget_organization()));
@@ -125,12 +125,18 @@ Task<std::vector<RegistrationSecrets>> Deletion::delete_cached() const {
   co_return deleted;
 }
 
-Task<SharedRegistration> Deletion::drop_active() {
+Task<std::optional<RegistrationSecrets>> Deletion::drop_active() {
   auto old = state_.any_registration();
+  auto unfinished = std::exchange(state_.awaits_config, nullptr);  // its config would revive it
   posture_.stop();
   state_.registration.send(registration::Missing{manual_deletion});
-  if (old) co_await state_.storage.delete_registration(*old);
-  co_return old;
+  if (old) {
+    co_await state_.storage.delete_registration(*old);
+    co_return old->secrets;
+  }
+  if (!unfinished) co_return std::nullopt;
+  co_await state_.storage.delete_by_id(unfinished->secrets.registration_id);
+  co_return unfinished->secrets;
 }
 
 }  // namespace actor_configuration

@@ -23,7 +23,7 @@ class Deletion {
   // These give what the service has to be told of.
   Task<std::vector<Secrets>> delete_active();
   Task<std::vector<Secrets>> delete_cached() const;
-  Task<SharedRegistration> drop_active();  // from the state and the store; null without one
+  Task<std::optional<Secrets>> drop_active();  // from the state and the store
 
   State& state_;
   ActiveRegistration& active_;

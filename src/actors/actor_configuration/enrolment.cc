@@ -6,6 +6,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
+#include "settings_manager/mutators.h"
 
 namespace actor_configuration {
 
@@ -70,6 +71,10 @@ Served Enrolment::on_new_registration(ConfigRequest<request::NewRegistration> me
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_no_registration());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  // The preferences may name an organisation that the user has failed to join. With it the next
+  // change of the settings would end this registration.
+  CO_TRY(outcome_of(
+      co_await state_.manager.update_user_prefs_with(settings_manager::forget_organization())));
   auto keys =
       registration::RegistrationTunnelKeys::for_protocol(state_.settings()->vayl_tunnel_protocol);
   co_return call({.setup = {.tunnel_keys = keys}, .auth_method = registration::Consumer()});
@@ -121,7 +126,7 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 }
 
 Task<> Enrolment::enrol_with_service_token() {
-  auto token = api_session::ServiceTokenCredentials::try_from(*state_.settings());
+  auto token = service_token();
   if (!token || state_.awaits_config) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned)
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
@@ -141,7 +146,7 @@ Task<Outcome<>> Enrolment::spawn_service_token_registration(
 
 Task<IpcResponse> Enrolment::on_sign_in_token(Answered<ServiceTokenRegistrationRequest> answered,
                                               Number number) {
-  if (!answered.result) co_return fail(number, answered.result.error());
+  if (!answered.result) co_return co_await fail(number, answered.result.error());
   if (!is_current(number)) co_return IpcStatus::RegistrationMismatch;
   LOG_INFO("Got Access JWT from service token, starting new registration.")
       .with("resp", record::to_debug(answered.result->jwt));
@@ -165,7 +170,7 @@ StateRequestOutcome Enrolment::call(Request request) {
 }
 
 Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number number) {
-  if (!answered.result) co_return fail(number, answered.result.error());
+  if (!answered.result) co_return co_await fail(number, answered.result.error());
   auto registration = co_await registration_from(std::move(answered));
   if (registration && state_.any_registration()) {
     // It would have the one that has overtaken it deleted.
@@ -176,7 +181,7 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
   }
   auto status =
       registration ? co_await active_.adopt(*std::move(registration)) : registration.error();
-  if (status != IpcStatus::Success) end(number, api_mismatch);
+  if (status != IpcStatus::Success) co_await end(number, api_mismatch);
   co_return status;
 }
 
@@ -184,8 +189,10 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
 
 Enrolment::Number Enrolment::begin() {
   auto before = state_.registration.value();
-  if (const auto* missing = std::get_if<registration::Missing>(&before))
+  if (const auto* missing = std::get_if<registration::Missing>(&before)) {
     reason_before_ = missing->reason;
+    token_before_ = service_token();
+  }
   state_.registration.send(registration::NewInProgress());
   return ++latest_;
 }
@@ -194,21 +201,28 @@ bool Enrolment::is_current(Number number) const {
   return number == latest_ && state_.is<registration::NewInProgress>();
 }
 
-void Enrolment::end(Number number, registration::RegistrationMissingReason reason) {
-  if (is_current(number)) state_.registration.send(registration::Missing{reason});
+Task<> Enrolment::end(Number number, registration::RegistrationMissingReason reason) {
+  if (!is_current(number)) co_return;
+  state_.registration.send(registration::Missing{reason});
+  // SettingsSync leaves an enrolment alone, so nobody else follows what has changed meanwhile.
+  if (!state_.is_frozen && service_token() != token_before_) co_await enrol_with_service_token();
 }
 
-IpcStatus Enrolment::fail(Number number, const api_request::ApiRequestError& error) {
+Task<IpcStatus> Enrolment::fail(Number number, api_request::ApiRequestError error) {
   if (is_cancelled(error)) {
-    end(number, reason_before_);
+    co_await end(number, reason_before_);
   } else if (auto reason = invalidation_in(error)) {
-    end(number, Invalidated{*reason});
+    co_await end(number, Invalidated{*reason});
   } else if (std::holds_alternative<api_request::ActiveUserQueryFailed>(error)) {
-    end(number, registration::ActiveUserQueryFailed());
+    co_await end(number, registration::ActiveUserQueryFailed());
   } else {
-    end(number, api_mismatch);
+    co_await end(number, api_mismatch);
   }
-  return IpcStatus::of(error);
+  co_return IpcStatus::of(error);
+}
+
+std::optional<api_session::ServiceTokenCredentials> Enrolment::service_token() const {
+  return api_session::ServiceTokenCredentials::try_from(*state_.settings());
 }
 
 }  // namespace actor_configuration

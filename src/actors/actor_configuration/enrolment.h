@@ -15,6 +15,7 @@ namespace actor_configuration {
 //                   a failure, or an answer of no use      Missing, with that as its reason
 //                   the request is cancelled               Missing, with the reason of before
 //
+// When it ends as Missing and the settings have got another service token meanwhile, that is tried.
 // The failure of an enrolment that a deletion, a switch or a newer one has overtaken changes
 // nothing. Its success counts, unless a registration is in force by then.
 class Enrolment {
@@ -43,8 +44,9 @@ class Enrolment {
 
   Number begin();
   bool is_current(Number number) const;
-  void end(Number number, registration::RegistrationMissingReason reason);
-  IpcStatus fail(Number number, const api_request::ApiRequestError& error);
+  Task<> end(Number number, registration::RegistrationMissingReason reason);
+  Task<IpcStatus> fail(Number number, api_request::ApiRequestError error);
+  std::optional<api_session::ServiceTokenCredentials> service_token() const;  // of the settings
 
   State& state_;
   ApiRequests& api_;
@@ -52,6 +54,7 @@ class Enrolment {
   Posture& posture_;
   Number latest_ = 0;
   registration::RegistrationMissingReason reason_before_;
+  std::optional<api_session::ServiceTokenCredentials> token_before_;
 };
 
 }  // namespace actor_configuration

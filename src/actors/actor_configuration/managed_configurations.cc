@@ -67,8 +67,11 @@ Task<std::optional<settings_manager::MdmConfig>> ManagedConfigurations::find(Con
 }
 
 Served ManagedConfigurations::switch_to(Config name, Organization organization) {
+  const std::uint64_t number = ++switches_;
   auto current = state_.settings();
-  if (current->config_name == name) {
+  // Without a registration, that of the organisation may wait: a restart forgets a switch to one
+  // that the Mac has not joined yet.
+  if (current->config_name == name && !state_.is<registration::Missing>()) {
     LOG_INFO("Config to switch to is the same as current config. Returning...");
     co_return IpcStatus::Success;
   }
@@ -95,9 +98,10 @@ Served ManagedConfigurations::switch_to(Config name, Organization organization) 
     LOG_INFO("Completed getting org secrets for new org: {}", organization);
     LOG_INFO("Started GetConfigToSwitchRegistrationRequest")
         .with("registration_id", parked->registration_id);
-    co_return api_.call(Request::from_secrets(*parked, name), [this, parked](auto answered) {
-      return on_fetched(std::move(answered), *parked);
-    });
+    co_return api_.call(Request::from_secrets(*parked, name),
+                        [this, parked, number](auto answered) {
+                          return on_fetched(std::move(answered), *parked, number);
+                        });
   } else {
     if (!co_await put_active_aside()) co_return IpcStatus::StorageError;
     LOG_INFO("No secrets for requested org. Only updating local policy")
@@ -126,8 +130,14 @@ Task<> ManagedConfigurations::audit(Config name, Organization organization) cons
 // ---- Finishing it ----
 
 Task<IpcResponse> ManagedConfigurations::on_fetched(Answered<Request> answered,
-                                                    registration::RegistrationSecrets parked) {
+                                                    registration::RegistrationSecrets parked,
+                                                    std::uint64_t number) {
   const auto& name = answered.request->config;
+  if (number != switches_) {
+    LOG_INFO("Ending a switch, as another configuration was chosen meanwhile")
+        .with("config_name", name);
+    co_return IpcStatus::of(api_request::Cancelled());
+  }
   if (!answered.result) {
     auto reason = invalidation_in(answered.result.error());
     if (!reason) co_return IpcStatus::of(answered.result.error());

@@ -13,7 +13,8 @@ namespace actor_configuration {
 //   one without a waiting registration         the old one is put aside; SettingsSync does the rest
 //   one whose registration waits               that is fetched first, and then they are swapped
 //
-// A switch that fails leaves the old registration in force.
+// A switch that fails leaves the old registration in force. So does one that still waits for its
+// answer when another configuration is chosen: the latest choice counts.
 class ManagedConfigurations {
  public:
   ManagedConfigurations(State& state, ApiRequests& api, ActiveRegistration& active,
@@ -31,8 +32,8 @@ class ManagedConfigurations {
   Served switch_to(settings::Config name, settings::Organization organization);
   Task<> audit(settings::Config name, settings::Organization organization) const;
 
-  Task<IpcResponse> on_fetched(Answered<Request> answered,
-                               registration::RegistrationSecrets parked);
+  Task<IpcResponse> on_fetched(Answered<Request> answered, registration::RegistrationSecrets parked,
+                               std::uint64_t number);
   Task<IpcStatus> switch_registration(registration::RegistrationConfig config,
                                       api_endpoints::VaylRegistrationResponseSecrets fetched);
   Task<std::optional<registration::Registration>> recreate_registration(
@@ -42,6 +43,7 @@ class ManagedConfigurations {
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
+  std::uint64_t switches_ = 0;  // the number of the latest
 };
 
 }  // namespace actor_configuration

@@ -109,6 +109,20 @@ ASYNC_TEST(Enrolment, ThatWasOvertakenFailsWithoutATrace) {
   EXPECT_TRUE(is<Registered>(device));
 }
 
+ASYNC_TEST(Enrolment, OfAConsumerOutlastsWhatAFailedSignInHasLeft) {
+  TestDevice device;
+  co_await device.start();
+  const auto& settings = device.output->settings;
+  EXPECT_TRUE(co_await settings.reset_settings_from_consumer(settings::Organization{"acme"}));
+  auto enrolled = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  accept(device.take<NewRegistrationRequest>(), registration_with(""));
+  EXPECT_EQ(co_await enrolled.wait(), "Success");
+  EXPECT_TRUE(co_await settings.update_user_prefs_with(settings_manager::set_always_on(true)));
+  co_await settle();
+  EXPECT_TRUE(is<Registered>(device));
+}
+
 ASYNC_TEST(Enrolment, WithAHardwareKeyWantsACertificateForThatKey) {
   TestDevice device;
   CO_ASSERT(co_await fs::async_::write(
@@ -427,10 +441,9 @@ ASYNC_TEST(Freeze, HoldsTheRegistrationAndIsCaughtUpWith) {
 // ---- Switching ----
 
 std::string configuration(const std::string& name, const std::string& organization,
-                          bool with_service_token = false) {
+                          std::string more = "") {
   return "<dict><key>display_name</key><string>" + name +
-         "</string><key>organization</key><string>" + organization + "</string>" +
-         (with_service_token ? service_token : "") + "</dict>";
+         "</string><key>organization</key><string>" + organization + "</string>" + more + "</dict>";
 }
 
 Task<> offer(std::string configurations) {
@@ -471,7 +484,7 @@ ASYNC_TEST(Switch, FindsTheRegistrationThatAnEditOfThePolicyHasPushedOut) {
   auto acme = registration_with("acme");
   co_await device.start_with(acme);
 
-  co_await offer(configuration("work", "globex", true) + configuration("lab", "acme"));
+  co_await offer(configuration("work", "globex", service_token) + configuration("lab", "acme"));
   device.output->settings.refresh_mdm();
   co_await async::sleep(1min);
   accept(co_await sign_in(&device), registration_with("globex"));
@@ -502,7 +515,7 @@ ASYNC_TEST(Switch, TakesTheAdministratorsCodesFromTheAnswer) {
 
 ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
   TestDevice device;
-  co_await offer(configuration("work", "acme", true) + configuration("client", "globex"));
+  co_await offer(configuration("work", "acme", service_token) + configuration("client", "globex"));
   auto globex = registration_with("globex");
   co_await put_aside(&device, globex);
   co_await device.start();
@@ -519,9 +532,66 @@ ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
   EXPECT_TRUE(deletes_only(device, late));
 }
 
+ASYNC_TEST(Switch, EnrolsWhenTheEnrolmentThatItHasOvertakenFails) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token) +
+                 configuration("client", "globex", service_token));
+  co_await device.start();
+  auto slow = device.take<ServiceTokenRegistrationRequest>();
+  EXPECT_EQ(co_await device.status_of(switch_to("client")), "Success");
+  slow.fail(api_request::Timeout());
+  co_await settle();
+  auto next = device.take<ServiceTokenRegistrationRequest>();
+  EXPECT_EQ(next.request.as<ServiceTokenRegistrationRequest>()->credentials.organization.name,
+            "globex");
+  next.fail(api_request::Timeout());
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+}
+
+ASYNC_TEST(Switch, CountsNoMoreOnceAnotherConfigurationIsChosen) {
+  for (std::string latest : {"work", "lab"}) {
+    TestDevice device;
+    co_await offer(configuration("work", "acme") + configuration("client", "globex") +
+                   configuration("lab", "initech"));
+    auto globex = registration_with("globex"), initech = registration_with("initech");
+    co_await put_aside(&device, globex);
+    co_await put_aside(&device, initech);
+    co_await device.start_with(registration_with("acme"));
+    auto slow = device.client_asks(switch_to("client"));
+    co_await settle();
+    auto call = device.take<GetConfigToSwitchRegistrationRequest>();
+    auto switched = device.client_asks(switch_to(latest));
+    co_await settle();
+    if (latest == "lab")
+      answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(initech));
+    EXPECT_EQ(co_await switched.wait(), "Success");
+    answer(std::move(call), response_for(globex));
+    EXPECT_NE(co_await slow.wait(), "Success");
+    EXPECT_TRUE(device.state().matches_org({latest == "lab" ? "initech" : "acme"}));
+    EXPECT_TRUE(
+        co_await device.storage.get_reg_secrets_for_org({"globex"}, RegistrationKind::System));
+  }
+}
+
+// A restart forgets the choice of an organisation that the Mac has not joined.
+ASYNC_TEST(Switch, FindsTheRegistrationThatWaitsForTheConfigurationInForce) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme") + configuration("client", "globex"));
+  auto acme = registration_with("acme");
+  co_await put_aside(&device, acme);
+  co_await device.start();
+  CO_ASSERT(is<Missing>(device));
+  auto switched = device.client_asks(switch_to("work"));
+  co_await settle();
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(acme));
+  EXPECT_EQ(co_await switched.wait(), "Success");
+  EXPECT_TRUE(device.state().matches_org({"acme"}));
+}
+
 ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
   TestDevice device;
-  co_await offer(configuration("work", "acme", true));
+  co_await offer(configuration("work", "acme", service_token));
   auto waiting = registration_with("acme");
   co_await put_aside(&device, waiting);
   co_await device.start();
@@ -530,6 +600,39 @@ ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
   CO_ASSERT(is<Registered>(device));
   EXPECT_TRUE(deletes_only(device, waiting));
   EXPECT_FALSE(co_await device.storage.get_reg_secrets_for_org({"acme"}, RegistrationKind::System));
+}
+
+// Starts with only the secrets of that registration. Nobody answers the start's own request for the
+// rest, so the API actor gets one.
+Task<Call> start_without_config(TestDevice* device, Registration stored) {
+  co_await offer(
+      configuration("work", "acme", "<key>override_api_endpoint</key><string>127.0.0.1</string>") +
+      configuration("client", "globex"));
+  EXPECT_TRUE(co_await device->storage.write_active(stored));
+  EXPECT_TRUE(std::filesystem::remove(paths::system_reg_config_path()));
+  co_await device->start();
+  co_return device->take<GetConfigToSwitchRegistrationRequest>();
+}
+
+ASYNC_TEST(StartUp, FindsTheManagedConfigurationOfARegistrationWithoutConfig) {
+  TestDevice device;
+  auto stored = registration_with("globex");
+  answer(co_await start_without_config(&device, stored), response_for(stored));
+  co_await settle();
+  CO_ASSERT(device.state().matches_org({"globex"}));
+  EXPECT_EQ(device.output->settings.configuration().value()->organization,
+            settings::Organization{"globex"});
+}
+
+ASYNC_TEST(StartUp, RevivesNoRegistrationThatHasBeenDeletedMeanwhile) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  auto late = co_await start_without_config(&device, stored);
+  EXPECT_EQ(co_await device.status_of(request::ResetSettings{}), "Success");
+  answer(std::move(late), response_for(stored));
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
 }
 
 ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {

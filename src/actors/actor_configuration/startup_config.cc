@@ -16,12 +16,9 @@ async::Task<std::optional<MdmConfig>> get_org_and_config_for_daemon_startup() {
   if (!text) co_return std::nullopt;
   auto stored = record::from_json<registration::RegistrationConfig>(*text);
   auto name = stored ? stored->config_name() : std::nullopt;
-  if (!name) co_return std::nullopt;
-
-  if (!std::holds_alternative<settings::NamedConfig>(*name)) {
-    auto organization = stored->organization();
-    co_return organization ? std::optional(MdmConfig(*name, *organization)) : std::nullopt;
-  }
+  // An only configuration has no name to choose it by. If the file has got a list since then,
+  // asking for the only one would leave the Mac without a policy.
+  if (!name || !std::holds_alternative<settings::NamedConfig>(*name)) co_return std::nullopt;
 
   auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
   if (!policy || !*policy) {

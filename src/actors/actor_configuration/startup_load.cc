@@ -53,8 +53,20 @@ Task<bool> mdm_file_appears() {
   co_return co_await has_mdm_file();
 }
 
+// The lost file knew for which managed configuration the registration was made, and the settings
+// have begun with the first. If that is another organisation's, one of its own takes the place.
+std::optional<settings::Config> own_config_name(const State& state,
+                                                const registration::RegistrationConfig& config) {
+  auto organization = config.organization();
+  if (!organization || organization == state.settings()->organization) return config.config_name();
+  for (const auto& [name, its] : state.manager.mdm_configs().value()) {
+    if (its == *organization) return name;
+  }
+  return config.config_name();
+}
+
 // Stored, the config of another registration would make the next start erase the secrets.
-Loaded complete(vayl_storage::SecretsWithoutConfig found,
+Loaded complete(const State& state, vayl_storage::SecretsWithoutConfig found,
                 api_endpoints::VaylRegistrationResponse response) {
   auto config = std::move(response).into_registration_config(found.config_name);
   if (!config) {
@@ -63,6 +75,7 @@ Loaded complete(vayl_storage::SecretsWithoutConfig found,
   }
   if (config->registration_id != found.secrets.registration_id)
     return vayl_storage::fail(ApiFetchFailed, "the answer is about another registration");
+  config->stored_config_name = own_config_name(state, *config);
   return Registration::new_from_components(std::move(found.secrets), *std::move(config));
 }
 
@@ -82,7 +95,7 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
         .with("err", response.error());
     co_return vayl_storage::fail(ApiFetchFailed, response.error());
   }
-  auto completed = CO_TRY(complete(std::move(found), *std::move(response)));
+  auto completed = CO_TRY(complete(*state, std::move(found), *std::move(response)));
   if (auto written = co_await state->storage.persist_config(completed.config); !written)
     LOG_WARN("Failed to persist recovered registration config to disk")
         .with("err", written.error());
@@ -194,7 +207,7 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
     }
     co_return IpcStatus::of(error);
   }
-  auto completed = complete(*found, *std::move(answered.result));
+  auto completed = complete(state, *found, *std::move(answered.result));
   if (!completed) co_return IpcStatus::InvalidApiResponse;
   state.awaits_config.reset();
   auto verified = co_await verify(subjects, *std::move(completed));

@@ -41,6 +41,8 @@ bool ConfigHolder::restrict_to_organization() {
 void ConfigHolder::set_network_layer(std::optional<settings::NetworkPolicySettings> policy) {
   network_policy = std::move(policy).value_or(settings::NetworkPolicySettings());
   if (network_policy.auto_connect == 0) network_policy.auto_connect.reset();
+  // Or the device might go on resolving names at the organisation before.
+  registration_defaults.gateway_id.reset();
   if (network_policy.allowed_to_leave == false) return;
   network_policy.organization.reset();
   if (!local_policy.organization) {

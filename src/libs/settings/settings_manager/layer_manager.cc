@@ -56,9 +56,10 @@ async::Task<PolicyFile> load_policy_file(std::string path, std::optional<setting
   co_return file;
 }
 
-// The layers outlive the task.
+// Does nothing without an organisation: after a reboot its policy file may come later than this,
+// and what its administrators have set must outlast that. The layers outlive the task.
 async::Task<> restrict_to_organization(ConfigHolder* layers) {
-  if (!layers->restrict_to_organization()) co_return;
+  if (!layers->merged.organization || !layers->restrict_to_organization()) co_return;
   co_await store(user_overrides_file, layers->user_overrides);
   co_await store(consumer_overrides_file, layers->consumer_overrides);
   layers->refresh();

@@ -112,6 +112,9 @@ ASYNC_TEST(SettingsManager, TheStrongerLayerWins) {
   EXPECT_EQ(co_await manager.update_api(policy), Applied);
   EXPECT_EQ(configuration.value()->organization, settings::Organization{"acme"});
   EXPECT_EQ(source(manager, FieldName::GatewayId), SettingsSource::NetworkPolicy);
+  policy.gateway_id.reset();
+  EXPECT_EQ(co_await manager.update_api(policy), Applied);
+  EXPECT_EQ(configuration.value()->gateway_id, std::nullopt);
 
   EXPECT_EQ(co_await manager.update_network_defaults({.split_config = settings::SplitConfig()}),
             Applied);
@@ -159,7 +162,8 @@ ASYNC_TEST(SettingsManager, DropsWhatUsersMayNotSetWhenAnOrganisationComesIntoFo
                   set_tunnel_protocol(settings::VaylTunnelProtocol::Wireguard)),
               Applied);
   }
-  write(paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string></dict>");
+  auto policy = "<dict><key>organization</key><string>acme</string></dict>";
+  write(paths::mdm_path_override(), policy);
   {
     auto manager = co_await VaylSettingsManager::start({});
     auto configuration = manager.configuration();
@@ -171,8 +175,13 @@ ASYNC_TEST(SettingsManager, DropsWhatUsersMayNotSetWhenAnOrganisationComesIntoFo
     EXPECT_EQ(co_await manager.update_user_prefs_with(set_doh_endpoint(ip::Address(192, 0, 2, 2))),
               Applied);
   }
-  auto manager = co_await VaylSettingsManager::start({});
-  EXPECT_EQ(manager.configuration().value()->override_doh_endpoint, ip::Address(192, 0, 2, 2));
+  for (bool is_policy_late : {false, true}) {
+    if (is_policy_late) std::filesystem::remove(paths::mdm_path_override());
+    auto manager = co_await VaylSettingsManager::start({});
+    write(paths::mdm_path_override(), policy);
+    co_await manager.update_local_policy(std::nullopt);
+    EXPECT_EQ(manager.configuration().value()->override_doh_endpoint, ip::Address(192, 0, 2, 2));
+  }
 }
 
 ASYNC_TEST(SettingsManager, WakesSubscribersOnlyForWhatIsNew) {
