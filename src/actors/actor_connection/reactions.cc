@@ -175,6 +175,11 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
   network_info_channel_.send(update.info());
   if (outdates_split_tunnel_cache(update.changes, *situation_.settings))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
+  // Also during a start, which may take long: one that was allowed may be the way out by now.
+  if (update.changes.contains(
+          network_info::NetworkChangeDisposition::NonPrimaryInterfacesChanged) &&
+      situation_.settings->firewall_scope == settings::FirewallScope::DefaultRouteInterfaces)
+    firewall_.allow_non_primary_interfaces(update.info());
 
   if (state() == State::Connecting) {
     LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
@@ -185,10 +190,6 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
 }
 
 Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
-  if (changes.contains(network_info::NetworkChangeDisposition::NonPrimaryInterfacesChanged) &&
-      situation_.settings->firewall_scope == settings::FirewallScope::DefaultRouteInterfaces)
-    firewall_.allow_non_primary_interfaces(changes.to);
-
   VaylConnectionType* connection = controller_.connected();
   Standing standing{.is_connected = connection != nullptr,
                     .awaits_dns_restore = state() == State::DnsDelay};

@@ -136,6 +136,16 @@ ASYNC_TEST(Network, IsShownToAStartAndDoesNotDisturbIt) {
   EXPECT_EQ(world.attempts(), 1);
 }
 
+ASYNC_TEST(Network, IsClosedAlsoWhenItTakesAnAllowedInterfaceDuringAStart) {
+  World world;
+  world.settings.firewall_scope = settings::FirewallScope::DefaultRouteInterfaces;
+  world.network.non_primary_interfaces = {"en5"};
+  co_await world.start();
+  EXPECT_THAT(world.rules(), HasSubstr("on en5"));
+  co_await world.move_to(home());
+  EXPECT_THAT(world.rules(), Not(HasSubstr("on en5")));
+}
+
 ASYNC_TEST(Network, ThatComesWhileTheLastIsGivenUpIsTheOneToStartOn) {
   World world;
   co_await world.start_connected();

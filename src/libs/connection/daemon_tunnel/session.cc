@@ -194,7 +194,7 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Reach
   using tunnel_loop::ConnectionCommander;
   auto messages =
       async::channel<tunnel_loop::ConnectionMessage>(ConnectionCommander::channel_capacity);
-  co_return Ready{.for_front = {.info = {.excluded_addresses = plan.excluded_addrs,
+  co_return Ready{.for_front = {.info = {.fixed_addresses = plan.fixed_ranges,
                                          .route_manager = *std::move(routes)},
                                 .peer = peer,
                                 .metal_info = connection->protocol().metal_info(),

@@ -193,7 +193,7 @@ Task<StartupResult<TunnelConnectionInfo>> NeTunnel::start_serving(Start* start) 
   tasks_.spawn("Network Extension settings writer",
                apply_writes(std::move(start->document), std::move(writes.receiver), cycle_.id()));
   PacketTunnelSettingsUpdater settings(std::move(writes.sender));
-  TunnelConnectionInfo info{start->plan.excluded_addrs, tunnel_dns_writer(settings), nullptr};
+  TunnelConnectionInfo info{start->plan.fixed_ranges, tunnel_dns_writer(settings), nullptr};
 
   if (!config_->settings->enforce_routes) {
     auto routes = split_tunnel::VaylRouteManager::create(

@@ -199,7 +199,7 @@ Task<dns_proxy::SharedDnsProxyConfig> ProxyingDns::proxy_config(DnsStart* start)
     shared.answer_hook =
         split_tunnel_hook(std::make_shared<split_tunnel::DnsSplitTracker>(
                               config_->split_config.config, config_->split_cache,
-                              start->excluded_addresses, std::move(start->route_manager)),
+                              start->fixed_addresses, std::move(start->route_manager)),
                           split_updates_);
   }
   co_return shared;

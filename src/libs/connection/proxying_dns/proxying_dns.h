@@ -24,7 +24,7 @@ struct DnsStart {
 
   // From the connection's tunnel. Null and empty without a tunnel.
   std::unique_ptr<split_tunnel::RouteManager> route_manager = nullptr;
-  std::vector<ip::Address> excluded_addresses = {};
+  split_tunnel::IpRange fixed_addresses = {};
   // Null if the daemon itself installs the resolvers in the system.
   std::unique_ptr<system_dns::SystemDnsWriter> writer = nullptr;
 };

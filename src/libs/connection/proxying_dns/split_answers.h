@@ -12,9 +12,11 @@
 
 namespace proxying_dns {
 
-// The addresses and aliases among the answers, and among the additional records of the names that
-// the question or an answer leads to.
-std::vector<split_tunnel::AnswerRecord> records_to_check(const dns_resolver::Lookup& lookup);
+// The addresses and aliases of the names that the question leads to. A server could else have any
+// address routed, by adding it as one of a listed host. For the same reason a name that it does not
+// speak for is replaced by the one that has led there.
+std::vector<split_tunnel::AnswerRecord> records_to_check(const dns_resolver::Lookup& lookup,
+                                                         const dns_proxy::SpeaksFor& speaks_for);
 
 dns_proxy::AnswerHook split_tunnel_hook(
     std::shared_ptr<split_tunnel::DnsSplitTracker> tracker,

@@ -31,7 +31,7 @@ struct ConnectParameters {
 
 // The parts of a running tunnel that the DNS proxy needs.
 struct TunnelConnectionInfo {
-  std::vector<ip::Address> excluded_addresses;              // that stay outside whatever it learns
+  split_tunnel::IpRange fixed_addresses;  // that stay in or outside, whatever it learns
   std::unique_ptr<system_dns::SystemDnsWriter> dns_writer;  // null: the daemon writes itself
   std::unique_ptr<split_tunnel::RouteManager> route_manager;
 };

@@ -148,7 +148,7 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
                   parameters.attempt_context},
         .log_sender = parameters.dns_log_sender,
         .route_manager = std::move(parts_->tunnel_info.route_manager),
-        .excluded_addresses = parts_->tunnel_info.excluded_addresses,
+        .fixed_addresses = parts_->tunnel_info.fixed_addresses,
         .writer = std::move(writer),
     }));
     if (session_loss)

@@ -66,12 +66,11 @@ struct DnsSplitTracker::Findings {
 };
 
 DnsSplitTracker::DnsSplitTracker(const settings::SplitConfig& config, DynamicSplitTunnelCache cache,
-                                 std::vector<ip::Address> preallowed_addresses,
-                                 std::unique_ptr<RouteManager> route_manager)
+                                 IpRange fixed, std::unique_ptr<RouteManager> route_manager)
     : include_(config.mode == settings::SplitConfig::Include),
       hosts_(config),
       cache_(std::move(cache)),
-      preallowed_addresses_(std::move(preallowed_addresses)),
+      fixed_(std::move(fixed)),
       route_manager_(std::move(route_manager)) {
   TrackedAddress completed{.done = async::watch(true).receiver};
   for (const ip::Address& address : cache_.snapshot()) tracked_.emplace(address, completed);
@@ -103,6 +102,7 @@ error::IoResult<std::optional<PendingSplitUpdate>> DnsSplitTracker::check_split_
 
 error::IoResult<> DnsSplitTracker::add_host_locked(const std::string& name,
                                                    const ip::Address& address, Findings& findings) {
+  if (fixed_.contains(address)) return {};
   auto tracked = tracked_.find(address);
   if (!hosts_.matches(name)) {
     if (tracked != tracked_.end()) {
@@ -131,12 +131,7 @@ error::IoResult<> DnsSplitTracker::add_host_locked(const std::string& name,
 
 firewall::FirewallTransactionBuilder DnsSplitTracker::firewall_change(
     std::span<const ip::Address> addresses) const {
-  std::vector<ip::Network> hosts;
-  for (const ip::Address& address : addresses) {
-    if (include_ || std::ranges::count(preallowed_addresses_, address) == 0) {
-      hosts.emplace_back(address);
-    }
-  }
+  std::vector<ip::Network> hosts(addresses.begin(), addresses.end());
   firewall::FirewallTransactionBuilder change;
   return include_ ? change.add_dropped_subnets(hosts) : change.add_allowed_subnets(hosts);
 }

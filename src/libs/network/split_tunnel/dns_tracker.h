@@ -34,10 +34,9 @@ class HostMatcher {
 // has each routed once. Lives as long as one connection; for any thread.
 class DnsSplitTracker {
  public:
-  // The cache's addresses are routed already. `preallowed_addresses` have narrower firewall rules
-  // of their own, which no answer shall widen.
-  DnsSplitTracker(const settings::SplitConfig& config, DynamicSplitTunnelCache cache,
-                  std::vector<ip::Address> preallowed_addresses,
+  // The cache's addresses are routed already. No answer moves one of the `fixed` addresses or
+  // changes its firewall rules: it could else take the edge into its own tunnel.
+  DnsSplitTracker(const settings::SplitConfig& config, DynamicSplitTunnelCache cache, IpRange fixed,
                   std::unique_ptr<RouteManager> route_manager);
 
   // Asks for the routes of an answer's new addresses. Nothing when it has no address of a host.
@@ -63,7 +62,7 @@ class DnsSplitTracker {
   const bool include_;
   const HostMatcher hosts_;
   const DynamicSplitTunnelCache cache_;
-  const std::vector<ip::Address> preallowed_addresses_;
+  const IpRange fixed_;
 
   std::mutex mutex_;  // guards the two below
   std::unique_ptr<RouteManager> route_manager_;

@@ -47,7 +47,7 @@ struct Connection {
   explicit Connection(SplitConfig::Mode mode, DynamicSplitTunnelCache known = {})
       : cache(known),
         routes(std::make_shared<LiveSplitRoutes>(TunnelRouting{.mode = mode}, status->subscribe())),
-        tracker(hosts(mode, {"wiki.example"}), cache, {address("192.0.2.53")},
+        tracker(hosts(mode, {"wiki.example"}), cache, IpRange(fixed),
                 std::make_unique<NeRouteManager>(routes)) {
     firewall::FirewallTransactionBuilder()
         .start({}, firewall::CatchAllPolicy::Ignore)
@@ -68,6 +68,7 @@ struct Connection {
     co_await async::sleep(1s);
   }
 
+  const std::vector<ip::Network> fixed{network("192.0.2.53/32")};
   std::optional<async::WatchSender<RouteUpdateStatus>> status{RouteUpdateStatus()};
   firewall::TestFirewall firewall;
   DynamicSplitTunnelCache cache;
@@ -87,7 +88,7 @@ ASYNC_TEST(DnsSplitTracker, HoldsAnswersUntilRouteAndRuleAreInForce) {
   co_await async::sleep(1s);
   EXPECT_FALSE(first.ended() || second.ended());
   EXPECT_THAT(connection.routes->pending_update().routing.networks,
-              ElementsAre(network("192.0.2.53/32"), network("203.0.113.9/32")));
+              ElementsAre(network("203.0.113.9/32")));
 
   co_await connection.confirm_routes();
   EXPECT_TRUE(first.ended() && second.ended());
@@ -101,8 +102,10 @@ ASYNC_TEST(DnsSplitTracker, HoldsAnswersUntilRouteAndRuleAreInForce) {
   EXPECT_EQ(next.routes->pending_update().generation, 0);
 }
 
-ASYNC_TEST(DnsSplitTracker, IgnoresOtherNamesAndSurvivesCircles) {
+ASYNC_TEST(DnsSplitTracker, IgnoresFixedAddressesAndOtherNamesAndSurvivesCircles) {
   Connection connection(SplitConfig::Include);
+  const AnswerRecord as_the_edge{"wiki.example", address("192.0.2.53")};
+  EXPECT_FALSE(connection.tracker.check_split_tunnel(std::span(&as_the_edge, 1)).value());
   std::vector<AnswerRecord> records{{"a.example", std::string("a.example")},
                                     {"a.example", std::string("b.example")},
                                     {"b.example", std::string("a.example")},

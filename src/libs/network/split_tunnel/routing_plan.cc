@@ -41,9 +41,13 @@ TunnelRoutingPlan ConnectionRouting::plan(const TunnelRouting& routing,
   if (edge) plan.excluded_addrs.insert(plan.excluded_addrs.begin(), *edge);
 
   IpRange& range = plan.include_ranges;
-  for (const ip::Address& address : plan.excluded_addrs) range.remove(address);
+  for (const ip::Address& address : plan.excluded_addrs) {
+    range.remove(address);
+    plan.fixed_ranges.add(address);
+  }
   for (const ip::Address& address : joined({extra_included, fixed.anycast_includes})) {
     range.add(address);
+    plan.fixed_ranges.add(address);
   }
   if (lan.excluded) range.remove(*lan.excluded);
   LOG_TRACE("{}", range);

@@ -1,5 +1,7 @@
 #include "system_dns/dns_settings.h"
 
+#include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "error/try.h"
@@ -56,6 +58,14 @@ RestoreDNS with_what_is_still_owed(RestoreDNS backup) {
 
 std::string_view to_text(DnsRecoveryError) { return "FailedToSetDns"; }
 
+bool all_services_resolve_here(const network_info::NetworkInfo& info) {
+  auto current = network_info::backup_dns(network_info::services_of(info), {});
+  if (!current) return true;  // a later check will tell
+  return std::ranges::all_of(current->name_servers, [](const auto& service) {
+    return !service.second.empty() && without_vayl_stubs(service.second).empty();
+  });
+}
+
 std::expected<DnsSettings, DnsRecoveryError> DnsSettings::create(
     const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) {
   Services services = network_info::services_of(info);
@@ -71,22 +81,30 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::create(
 std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
     const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) && {
   DnsSettings settings = std::move(*this);
-  if (network_info::services_of(info) != settings.services_) {
-    settings.revert();
-    return create(info, search_domains);
-  }
-  // The search domains that the services have now are merged with the daemon's: no backup.
-  RestoreDNS current = TRY(or_failed(network_info::backup_dns(settings.services_, {})));
+  const Services services = network_info::services_of(info);
+  const RestoreDNS current = TRY(or_failed(network_info::backup_dns(services, search_domains)));
+
   RestoreDNS restore = *settings.restore_;
   for (const auto& [id, servers] : current.name_servers) {
     auto foreign = without_vayl_stubs(servers);
-    if (servers.empty() || !foreign.empty()) restore.name_servers[id] = std::move(foreign);
+    // A service that is new here may be one that an earlier restore has failed for.
+    bool has_none = settings.services_.contains(id) ? servers.empty()
+                                                    : !restore.name_servers.contains(id);
+    if (has_none || !foreign.empty()) restore.name_servers[id] = std::move(foreign);
   }
+  // The others' search domains are merged with the daemon's by now: no backup.
+  for (const auto& [id, domains] : current.search_domains)
+    if (!settings.services_.contains(id)) restore.search_domains.emplace(id, domains);
   if (restore != *settings.restore_) {
     write_backup(restore);
     settings.restore_ = std::move(restore);
   }
-  TRY(write_settings(settings.services_, search_domains));
+
+  const Services before = std::exchange(settings.services_, services);
+  TRY(write_settings(services, search_domains));
+  Services unused;
+  std::ranges::set_difference(before, services, std::inserter(unused, unused.end()));
+  settings.give_back(unused);
   return settings;
 }
 
@@ -98,6 +116,18 @@ DnsSettings::DnsSettings(DnsSettings&& other) noexcept
       restore_(std::exchange(other.restore_, std::nullopt)) {}
 
 DnsSettings::~DnsSettings() { revert(); }
+
+void DnsSettings::give_back(const Services& unused) {
+  if (unused.empty()) return;
+  RestoreDNS kept = *restore_, returned;
+  for (const network_info::ServiceId& id : unused) {
+    returned.name_servers.insert(kept.name_servers.extract(id));
+    returned.search_domains.insert(kept.search_domains.extract(id));
+  }
+  if (!returned.apply()) return;  // revert() tries again
+  write_backup(kept);
+  restore_ = std::move(kept);
+}
 
 void DnsSettings::revert() {
   auto restore = std::exchange(restore_, std::nullopt);

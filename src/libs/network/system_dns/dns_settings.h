@@ -11,6 +11,10 @@ namespace system_dns {
 enum class DnsRecoveryError { FailedToSetDns };
 std::string_view to_text(DnsRecoveryError error);
 
+// Whether each network service in use has the daemon's resolvers and no others. A snapshot does not
+// tell: it lists the servers of all services together. Blocks.
+bool all_services_resolve_here(const network_info::NetworkInfo& info);
+
 // While it lives, the network services in use resolve through the daemon. Whatever it is about to
 // overwrite is in the lock file first, and that goes only when all is back: the process may be
 // killed at any moment. There is one at a time. All of it blocks, its end too.
@@ -20,8 +24,9 @@ class DnsSettings {
   static std::expected<DnsSettings, DnsRecoveryError> create(
       const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains);
 
-  // Applies the settings again. Servers that somebody has configured meanwhile are those to put
-  // back from now on. After a failure all is put back.
+  // Applies the settings again, to the services that are in use now. Servers that somebody has
+  // configured meanwhile are those to put back from now on. A service that stays in use resolves
+  // through the daemon all the time. After a failure all is put back.
   std::expected<DnsSettings, DnsRecoveryError> update(
       const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) &&;
 
@@ -30,6 +35,7 @@ class DnsSettings {
 
  private:
   DnsSettings(std::set<network_info::ServiceId> services, network_info::RestoreDNS restore);
+  void give_back(const std::set<network_info::ServiceId>& unused);
   void revert();
 
   std::set<network_info::ServiceId> services_;

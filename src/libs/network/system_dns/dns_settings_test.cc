@@ -131,6 +131,7 @@ TEST(DnsSettings, AreRestoredExactlyWheneverTheProcessIsKilled) {
     auto created = DnsSettings::create(one, domains);
     auto widened = std::move(*created).update(both, domains);
     auto again = std::move(*widened).update(both, domains);
+    auto narrowed = std::move(*again).update(one, domains);
   };
   int changes = 0;
   for (; killed_after(changes, life); ++changes) {

@@ -49,8 +49,11 @@ struct Applied {
   }
 };
 
-bool is_in_place(const NetworkInfo& info) {
-  return !info.should_reapply(network_info::advertised_dns_targets);
+Task<bool> is_in_place(NetworkInfo info) {
+  if (info.should_reapply(network_info::advertised_dns_targets)) co_return false;
+  if (co_await async::blocking([info] { return all_services_resolve_here(info); })) co_return true;
+  LOG_WARN("A network service in use does not resolve through the daemon");
+  co_return false;
 }
 
 void record_duration(const char* status, async::Instant start) {
@@ -73,7 +76,7 @@ class DnsEnforcer::EnforcerTask {
 
   // Waits until the system shows the settings, and writes them again while it does not.
   Task<bool> apply_with_retries(NetworkInfoReceiver snapshots) {
-    if (is_in_place(snapshots.latest())) {
+    if (co_await is_in_place(snapshots.latest())) {
       LOG_INFO("DNS settings already applied");
       co_return true;
     }
@@ -88,7 +91,7 @@ class DnsEnforcer::EnforcerTask {
             .with("attempt", attempt);
       }
       std::ignore = co_await async::timeout(delay, snapshots.changed());
-      if (is_in_place(snapshots.latest())) {
+      if (co_await is_in_place(snapshots.latest())) {
         record_duration("success", start);
         LOG_INFO("DNS settings successfully applied");
         co_return true;
@@ -130,7 +133,7 @@ class DnsEnforcer::EnforcerTask {
   }
 
   Task<> reapply(network_info::NetworkChanges changes) {
-    if (is_in_place(changes.to)) co_return;
+    if (co_await is_in_place(changes.to)) co_return;
     LOG_WARN("Reapplying DNS settings. Is something else fighting us?")
         .with("changes", changes)
         .with("new_info.setup_dns", changes.to.setup_dns);

@@ -1,5 +1,6 @@
 #include "dns_proxy/fallback.h"
 
+#include <algorithm>
 #include <map>
 
 #include "dns_proxy/answers.h"
@@ -67,16 +68,31 @@ std::vector<FallbackRule> build_fallback_rules(const std::vector<FallbackDomain>
     if (!servers) continue;
     if (!clients.contains(*servers))
       clients.emplace(*servers, new_specific_fallback(*servers, hosts));
-    rules.back().target = FallbackRule::Specific{clients.at(*servers)};
+    rules.back().target = FallbackRule::Specific{*servers, clients.at(*servers)};
   }
   return rules;
 }
 
 std::optional<Task<FallbackOutcome>> FallbackBehavior::maybe_resolve_with_fallback(
     const dns::Message& request) const {
-  for (const FallbackRule& rule : rules_)
-    if (rule.domain.covers(request.questions.front().name)) return follow(&rule, &request);
+  if (const FallbackRule* rule = rule_for(request.questions.front().name))
+    return follow(rule, &request);
   return std::nullopt;
+}
+
+bool FallbackBehavior::share_servers(const dns::Name& one, const dns::Name& other) const {
+  const FallbackRule *first = rule_for(one), *second = rule_for(other);
+  if (first == second || !first || !second) return first == second;
+  const auto* servers = std::get_if<FallbackRule::Specific>(&first->target);
+  const auto* others = std::get_if<FallbackRule::Specific>(&second->target);
+  if (servers && others) return servers->servers == others->servers;
+  return std::holds_alternative<FallbackRule::Default>(first->target) &&
+         std::holds_alternative<FallbackRule::Default>(second->target);
+}
+
+const FallbackRule* FallbackBehavior::rule_for(const dns::Name& name) const {
+  auto rule = std::ranges::find_if(rules_, [&](auto& each) { return each.domain.covers(name); });
+  return rule == rules_.end() ? nullptr : &*rule;
 }
 
 Task<FallbackOutcome> FallbackBehavior::follow(const FallbackRule* rule,

@@ -29,6 +29,7 @@ using DefaultClientSlot = async::RwLock<std::optional<DefaultFallbackClient>>;
 struct FallbackRule {
   struct Default {};
   struct Specific {
+    std::vector<ip::Address> servers;
     dns_resolver::Resolver client;
   };
   struct ExplicitNxdomain {};
@@ -57,7 +58,11 @@ class FallbackBehavior {
   std::optional<async::Task<FallbackOutcome>> maybe_resolve_with_fallback(
       const dns::Message& request) const;
 
+  // Whether queries for both names go to the same servers.
+  bool share_servers(const dns::Name& one, const dns::Name& other) const;
+
  private:
+  const FallbackRule* rule_for(const dns::Name& name) const;  // null: the primary upstream
   async::Task<FallbackOutcome> follow(const FallbackRule* rule, const dns::Message* request) const;
   async::Task<FallbackOutcome> ask_default(const dns::Message* request) const;
 

@@ -48,7 +48,11 @@ Task<Message> DnsProxy::handle_request(Message request) const {
   StatisticsRecorder::histogram_with_labels(DnsProxyStats::doh_avg_ms, statistics_component, labels)
       .record(static_cast<double>(elapsed / 1ms));
   if (parts_.answer_hook) {
-    if (auto routing = parts_.answer_hook(outcome.result)) co_await *std::move(routing);
+    auto speaks_for = [&](const dns::Name& name) {
+      return outcome.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary ||
+             parts_.fallback.share_servers(request.questions.front().name, name);
+    };
+    if (auto routing = parts_.answer_hook(outcome.result, speaks_for)) co_await *std::move(routing);
   }
 
   if (!outcome.result) {

@@ -10,10 +10,15 @@
 
 namespace dns_proxy {
 
+// Whether an answer may be believed about a name. The primary upstream's may about all. Those of a
+// fallback come from whoever runs the network, and count only for names that it is asked for.
+using SpeaksFor = std::function<bool(const dns::Name&)>;
+
 // Sees the result of every resolution, on any thread. The client gets its answer only when the
 // task that this returns has ended: by then the addresses in it are routed as they should be.
-using AnswerHook =
-    std::function<std::optional<async::Task<>>(const dns_resolver::Result<dns_resolver::Lookup>&)>;
+// `speaks_for` lasts until the hook returns.
+using AnswerHook = std::function<std::optional<async::Task<>>(
+    const dns_resolver::Result<dns_resolver::Lookup>& result, const SpeaksFor& speaks_for)>;
 
 // Turns a query into its answer: by a fallback rule if one covers the name, else through the
 // primary upstream. Nothing in it changes, so any number of tasks may use it.

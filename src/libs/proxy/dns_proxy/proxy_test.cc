@@ -143,9 +143,23 @@ Task<> route_slowly(std::optional<ip::Address> address, std::optional<ip::Addres
 
 ASYNC_TEST_ON_THREADS(DnsProxy, AnswersOnlyAfterTheHooksTaskHasEnded) {
   std::optional<ip::Address> routed;
-  Bench bench([&](auto& result) { return route_slowly(result->answers.at(0).address(), &routed); });
+  Bench bench(
+      [&](auto& result, auto&) { return route_slowly(result->answers.at(0).address(), &routed); });
   Message response = co_await bench.proxy.handle_request(query("a."));
   EXPECT_EQ(routed, response.answers.at(0).address().value());
+}
+
+ASYNC_TEST_ON_THREADS(DnsProxy, LetsAFallbackSpeakOnlyForTheNamesThatItIsAskedFor) {
+  std::string believed;
+  Bench bench([&](auto&, auto& speaks_for) -> std::optional<Task<>> {
+    for (auto text : {"b.corp.", "1.0.0.10.in-addr.arpa.", "bank.example."})
+      believed += speaks_for(name(text)) ? '1' : '0';
+    return std::nullopt;
+  });
+  co_await bench.ask(query("a.corp."));
+  EXPECT_EQ(std::exchange(believed, ""), "110");
+  co_await bench.ask(query("a.example."));
+  EXPECT_EQ(believed, "111");
 }
 
 }  // namespace
