@@ -23,7 +23,6 @@ using Expiry = error::Result<timing::DateTime>;  // of the identity that the key
 
 constexpr auto retry_period = 5s;
 constexpr auto renew_ahead = 120s;
-constexpr auto look_period = 60s;
 
 bool awaits_logon(const error::Error& error) {
   const auto* of_store = error.as<X509CertError>();
@@ -86,35 +85,36 @@ Task<Expiry> find_or_make_identity(std::shared_ptr<const Registration> registrat
   co_return co_await rotate_identity(registration);
 }
 
-// The calendar decides, as it does for the certificate: it goes on while the Mac sleeps, unlike the
-// clock of the tasks, and it may be set. So it is looked at again and again.
-Task<> wait_until_due(timing::DateTime expiry) {
-  co_await async::sleep(retry_period);
-  for (;;) {
-    const timing::WallTime ahead = async::wall_now() + renew_ahead;
-    if (expiry.time() <= ahead) co_return;
-    co_await async::sleep(std::min<async::Duration>(expiry.time() - ahead, look_period));
+// Reads the calendar again every minute: timers stand still while the system sleeps, and anybody
+// may set the date.
+Task<> wait_for_renewal(timing::DateTime expiry) {
+  auto is_due = [expiry] { return expiry.time() < async::wall_now() + renew_ahead; };
+  if (is_due()) co_return co_await async::sleep(retry_period);
+  while (!is_due()) {
+    async::Duration left = expiry.time() - async::wall_now() - renew_ahead;
+    co_await async::sleep(std::clamp<async::Duration>(left, 1s, 1min));
   }
 }
 
-Task<VaylRuntimeError> maintain_mtls_identity(timing::DateTime expiry,
+Task<VaylRuntimeError> maintain_mtls_identity(timing::DateTime first_expiry,
                                               std::weak_ptr<const Registration> registration,
                                               daemon_status::ConnectingStatusUpdater status) {
+  co_await wait_for_renewal(first_expiry);
   while (true) {
-    co_await wait_until_due(expiry);
     auto current = registration.lock();
     if (!current) co_return VaylRuntimeError{VaylRuntimeError::UnableToUpdateMtlsStatus};
 
     status.advance_stage(daemon_status::EnsuringMtlsIdentity{});
-    Expiry renewed = co_await rotate_identity(std::move(current));
-    if (renewed) {
-      LOG_INFO("Rotated device-posture-only identities.").with("not_after", *renewed);
+    Expiry expiry = co_await rotate_identity(std::move(current));
+    if (expiry) {
+      LOG_INFO("Rotated device-posture-only identities.").with("not_after", *expiry);
       status.connected(std::nullopt);
-      expiry = *renewed;
-    } else if (awaits_logon(renewed.error())) {
+      co_await wait_for_renewal(*expiry);
+    } else if (awaits_logon(expiry.error())) {
       LOG_DEBUG("Failed to rotate identity, retrying in {}s", retry_period.count());
+      co_await async::sleep(retry_period);
     } else {
-      LOG_ERROR("Failed to rotate identity").with("error", renewed.error());
+      LOG_ERROR("Failed to rotate identity").with("error", expiry.error());
       co_return VaylRuntimeError{VaylRuntimeError::UnableToUpdateMtlsIdentitity};
     }
   }
