@@ -315,7 +315,7 @@ FlowStatistics Connection::flow_stats() const {
   FlowStatistics stats{.rx_data = streams.rx_data(),
                        .rx_data_consumed = streams.flow().consumed(),
                        .max_rx_data = streams.flow().max_data(),
-                       .max_rx_data_next = streams.flow().max_data_next(),
+                       .max_rx_data_next = streams.flow().max_data_next(streams.unread()),
                        .flow_control_window = streams.flow().window(),
                        .tx_data = streams.tx_data(),
                        .max_tx_data = streams.max_tx_data(),

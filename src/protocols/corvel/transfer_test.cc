@@ -252,6 +252,18 @@ TEST(Transfer, StreamsBeyondTheFirstLimitOpenAsOthersEnd) {
   EXPECT_GT(link.server().stats().streams_blocked_uni_received, 0);
 }
 
+TEST(Transfer, AStreamThatNobodyReadsHoldsUpNoOther) {
+  TestLink link = link_with([](Config& config) {
+    config.set_initial_max_data(150'000);
+    config.set_initial_max_stream_data_uni(100'000);
+  });
+  ASSERT_TRUE(link.handshake());
+  Transfer ignored(3, 200'000), other(7, 1'000'000);
+  EXPECT_FALSE(link.run_until([&] { return ignored.advance(link.server(), link.server()); }, 1s));
+  EXPECT_EQ(link.client().stream_readable_size(3), 100'000);
+  EXPECT_TRUE(download(link, other, 60s));
+}
+
 TEST(Transfer, AnEndThatTravelsAloneIsSentAgainWhenLost) {
   TestLink link;
   ASSERT_TRUE(link.handshake());

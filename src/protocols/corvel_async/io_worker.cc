@@ -17,6 +17,9 @@ constexpr std::size_t max_received_size = 1500;
 constexpr std::size_t max_run_size = 65'507;  // the largest UDP payload
 // After so many, acknowledgements that have come meanwhile are read first.
 constexpr std::size_t max_packets_per_pass = 128;
+// An interface whose queue is full has room again in a moment, unless it is stuck.
+constexpr int max_waits_for_buffers = 100;
+constexpr Duration wait_for_buffers = 10us;
 
 double seconds(Duration duration) { return std::chrono::duration<double>(duration).count(); }
 
@@ -271,12 +274,15 @@ corvel::Result<bool> IoWorker::gather_data_from_corvel_conn(Instant now) {
   return true;
 }
 
-// False when the socket is full. What it refuses is lost like any other packet.
+// False when the socket or the interface is full. What is refused is lost like any other packet.
 bool IoWorker::try_flush() {
   while (!outgoing_.empty()) {
     auto sent = outgoing_.try_send(socket_);
-    if (!sent && sent.error() == std::errc::operation_would_block) return false;
-    if (!sent) on_send_error(sent.error());
+    if (sent) continue;
+    if (sent.error() == std::errc::operation_would_block ||
+        sent.error() == std::errc::no_buffer_space)
+      return false;
+    on_send_error(sent.error());
   }
   return true;
 }
@@ -284,9 +290,16 @@ bool IoWorker::try_flush() {
 async::Task<> IoWorker::flush_buffer_to_socket() {
   Metrics::get().write_errors.with({"wouldblock"}).increment();
   Instant start = async::now();
-  while (!outgoing_.empty()) {
-    if (auto sent = co_await async::send_batch(socket_, outgoing_); !sent)
-      on_send_error(sent.error());
+  for (int waits = 0; !outgoing_.empty();) {
+    auto sent = co_await async::send_batch(socket_, outgoing_);
+    if (sent) continue;
+    bool is_full = sent.error() == std::errc::no_buffer_space;
+    if (is_full && waits++ < max_waits_for_buffers) {
+      co_await async::sleep(wait_for_buffers);
+      continue;
+    }
+    on_send_error(sent.error());
+    if (is_full) outgoing_.clear();  // it keeps what has found no buffers
   }
   Metrics::get().send_to_wouldblock_duration_s.observe(seconds(async::now() - start));
 }

@@ -92,6 +92,7 @@ class Streams {
   const StreamMap& map() const { return map_; }
   const FlowControl& flow() const { return flow_; }
   std::uint64_t rx_data() const { return rx_data_; }
+  std::uint64_t unread() const { return rx_data_ - flow_.consumed(); }
   std::uint64_t tx_data() const { return tx_data_; }
   std::uint64_t max_tx_data() const { return max_tx_data_; }
   std::uint64_t tx_buffered() const { return tx_buffered_; }

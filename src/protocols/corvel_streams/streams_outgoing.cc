@@ -32,7 +32,7 @@ bool Streams::has_control_frames(Instant now) const {
     const StreamCounts& counts = map_.counts(kind);
     if (counts.should_send_max_streams() || counts.should_send_streams_blocked()) return true;
   }
-  return flow_.should_update() || max_data_wanted_ || max_data_repeat_wanted_ ||
+  return flow_.should_update(unread()) || max_data_wanted_ || max_data_repeat_wanted_ ||
          data_blocked_is_due(now) || !window_update_ids_.empty() || !stop_requests_.empty() ||
          !reset_requests_.empty() || !blocked_limits_.empty();
 }
@@ -89,11 +89,11 @@ void Streams::place_window_updates(FrameSink& sink, Instant now, Duration rtt) {
 }
 
 void Streams::place_max_data(FrameSink& sink, Instant now, Duration rtt) {
-  if (max_data_wanted_ || flow_.should_update()) {
+  if (max_data_wanted_ || flow_.should_update(unread())) {
     FlowControl tuned = flow_;
-    if (tuned.should_update()) tuned.autotune_window(now, rtt);
-    if (sink.place(frame::MaxData{tuned.max_data_next()})) {
-      tuned.on_update_sent(now);
+    if (tuned.should_update(unread())) tuned.autotune_window(now, rtt);
+    if (sink.place(frame::MaxData{tuned.max_data_next(unread())})) {
+      tuned.on_update_sent(now, unread());
       flow_ = tuned;
       max_data_wanted_ = max_data_repeat_wanted_ = false;
     }

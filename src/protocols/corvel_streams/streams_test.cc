@@ -188,6 +188,19 @@ TEST_F(ClientStreams, TogetherTheyAreHeldToTheConnectionsCredit) {
   EXPECT_EQ(streams_.on_frame(frame::ResetStream{15, 0, 1}), fail(Error::FlowControl));
 }
 
+TEST_F(ClientStreams, ThoseThatNobodyReadsLeaveCreditToTheOthersUpToTheCeiling) {
+  auto receive_on = [&](std::uint64_t id) {
+    EXPECT_TRUE(streams_.on_frame(frame::Stream{id, 0, bytes(1000), false}));
+    return control_frames();
+  };
+  EXPECT_THAT(receive_on(3), IsEmpty());
+  EXPECT_THAT(receive_on(7), ElementsAre("MAX_DATA max=5000"));
+  EXPECT_THAT(receive_on(11), IsEmpty());
+  EXPECT_THAT(receive_on(15), IsEmpty());
+  ASSERT_EQ(streams_.recv(3, nullptr, 400), Read{400});
+  EXPECT_THAT(control_frames(), ElementsAre("MAX_DATA max=5400"));
+}
+
 TEST_F(ClientStreams, NoFactorLiftsThePeersLimit) {
   Streams scaled(pool_, {.send_capacity_scale = 2.5}, params_);
   scaled.set_peer_params(params_);

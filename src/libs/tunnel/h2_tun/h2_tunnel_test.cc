@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "async/socket.h"
 #include "async/testing.h"
 #include "h2_tun/dialer.h"
 #include "masque_testing/device.h"
@@ -28,6 +29,15 @@ ASYNC_TEST(Http2Tunnel, TakesNoOtherStatusThan200) {
     link.edge->answer = [status](auto) { return BareEdge::Answer{status}; };
     EXPECT_THAT(co_await link.connect(), StartsWith("Failed to upgrade connection"));
   }
+}
+
+ASYNC_TEST(Http2Tunnel, GivesUpOnWhoTakesTheHelloAndSaysNothing) {
+  Link link(dialer());
+  auto silent = async::TcpListener::bind({{127, 0, 0, 1}, 0}).value();
+  link.attempt.peer = async::local_address(silent.descriptor()).value();
+  auto start = async::now();
+  EXPECT_EQ(co_await link.connect(), "Happy eyeballs handshake timed out");
+  EXPECT_LT(async::now() - start, 1min);
 }
 
 ASYNC_TEST(Http2Tunnel, PassesOverOtherCapsulesAndFailsAtAnEmptyOne) {
