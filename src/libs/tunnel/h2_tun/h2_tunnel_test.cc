@@ -30,6 +30,16 @@ ASYNC_TEST(Http2Tunnel, TakesNoOtherStatusThan200) {
   }
 }
 
+ASYNC_TEST(Http2Tunnel, IsGivenUpWhenTheEdgeHangs) {
+  Link link(dialer());
+  link.edge->answer = [](auto) { return BareEdge::Answer{0}; };
+  EXPECT_EQ(co_await link.connect(), "Happy eyeballs handshake timed out");
+
+  auto never_accepts = async::TcpListener::bind({{127, 0, 0, 1}, 0}).value();
+  link.attempt.peer = async::local_address(never_accepts.descriptor()).value();
+  EXPECT_EQ(co_await link.connect(), "Happy eyeballs handshake timed out");
+}
+
 ASYNC_TEST(Http2Tunnel, PassesOverOtherCapsulesAndFailsAtAnEmptyOne) {
   Link link(dialer());
   link.edge->answer = [](auto) {
