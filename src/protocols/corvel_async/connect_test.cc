@@ -1,6 +1,7 @@
 #include "corvel_async/connect.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 
 #include "async/socket.h"
 #include "async/testing.h"
@@ -9,6 +10,8 @@
 #include "events/capture.h"
 #include "http3_testing/client.h"
 #include "http3_testing/test_server.h"
+#include "platform/socket_options.h"
+#include "platform/temporary_network.h"
 
 namespace corvel_async {
 namespace {
@@ -67,6 +70,23 @@ ASYNC_TEST(Connect, ASilentPeerTimesOutAndItsRequestsAreAnswered) {
                 .to_text(),
             "handshake timeout expired");
   EXPECT_EQ((async::now() - start) / 1s, 59);
+}
+
+async::Task<> connect_without_buffers() {
+  async::UdpSocket peer = loopback_socket(), socket = loopback_socket(address_of(peer));
+  // Otherwise Linux keeps to itself that it has no room for a packet.
+  platform::set_option(socket.descriptor().get(), IPPROTO_IP, IP_RECVERR, 1).value();
+  auto failed = co_await connect_with_config(std::move(socket), "localhost",
+                                             {.settings = {.handshake_timeout = 3s}},
+                                             H3Controller::create().driver);
+  EXPECT_EQ(failed.error().to_text(), "handshake timeout expired");
+}
+
+TEST(Connect, DoesNotWaitForTheSystemToHaveBuffers) {
+  platform::TemporaryNetwork network;
+  if (!network) GTEST_SKIP() << "making a network needs root's rights";
+  network.run("tc qdisc add dev lo root pfifo limit 0");
+  async::Runtime({.test_clock = true}).block_on(connect_without_buffers());
 }
 
 ASYNC_TEST_ON_THREADS(Connect, AFailedHandshakeSaysWhy) {

@@ -292,6 +292,9 @@ async::Task<> IoWorker::flush_buffer_to_socket() {
 }
 
 void IoWorker::on_send_error(std::error_code error) {
+  // The batch keeps its packets then, and trying again until there are buffers would hold up
+  // everything on this thread.
+  if (error == std::errc::no_buffer_space) outgoing_.clear();
   if (bandwidth_) return Metrics::get().write_errors.with({"err"}).increment();
   LOG_ERROR("error sending client Initial packets to peer")
       .with("error", error::IoError(error))
