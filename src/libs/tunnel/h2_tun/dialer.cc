@@ -55,7 +55,10 @@ class ReachedOverTcp final : public edge_dialer::ReachedEdge {
         .with("tcp_local_addr", connection_->tcp_local_addr);
     attempt_.report_establishing();
     auto request = CO_TRY(masque::connect_ip_request(http::Version::http_2, attempt_.settings));
-    auto response = co_await connection_->http.send(std::move(request));
+    auto answered = co_await async::timeout(edge_dialer::answer_timeout,
+                                            connection_->http.send(std::move(request)));
+    if (!answered) co_return std::unexpected(Failure{Failure::TimedOut});
+    auto& response = *answered;
     if (!response) co_return fail(Failure::FailedToEstablishTunnel, response.error());
     if (masque::connect_response_rejects_vnet(*response))
       co_return std::unexpected(Failure{Failure::VnetRejected});
@@ -95,10 +98,13 @@ async::Task<EstablishmentResult<tls::Stream>> shake_hands(masque::ClientCertific
   LOG_DEBUG("Connecting to edge").with("sni", hook.sni());
   auto name = tls::ServerName::from_text(hook.sni());
   if (!name) co_return fail(Failure::Connect, name.error());
-  auto stream = co_await tls::Stream::connect(tls::ClientConfig(*std::move(context)), *name,
-                                              std::make_unique<async::TcpStream>(std::move(tcp)));
-  if (!stream) co_return fail(Failure::Connect, stream.error());
-  co_return *std::move(stream);
+  auto stream = co_await async::timeout(
+      edge_dialer::answer_timeout,
+      tls::Stream::connect(tls::ClientConfig(*std::move(context)), *name,
+                           std::make_unique<async::TcpStream>(std::move(tcp))));
+  if (!stream) co_return std::unexpected(Failure{Failure::TimedOut});
+  if (!*stream) co_return fail(Failure::Connect, stream->error());
+  co_return **std::move(stream);
 }
 
 class H2Dialer final : public edge_dialer::Dialer {

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "async/socket.h"
 #include "async/testing.h"
 #include "h2_tun/dialer.h"
 #include "masque_testing/device.h"
@@ -31,13 +30,14 @@ ASYNC_TEST(Http2Tunnel, TakesNoOtherStatusThan200) {
   }
 }
 
-ASYNC_TEST(Http2Tunnel, GivesUpOnWhoTakesTheHelloAndSaysNothing) {
+ASYNC_TEST(Http2Tunnel, IsGivenUpWhenTheEdgeHangs) {
   Link link(dialer());
-  auto silent = async::TcpListener::bind({{127, 0, 0, 1}, 0}).value();
-  link.attempt.peer = async::local_address(silent.descriptor()).value();
-  auto start = async::now();
+  link.edge->answer = [](auto) { return BareEdge::Answer{0}; };
   EXPECT_EQ(co_await link.connect(), "Happy eyeballs handshake timed out");
-  EXPECT_LT(async::now() - start, 1min);
+
+  auto never_accepts = async::TcpListener::bind({{127, 0, 0, 1}, 0}).value();
+  link.attempt.peer = async::local_address(never_accepts.descriptor()).value();
+  EXPECT_EQ(co_await link.connect(), "Happy eyeballs handshake timed out");
 }
 
 ASYNC_TEST(Http2Tunnel, PassesOverOtherCapsulesAndFailsAtAnEmptyOne) {

@@ -40,7 +40,10 @@ class ReachedOverQuic final : public edge_dialer::ReachedEdge {
         .with("endpoint", attempt_.peer);
     attempt_.report_establishing();
     auto request = CO_TRY(masque::connect_ip_request(http::Version::http_3, attempt_.settings));
-    auto response = co_await connection_.guard->sender().send_request(std::move(request));
+    auto answered = co_await async::timeout(
+        edge_dialer::answer_timeout, connection_.guard->sender().send_request(std::move(request)));
+    if (!answered) co_return std::unexpected(Failure{Failure::TimedOut});
+    auto& response = *answered;
     if (!response)
       co_return fail(Failure::FailedToEstablishTunnel, {IoKind::other, response.error()});
     if (masque::connect_response_rejects_vnet(*response))

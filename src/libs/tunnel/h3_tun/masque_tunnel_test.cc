@@ -41,6 +41,12 @@ ASYNC_TEST(Http3Tunnel, TakesEverySuccessAndNothingElse) {
   }
 }
 
+ASYNC_TEST(Http3Tunnel, IsGivenUpWhenTheEdgeOnlyKeepsTheConnectionAlive) {
+  Link link(dialer());
+  link.edge->answer = [](auto) { return BareEdge::Answer{0}; };
+  EXPECT_EQ(co_await link.connect(), "Happy eyeballs handshake timed out");
+}
+
 ASYNC_TEST(Http3Tunnel, StaysAliveWithoutTrafficAndSaysFarewell) {
   Link link(dialer());
   CO_ASSERT(co_await link.connect() == "connected");
