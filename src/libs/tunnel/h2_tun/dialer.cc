@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "async/socket.h"
-#include "async/time.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
@@ -35,10 +34,6 @@ std::unexpected<Failure> fail(Failure::Kind kind, error::Error cause) {
 UnarmedTimeout take_idle_timeout(const edge_dialer::TunnelConnectionSettings& settings) {
   return edge_dialer::get_timeout_unarmed(edge_dialer::IdleProtocol::H2, std::nullopt,
                                           settings.idle_timeout);
-}
-
-edge_dialer::TcpKeepaliveConfig keepalive_for(const UnarmedTimeout& idle) {
-  return {.time = idle.timeout.effective(), .interval = std::chrono::seconds(2), .retries = 5};
 }
 
 class ReachedOverTcp final : public edge_dialer::ReachedEdge {
@@ -135,7 +130,8 @@ class H2Dialer final : public edge_dialer::Dialer {
     if (settings.idle_timeout.strategy == edge_dialer::IdleTimeoutUpdateStrategy::Fixed)
       return std::nullopt;
     UnarmedTimeout idle = take_idle_timeout(settings);
-    edge_dialer::TcpKeepaliveConfig keepalive = keepalive_for(idle);
+    edge_dialer::TcpKeepaliveConfig keepalive{
+        .time = idle.timeout.effective(), .interval = std::chrono::seconds(2), .retries = 5};
     LOG_DEBUG("H2 keepalive override").with("timeout", idle).with("keepalive", keepalive);
     return edge_dialer::KeepaliveOverride{keepalive, idle};
   }
@@ -154,12 +150,7 @@ class H2Dialer final : public edge_dialer::Dialer {
 
     auto hook =
         CO_TRY(masque::ClientCertificateHook::create(*attempt.registration, attempt.settings));
-    // Keep-alive does not notice a middlebox that answers in place of the edge and swallows the
-    // hello. Many do so only with the large one of a post-quantum handshake.
-    auto shaken = co_await async::timeout(keepalive_for(idle).tcp_timeout(),
-                                          shake_hands(hook, std::move(tcp)));
-    if (!shaken) co_return std::unexpected(Failure{Failure::TimedOut});
-    auto stream = std::make_unique<tls::Stream>(CO_TRY(*std::move(shaken)));
+    auto stream = std::make_unique<tls::Stream>(CO_TRY(co_await shake_hands(hook, std::move(tcp))));
     LOG_DEBUG("Sending handshake");
     auto connection = std::make_unique<H2EdgeConnection>(
         http2::Connection::start(std::move(stream), http2_config), hook.tls_info(), *local,

@@ -33,7 +33,7 @@ Task<SearchResult> happy_eyeballs_with_retry(Search search) {
       .with("protocol", search.dialer->name())
       .with("pq", search.attempt.settings.post_quantum.use_post_quantum_for_connection);
   Winner winner = CO_TRY(co_await happy_eyeballs_barebones_with_retry(std::move(search)));
-  auto upgraded = co_await upgrade(winner.edge.get());
+  auto upgraded = co_await winner.edge->upgrade();
   if (upgraded) co_return winner;
   LOG_ERROR("Initial connection successful but failed to complete connection")
       .with("err", upgraded.error().to_debug());
@@ -161,7 +161,7 @@ Task<EdgeConnector::Made> EdgeConnector::race_protocols(Stage stage,
   log_winner(branch, race.empty(), delay);
 
   record_protocol(*branch.result->dialer);
-  if (auto upgraded = co_await upgrade(branch.result->edge.get()); !upgraded)
+  if (auto upgraded = co_await branch.result->edge->upgrade(); !upgraded)
     co_return failed(upgraded.error());
   co_return co_await TunnelConnection::finish(*std::move(branch.result), std::move(parameters));
 }

@@ -99,18 +99,6 @@ ASYNC_TEST(HappyEyeballs, LetsTheAddressesOfTheLastConnectionGoFirst) {
   EXPECT_THAT(edge.handshakes, ElementsAre("v6:1 at 0", "v4:1 at 50"));
 }
 
-ASYNC_TEST(HappyEyeballs, GiveUpOnAnEdgeThatNeverOpensTheTunnel) {
-  FakeDialer edge, other;
-  edge.answers = {{"v4:1", {1ms}}};
-  edge.ignores_upgrade = true;
-  for (const FakeDialer* second : {static_cast<FakeDialer*>(nullptr), &other}) {
-    auto start = async::now();
-    EXPECT_EQ(co_await connect({&edge, second}, FakeDialer::inputs(1)),
-              "HappyEyeballs(TimedOut), a timeout");
-    EXPECT_LT(async::now() - start, 1min);
-  }
-}
-
 // ---- Post-quantum ----
 
 ASYNC_TEST(PostQuantum, IsGivenUpOnlyWhereThatIsAllowed) {

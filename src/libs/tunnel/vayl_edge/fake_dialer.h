@@ -38,7 +38,6 @@ class FakeDialer final : public edge_dialer::Dialer {
   std::map<std::string, Answer> answers;  // "v4:1", and "v4:1 pq" for post-quantum handshakes
   std::optional<async::Duration> stagger;
   std::optional<Refusal::Kind> refuses_upgrade;
-  bool ignores_upgrade = false;
   std::string metal = "1f1";
 
   // ---- What it has seen ----
@@ -89,7 +88,6 @@ class FakeDialer final : public edge_dialer::Dialer {
   struct Edge : edge_dialer::ReachedEdge {
     explicit Edge(const FakeDialer& dialer) : dialer(dialer) {}
     async::Task<tunnel_protocol::EstablishmentResult<>> upgrade() override {
-      if (dialer.ignores_upgrade) co_await async::sleep(std::chrono::hours(1));
       if (dialer.refuses_upgrade) co_return std::unexpected(Refusal{*dialer.refuses_upgrade});
       co_return {};
     }

@@ -23,8 +23,6 @@ using Connected = edge_dialer::Connected<edge_dialer::EdgeSocket>;
 
 // The head start of the one attempt that has the addresses of the connection before.
 constexpr auto source_address_hold_back = 50ms;
-// Pings and keep-alive show that the edge is there, but not that it will ever open the tunnel.
-constexpr auto longest_upgrade = 15s;
 
 // ---- An address ----
 
@@ -130,12 +128,6 @@ RetryPolicy retry_policy(connect_attempt::ConnectAttemptStage stage) {
       break;
   }
   return {1, 1s};
-}
-
-Task<EstablishmentResult<>> upgrade(edge_dialer::ReachedEdge* edge) {
-  auto upgraded = co_await async::timeout(longest_upgrade, edge->upgrade());
-  if (!upgraded) co_return std::unexpected(Failure{Failure::TimedOut});
-  co_return *std::move(upgraded);
 }
 
 Task<SearchResult> perform_happy_eyeballs_connection(const Dialer* dialer, Attempt attempt) {

@@ -39,9 +39,6 @@ RetryPolicy retry_policy(connect_attempt::ConnectAttemptStage stage);
 // race.
 async::Task<SearchResult> happy_eyeballs_barebones_with_retry(Search search);
 
-// Asks the edge for the tunnel, and gives up with TimedOut on one that does not answer.
-async::Task<tunnel_protocol::EstablishmentResult<>> upgrade(edge_dialer::ReachedEdge* edge);
-
 async::Task<SearchResult> perform_happy_eyeballs_connection(const edge_dialer::Dialer* dialer,
                                                             edge_dialer::Attempt attempt);
 

@@ -137,7 +137,7 @@ Task<Result<std::unique_ptr<TunnelConnection::Inner>>> TunnelConnection::connect
                                .cached = parameters_.settings.connection_id_cache.get(key)};
   auto winner = co_await perform_happy_eyeballs_connection(&dialer_, std::move(attempt));
   if (!winner) co_return std::unexpected(Failure{Failure::HappyEyeballs, winner.error()});
-  if (auto upgraded = co_await upgrade(winner->edge.get()); !upgraded)
+  if (auto upgraded = co_await winner->edge->upgrade(); !upgraded)
     co_return std::unexpected(Failure{Failure::HappyEyeballs, upgraded.error()});
   auto finished = CO_TRY(co_await winner->edge->finish(parameters_.connection_changed));
   co_return std::make_unique<Inner>(std::move(finished));
