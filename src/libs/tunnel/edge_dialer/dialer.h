@@ -30,7 +30,7 @@ using Endpoints = std::vector<registration::VaylSocketAddrPair>;
 
 // The longest that a dialer waits for one answer of an edge that it has reached. A server that
 // hangs may keep its connections alive, and would hold up the search for another for ever.
-inline constexpr async::Duration answer_timeout = std::chrono::seconds(30);
+inline constexpr async::Duration answer_timeout = std::chrono::seconds(15);
 
 // One attempt to reach one address of the edge.
 struct Attempt {
