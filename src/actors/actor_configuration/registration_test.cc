@@ -628,7 +628,8 @@ ASYNC_TEST(StartUp, RevivesNoRegistrationThatHasBeenDeletedMeanwhile) {
   TestDevice device;
   auto stored = registration_with("acme");
   auto late = co_await start_without_config(&device, stored);
-  EXPECT_EQ(co_await device.status_of(request::ResetSettings{}), "Success");
+  auto by_root = co_await bus::ask(ConfigRequest<request::ResetSettings>{{}, false}, 1h);
+  EXPECT_TRUE(by_root.value().is_success());
   answer(std::move(late), response_for(stored));
   co_await settle();
   EXPECT_TRUE(is<Missing>(device));
