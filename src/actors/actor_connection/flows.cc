@@ -18,6 +18,13 @@ namespace {
 
 std::int64_t in_milliseconds(async::Duration duration) { return duration / 1ms; }
 
+// Whether a start fails so when its network goes meanwhile.
+bool is_how_a_lost_network_shows(const ConnectionStartupFailure& failure) {
+  return std::holds_alternative<HappyEyeballsFailed>(failure) ||
+         std::holds_alternative<ConnectivityCheckFailed>(failure) ||
+         std::holds_alternative<CaptivePortalTimedOut>(failure);
+}
+
 }  // namespace
 
 // ---- Connecting ----
@@ -123,6 +130,7 @@ Task<bool> ConnectionRunLoop::install_connection() {
   };
   if (!controller_.set_connection(*host_, std::move(order))) co_return false;
   status_receiver_ = std::move(statuses.receiver);
+  network_at_start_ = situation_.network;
   co_return true;
 }
 
@@ -172,6 +180,8 @@ Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFai
         co_await virtual_network_.handle_vnet_refusal(situation_.registration.get_registration());
 
   auto status = failure.status();
+  bool has_network = situation_.has_primary_interface() || situation_.network.captive_network;
+  if (!has_network && is_how_a_lost_network_shows(failure)) status.reset();
   co_await disconnect(status ? StatusAfterDisconnect(*status) : Derived{});
   if (!situation_.always_on()) co_return;
   if (delay) {

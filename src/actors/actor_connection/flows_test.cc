@@ -123,6 +123,17 @@ ASYNC_TEST(FailedStart, IsRepeatedBehindTheFirewallOnceTheNetworkWorks) {
   EXPECT_EQ(world.host->rechecks, 4);
 }
 
+ASYNC_TEST(FailedStart, IsPutDownToTheNetworkThatHasGoneMeanwhile) {
+  World world;
+  world.host->start_failures = {{VaylStartupError::HappyEyeballsFailure,
+                                 TunnelConnectionError{TunnelConnectionError::TimedOut}}};
+  world.host->network_works = false;
+  co_await world.start();
+  co_await world.move_to({});
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "NoNetwork"}));
+}
+
 ASYNC_TEST(FailedStart, IsNotFollowedUpOnceARestartHasConnected) {
   World world;
   world.host->start_failures = {failed_check};

@@ -176,12 +176,22 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
   if (outdates_split_tunnel_cache(update.changes, *situation_.settings))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
 
-  if (state() == State::Connecting) {
-    LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
-    if (!had_network && situation_.has_primary_interface()) firewall_.on_network_found();
-  } else {
-    co_await respond_to(std::move(update.changes));
-  }
+  if (state() != State::Connecting) co_return co_await respond_to(std::move(update.changes));
+  LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
+  if (!had_network && situation_.has_primary_interface()) firewall_.on_network_found();
+  // Such a network may bar the way to the edge, and the start would go on for ever behind the
+  // firewall.
+  if (trusted_network_reason(situation_)) co_await reconnect({DisconnectReason::NetworkChanged});
+}
+
+// A start goes on while the network changes, and has been made for the one in which it began.
+Task<> ConnectionRunLoop::catch_up_with_network() {
+  auto missed = network_info::classify_changes(std::move(network_at_start_), situation_.network);
+  if (missed.empty()) co_return;
+  // Without a tunnel the connection is tied to no interface: it only has to learn the resolvers.
+  VaylConnectionType* connection = controller_.connected();
+  if (!connection->tunnel_name()) co_return connection->reapply_dns_and_fallbacks(missed);
+  co_await respond_to(std::move(missed));
 }
 
 Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
@@ -216,7 +226,9 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
       auto left = std::exchange(dns_restore_deadline_, async::never) - async::now();
       LOG_DEBUG("Reconnecting after DNS system settings delay {}ms",
                 (dns_restore_delay - std::max<async::Duration>(left, 0s)) / 1ms);
-      co_await reconnect({DisconnectReason::NetworkChanged});
+      // Why the last connection has ended is published already, and stays true: a user's access to
+      // the local network depends on it.
+      co_await on_restart({});
       break;
     }
     case NetworkResponse::ReapplyDns:

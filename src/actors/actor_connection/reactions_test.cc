@@ -25,6 +25,18 @@ ASYNC_TEST(Settings, ReconnectOnlyWhereTheyShapeTheConnection) {
   EXPECT_EQ(world.host->orders.back().settings->operation_mode, world.settings.operation_mode);
 }
 
+// The configuration actor takes such access back when the status has another reason.
+ASYNC_TEST(Settings, AreTheOnlyReasonOfTheReconnectThatGrantsAccessToTheLocalNetwork) {
+  World world;
+  co_await world.start_connected();
+  co_await world.move_to(with_own_resolver(home()));
+  world.settings.lan_access_time = settings::EndTime::indefinitely();
+  co_await world.publish_settings();
+  co_await world.move_to(home());
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.take_story(), (Texts{"SettingsChanged", "Connecting", "Connected"}));
+}
+
 ASYNC_TEST(Settings, LeaveTheFirewallAsItIsUntilTheOldConnectionHasStopped) {
   World world;
   co_await world.start_connected();
@@ -160,16 +172,37 @@ ASYNC_TEST(Network, ThatIsTrustedHasNeitherTunnelNorFirewall) {
   EXPECT_EQ(world.story.back(), "Connected");
 }
 
-ASYNC_TEST(Network, ThatIsTrustedEndsAlsoAStartFromAnother) {
+ASYNC_TEST(Network, ThatIsTrustedEndsAStartFromAnotherAtOnce) {
   World world;
   world.settings.disable_for_networks = {"Office"};
   co_await world.start();
   co_await world.move_to(wifi("Office", 1));
-  EXPECT_EQ(world.take_story().back(), "Connecting");
-  co_await sleep(start_takes);
-  EXPECT_EQ(world.status, daemon_status::DaemonStatus(
-                              daemon_status::Disconnected{daemon_status::DisabledForNetwork{}}));
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "DisabledForNetwork"}));
+  EXPECT_EQ(world.rules(), "");
+  co_await sleep(1min);
+  EXPECT_EQ(world.take_story(), Texts());
   EXPECT_EQ(world.host->running, 0);
+}
+
+ASYNC_TEST(Network, ThatChangesDuringAStartIsFollowedAfterIt) {
+  World world;
+  co_await world.start();
+  NetworkInfo other_resolver = home();
+  other_resolver.dns_servers = {{{192, 168, 1, 53}, 53}};
+  co_await world.move_to(other_resolver);
+  EXPECT_EQ(world.host->dns_reapplied, 0);
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.host->dns_reapplied, 1);
+  EXPECT_EQ(world.attempts(), 1);
+
+  co_await bus::send(daemon_status::Reconnect{});
+  co_await world.settle();
+  co_await world.move_to(cafe());
+  EXPECT_EQ(world.attempts(), 2);
+  co_await sleep(1min);
+  EXPECT_EQ(world.attempts(), 3);
+  EXPECT_EQ(world.status,
+            daemon_status::DaemonStatus(daemon_status::Connected{{}, ip::Address(192, 168, 2, 2)}));
 }
 
 ASYNC_TEST(Wake, ReconnectsUnlessTheChecksPassWithinThreeSeconds) {

@@ -129,8 +129,7 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
   } else {
     LOG_DEBUG("Connection startup completed");
     if (auto desired = std::exchange(pending_qlog_, std::nullopt)) co_await apply_qlog(*desired);
-    // Changes of the network do not disturb a start, so it may end in one where none is wanted.
-    if (trusted_network_reason(situation_)) co_await reconnect({DisconnectReason::NetworkChanged});
+    co_await catch_up_with_network();
   }
 }
 

@@ -161,6 +161,7 @@ class ConnectionRunLoop {
   Task<> stay_down(WhyDown why);
   void review_session_affinity(const settings::GlobalConfiguration& previous);
   Task<> respond_to(network_info::NetworkChanges changes);
+  Task<> catch_up_with_network();
   Task<> reconnect_if_lost_in_sleep();
   Task<> apply_qlog(bool desired);
   Task<vayl_ipc::IpcStatus> switch_frequent_stats(bool on);
@@ -178,7 +179,9 @@ class ConnectionRunLoop {
   bool packet_tunnel_retired_ = false;
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
-  std::optional<bool> pending_qlog_;  // for when the start has completed
+  // For when the start has completed.
+  std::optional<bool> pending_qlog_;
+  network_info::NetworkInfo network_at_start_;
 
   // State that is kept from one connection to the next.
   split_tunnel::DynamicSplitTunnelCache split_tunnel_cache_;
