@@ -85,18 +85,22 @@ Task<Expiry> find_or_make_identity(std::shared_ptr<const Registration> registrat
   co_return co_await rotate_identity(registration);
 }
 
-async::Instant calculate_next_wakeup(const timing::DateTime& expiry) {
-  timing::WallTime now = async::wall_now();
-  if (expiry.time() < now + renew_ahead) return async::after(retry_period);
-  return async::after(expiry.time() - now - renew_ahead);
+// Reads the calendar again every minute: timers stand still while the system sleeps, and anybody
+// may set the date.
+Task<> wait_for_renewal(timing::DateTime expiry) {
+  auto is_due = [expiry] { return expiry.time() < async::wall_now() + renew_ahead; };
+  if (is_due()) co_return co_await async::sleep(retry_period);
+  while (!is_due()) {
+    async::Duration left = expiry.time() - async::wall_now() - renew_ahead;
+    co_await async::sleep(std::clamp<async::Duration>(left, 1s, 1min));
+  }
 }
 
 Task<VaylRuntimeError> maintain_mtls_identity(timing::DateTime first_expiry,
                                               std::weak_ptr<const Registration> registration,
                                               daemon_status::ConnectingStatusUpdater status) {
-  async::Instant wakeup = calculate_next_wakeup(first_expiry);
+  co_await wait_for_renewal(first_expiry);
   while (true) {
-    co_await async::sleep_until(wakeup);
     auto current = registration.lock();
     if (!current) co_return VaylRuntimeError{VaylRuntimeError::UnableToUpdateMtlsStatus};
 
@@ -105,10 +109,10 @@ Task<VaylRuntimeError> maintain_mtls_identity(timing::DateTime first_expiry,
     if (expiry) {
       LOG_INFO("Rotated device-posture-only identities.").with("not_after", *expiry);
       status.connected(std::nullopt);
-      wakeup = calculate_next_wakeup(*expiry);
+      co_await wait_for_renewal(*expiry);
     } else if (awaits_logon(expiry.error())) {
       LOG_DEBUG("Failed to rotate identity, retrying in {}s", retry_period.count());
-      wakeup = async::after(retry_period);
+      co_await async::sleep(retry_period);
     } else {
       LOG_ERROR("Failed to rotate identity").with("error", expiry.error());
       co_return VaylRuntimeError{VaylRuntimeError::UnableToUpdateMtlsIdentitity};
