@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Signs certificates for two days, which begin by the system's clock.
+// Signs a certificate for two days, the next one for four and so on, counted from the real time.
 struct Service {
   Service() {
     shell(
@@ -26,7 +26,8 @@ struct Service {
       ++requests;
       api_client::FakeApi::Call call{std::move(command)};
       std::ofstream(file("csr")) << call.request.as<api_endpoints::DpSignatureRequest>()->csr;
-      shell("openssl x509 -req -in csr -CA ca.crt -CAkey ca.key -days 2 -out crt");
+      shell("openssl x509 -req -in csr -CA ca.crt -CAkey ca.key -out crt -days " +
+            std::to_string(2 * requests));
       api_endpoints::DpSignatureResponse signature{
           fs::read_to_string_nofollow(file("crt")).value()};
       call.answer(record::to_json(signature));
