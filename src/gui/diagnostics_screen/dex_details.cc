@@ -99,20 +99,27 @@ class TimingBar : public Picture {
   std::vector<std::pair<QWidget*, std::int64_t>> parts_;
 };
 
+// One line that can be selected and copied.
+class Detail : public Paragraph {
+ public:
+  explicit Detail(const QString& text, const theme::TextStyle& style) : Paragraph(text, {}, style) {
+    setWordWrap(false);
+    setContentsMargins(0, 0, 0, 4);  // Qt puts the room of a line above its text
+  }
+};
+
 // ---- Traces ----
 
-// Can be selected and copied. Ends with an ellipsis where there is no room.
-class HopName : public Paragraph {
+// Ends with an ellipsis where there is no room.
+class HopName : public Detail {
  public:
-  explicit HopName(const QString& name) : Paragraph(name, {}, theme::monospace13), name_(name) {
-    setWordWrap(false);
+  explicit HopName(const QString& name) : Detail(name, theme::monospace13), name_(name) {
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Minimum);
-    setContentsMargins(0, 0, 0, 4);  // Qt puts the room of a line above its text
   }
 
  private:
   void resizeEvent(QResizeEvent* event) override {
-    Paragraph::resizeEvent(event);
+    Detail::resizeEvent(event);
     const QFontMetricsF metrics(theme::monospace13.font());
     set_content(metrics.elidedText(name_, Qt::ElideRight, width()));
     setAccessibleName(name_);
@@ -128,8 +135,10 @@ QString name_of(const DexHop& hop) {
   return name;
 }
 
-Text* number_cell(const QString& text, int width, const theme::TextStyle& style = theme::body12) {
-  auto* cell = (new Text(text, style))->align(Qt::AlignTrailing | Qt::AlignVCenter);
+Detail* number_cell(const QString& text, int width, const theme::TextStyle& style = theme::body12) {
+  auto* cell = new Detail(text, style);
+  cell->align_to_end(true);
+  cell->setAlignment(Qt::AlignTrailing | Qt::AlignVCenter);
   cell->setFixedWidth(width);
   return cell;
 }
@@ -146,7 +155,7 @@ QWidget* make_hop(const DexHop& hop, double longest_rtt, double previous_rtt) {
   bar->show_share(average ? std::max(*average / longest_rtt, least_bar) : bar_without_answer);
 
   bar->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
-  auto* ttl = new Text(QString::number(hop.ttl), theme::body12.in(theme::secondary_text));
+  auto* ttl = new Detail(QString::number(hop.ttl), theme::body12.in(theme::secondary_text));
   ttl->setFixedWidth(24);
   const Health loss = hop.loss_percent() > 0 ? Health::degraded : Health::ok;
   auto* line = new QWidget;
@@ -176,8 +185,8 @@ QWidget* make_timing_legend(const DexHttpTiming& timing) {
     auto* square = new Swatch(segment.color, 2);
     square->setFixedSize(8, 8);
     auto* entry = new QWidget;
-    auto* line = row({square, Gap{6}, new Text(segment.label, theme::body14_secondary), Gap{4},
-                      new Text(in_milliseconds(segment.milliseconds), theme::bold13)});
+    auto* line = row({square, Gap{6}, new Detail(segment.label, theme::body14_secondary), Gap{4},
+                      new Detail(in_milliseconds(segment.milliseconds), theme::bold13)});
     line->setAlignment(square, Qt::AlignVCenter);
     entry->setLayout(line);
     entries->addWidget(entry);
