@@ -27,9 +27,9 @@ bool PathValidation::on_response(const ChallengeData& data) {
 }
 
 // An answer that is merely late still counts.
-void PathValidation::on_timeout(bool can_send) {
-  deadline_ = corvel_recovery::never;
+void PathValidation::on_timeout(bool can_send, Instant deadline) {
   requested_ = ++lost_rounds_ < 3 && can_send;
+  deadline_ = requested_ ? deadline : corvel_recovery::never;
   if (requested_) return;
   state_ = State::Failed;
   unanswered_.clear();

@@ -38,7 +38,8 @@ class PathValidation {
 
   // A timer of its own: when the answer is what gets lost, loss detection notices nothing.
   Instant timer() const { return deadline_; }
-  void on_timeout(bool can_send);
+  // The next challenge may find no room, so its round ends at `deadline` even if it is never sent.
+  void on_timeout(bool can_send, Instant deadline);
 
  private:
   struct Challenge {

@@ -55,8 +55,9 @@ void PathMap::on_response_received(const ChallengeData& data) {
   }
 }
 
-void PathMap::on_validation_timeout(Path& path) {
-  path.validation.on_timeout(path.allowed(min_probing_size) == min_probing_size);
+void PathMap::on_validation_timeout(Path& path, corvel_recovery::Instant now) {
+  path.validation.on_timeout(path.allowed(min_probing_size) == min_probing_size,
+                             now + path.recovery.pto());
   if (!path.validation.has_failed()) return;
   path.active = false;
   notify(PathEvent::ValidationFailed, path);

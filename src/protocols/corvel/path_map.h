@@ -46,7 +46,7 @@ class PathMap {
   void set_active(Path& path);
 
   void on_response_received(const ChallengeData& data);
-  void on_validation_timeout(Path& path);
+  void on_validation_timeout(Path& path, corvel_recovery::Instant now);
 
   void notify(PathEvent event);
   std::optional<PathEvent> pop_event();

@@ -18,7 +18,7 @@ void on_path_timeout(ConnectionState& state, Path& path) {
     if (!path.active) send_anew(state, path, Epoch::Application);
     if (state.trace) state.trace->recovery_metrics(path);
   }
-  if (path.validation.timer() <= state.now) state.paths.on_validation_timeout(path);
+  if (path.validation.timer() <= state.now) state.paths.on_validation_timeout(path, state.now);
   if (path.pmtud) path.pmtud->on_raise_timeout(state.now);
 }
 

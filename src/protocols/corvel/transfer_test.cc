@@ -320,6 +320,19 @@ TEST(Transfer, APacketCopiedFromAnotherAddressLeadsTheServerAwayOnlyForAWhile) {
   EXPECT_THAT(sent_there, ::testing::AllOf(Ge(1), Le(3 * 42)));
 }
 
+TEST(Transfer, AnAddressThatCannotBeChallengedAgainLocksNobodyOut) {
+  TestLink link;
+  ASSERT_TRUE(link.handshake());
+  // Three times this datagram is one full challenge, and less than another takes.
+  std::vector<std::uint8_t> ping(421);
+  ping[0] = 1;
+  ++link.mapped_address.port;
+  ASSERT_TRUE(link.inject(link.client(), ping));
+  ++link.mapped_address.port;
+  Transfer transfer(2, 100'000);
+  EXPECT_TRUE(link.run_until([&] { return transfer.advance(link.client(), link.server()); }));
+}
+
 // ---- Datagrams ----
 
 struct Collector final : DatagramReceiver {
