@@ -88,8 +88,8 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
   for (const auto& [id, servers] : current.name_servers) {
     auto foreign = without_vayl_stubs(servers);
     // A service that is new here may be one that an earlier restore has failed for.
-    bool has_none = settings.services_.contains(id) ? servers.empty()
-                                                    : !restore.name_servers.contains(id);
+    bool has_none =
+        settings.services_.contains(id) ? servers.empty() : !restore.name_servers.contains(id);
     if (has_none || !foreign.empty()) restore.name_servers[id] = std::move(foreign);
   }
   // The others' search domains are merged with the daemon's by now: no backup.
