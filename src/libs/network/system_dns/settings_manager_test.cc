@@ -100,9 +100,9 @@ NETWORK_TEST(DnsSettingsManager, LeavesNoUplinkToTheNetworksOwnResolvers) {
   mac->add_uplink("en1", 5);  // beside en0, and preferred
   mac->write("/var/db/platform/network/en1.dns", "search home.example\nnameserver 192.168.5.1\n");
   co_await connection.notice_change();
-  EXPECT_THAT(mac->read("/etc/resolv.conf"), enforced);
-
   const std::string setup_of_en1 = "/var/db/platform/config_store/Setup.Network.Service.en1.DNS";
+  EXPECT_THAT(mac->read(setup_of_en1), HasSubstr("127.0.2.2"));
+
   mac->write(setup_of_en1, "");  // which the list of all servers does not show
   co_await async::sleep(30s);
   EXPECT_THAT(mac->read(setup_of_en1), HasSubstr("127.0.2.2"));
