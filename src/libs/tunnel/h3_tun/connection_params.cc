@@ -59,9 +59,6 @@ corvel_async::ConnectionParams create_connection_params(
   quic.initial_max_stream_data_bidi_local = 1'000'000;
   quic.initial_max_stream_data_bidi_remote = 1'000'000;
   quic.initial_max_stream_data_uni = 1'000'000;
-  // Programs may leave many downloads unread, which must not hold up those of all others.
-  if (settings.tunnel_usage == edge_dialer::TunnelUsage::L4Proxy)
-    quic.max_connection_window = 128 << 20;
   quic.disable_active_migration = true;
   quic.enable_pacing = false;
   quic.respond_to_data_blocked = true;
