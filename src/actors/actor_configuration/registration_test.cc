@@ -461,6 +461,14 @@ Task<> put_aside(const TestDevice* device, Registration registration) {
       registration.config.organization().value(), RegistrationKind::System));
 }
 
+// To a configuration whose registration was put aside.
+Task<> switch_over(TestDevice* device, std::string name, VaylRegistrationResponse response) {
+  auto switched = device->client_asks(switch_to(name));
+  co_await settle();
+  answer(device->take<GetConfigToSwitchRegistrationRequest>(), response);
+  EXPECT_EQ(co_await switched.wait(), "Success");
+}
+
 bool deletes_only(TestDevice& device, const Registration& registration) {
   return device.waiting<DeleteRegistrationRequest>() == 1 &&
          device.take<DeleteRegistrationRequest>().request.session_ctx().reg_id() ==
@@ -491,10 +499,7 @@ ASYNC_TEST(Switch, FindsTheRegistrationThatAnEditOfThePolicyHasPushedOut) {
   co_await settle();
   CO_ASSERT(device.state().matches_org({"globex"}));
 
-  auto switched = device.client_asks(switch_to("lab"));
-  co_await settle();
-  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(acme));
-  EXPECT_EQ(co_await switched.wait(), "Success");
+  co_await switch_over(&device, "lab", response_for(acme));
   EXPECT_EQ(device.active()->secrets.api_token, acme.secrets.api_token);
 }
 
@@ -504,12 +509,9 @@ ASYNC_TEST(Switch, TakesTheAdministratorsCodesFromTheAnswer) {
   auto globex = registration_with("globex");
   co_await put_aside(&device, globex);
   co_await device.start();
-  auto switched = device.client_asks(switch_to("client"));
-  co_await settle();
   auto response = response_for(globex);
   response.override_codes.emplace().disable_for_time.seconds = 7200;
-  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response);
-  EXPECT_EQ(co_await switched.wait(), "Success");
+  co_await switch_over(&device, "client", response);
   EXPECT_EQ(device.active()->secrets.override_codes.value().disable_for_time.seconds, 7200u);
 }
 
@@ -521,10 +523,7 @@ ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
   co_await device.start();
   auto slow = co_await sign_in(&device);
 
-  auto switched = device.client_asks(switch_to("client"));
-  co_await settle();
-  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(globex));
-  EXPECT_EQ(co_await switched.wait(), "Success");
+  co_await switch_over(&device, "client", response_for(globex));
   auto late = registration_with("acme");
   accept(std::move(slow), late);
   co_await settle();
@@ -582,10 +581,7 @@ ASYNC_TEST(Switch, FindsTheRegistrationThatWaitsForTheConfigurationInForce) {
   co_await put_aside(&device, acme);
   co_await device.start();
   CO_ASSERT(is<Missing>(device));
-  auto switched = device.client_asks(switch_to("work"));
-  co_await settle();
-  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(acme));
-  EXPECT_EQ(co_await switched.wait(), "Success");
+  co_await switch_over(&device, "work", response_for(acme));
   EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
