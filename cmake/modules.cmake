@@ -1,5 +1,5 @@
-# The shape of the tree: src/<layer>/<module>/, and src/libs/<area>/<module>/. A module is added by
-# adding its folder with a CMakeLists.txt that calls `module(...)` or `program(...)`; nothing else lists it.
+# The shape of the tree: src/<layer>/<module>/; in `libs` and `gui`, src/<layer>/<area>/<module>/. A module is
+# added by adding its folder with a CMakeLists.txt that calls `module(...)` or `program(...)`; nothing else lists it.
 #
 #   module(USES async record        modules it builds on
 #          LINKS fmt::fmt           libraries from outside
@@ -26,7 +26,8 @@ set(LAYERS platform base protocols libs actors gui apps stand_ins testing)
 function(add_all_modules)
   add_custom_target(programs)
   file(GLOB files CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/*/*/CMakeLists.txt
-                                    ${CMAKE_SOURCE_DIR}/src/libs/*/*/CMakeLists.txt)
+                                    ${CMAKE_SOURCE_DIR}/src/libs/*/*/CMakeLists.txt
+                                    ${CMAKE_SOURCE_DIR}/src/gui/*/*/CMakeLists.txt)
   foreach(file IN LISTS files)
     cmake_path(GET file PARENT_PATH folder)
     split_folder(${folder} layer name)
@@ -261,8 +262,8 @@ endfunction()
 
 function(split_folder folder layer_out name_out)
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/src ${folder})
-  if(path MATCHES "^libs/[^/]+$")
-    message(FATAL_ERROR "src/${path}: a library stands in an area, src/libs/<area>/<module>")
+  if(path MATCHES "^(libs|gui)/[^/]+$")
+    message(FATAL_ERROR "src/${path}: a module of this layer stands in an area, src/${path}/<module>")
   endif()
   string(REGEX REPLACE "/.*" "" layer ${path})
   cmake_path(GET folder FILENAME name)

@@ -28,10 +28,10 @@ refuse "Only src/platform has source files for one operating system:" "$(
 # What is not declared escapes the check of the layers.
 refuse "Includes of modules that the folder's CMakeLists.txt does not name:" "$(
   awk -F '[ ()"/]+' '
-    { split(FILENAME, path, "/"); module = path[path[2] == "libs" ? 4 : 3] }
+    { split(FILENAME, path, "/"); module = path[path[2] == "libs" || path[2] == "gui" ? 4 : 3] }
     FILENAME ~ /CMakeLists/ { for (i = 1; i <= NF; ++i) named[module, $i]; next }
     /^#include "/ && $2 != module && !((module, $2) in named) { print FILENAME ": " $0 }
-  ' $(sources 'src/*/*/CMakeLists.txt') $(sources 'src/*.cc' 'src/*.h'))"
+  ' $(sources 'src/*/CMakeLists.txt') $(sources 'src/*.cc' 'src/*.h'))"
 
 refuse "Helpers for tests in the product's own code:" "$(
   sources 'src/*.cc' 'src/*.h' |

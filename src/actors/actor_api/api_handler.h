@@ -16,8 +16,8 @@ namespace actor_api {
 //
 //   a request is   when                                            and then
 //   skipped        an update is installed, its endpoint limits     answered at once
-//                  the rate, or its like is under way (Restrictive)
-//   waiting        its like is under way (Coalesce)                answered as that one
+//                  the rate, or the same kind is running (Restrictive)
+//   waiting        the same kind is running (Coalesce)             answered as that one
 //   running        otherwise                                       answered, aborted, or kept
 //   kept           its retries ran out, and its kind is persisted  comes anew with the next replay
 class ApiHandler {

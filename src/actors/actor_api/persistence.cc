@@ -69,7 +69,8 @@ std::optional<Pending> PersistenceManager::persist_request(
     pending.expiration_time =
         async::wall_now() + std::min(policy->expiry.value_or(longest_life), longest_life);
   }
-  // Before the batching: a request that is refused must not take a kept one with it.
+  // Check this before batch_request(), which merges a kept request into this one: a refusal would
+  // lose both.
   auto allowed = may_keep(pending);
   count_persisted(pending.request, allowed.has_value());
   if (!allowed) {

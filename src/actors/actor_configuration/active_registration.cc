@@ -74,7 +74,7 @@ Task<IpcStatus> ActiveRegistration::apply(Registration registration) {
 Task<IpcStatus> ActiveRegistration::adopt(Registration registration) {
   auto made = std::make_shared<const Registration>(std::move(registration));
   auto organization = made->config.organization();
-  // First, or after a crash the settings might not fit the stored registration.
+  // This comes first. Otherwise the settings might not fit the stored registration after a crash.
   if (organization) {
     require(co_await state_.manager.update_user_prefs_with(
         settings_manager::set_organization(*organization)));

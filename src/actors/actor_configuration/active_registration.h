@@ -40,7 +40,7 @@ class ActiveRegistration {
   // Moves the secrets from the store's active slot into the organisation's slot. False when that
   // failed, so that the next active registration would overwrite them.
   Task<bool> put_aside(SharedRegistration registration) const;
-  // Lists or unlists a registration as parked in its organisation's slot.
+  // Whether a registration is parked in the slot of this one's organisation.
   Task<bool> is_place_taken(SharedRegistration registration) const;
 
   // ---- Giving up ----
@@ -54,7 +54,7 @@ class ActiveRegistration {
   // Has the device API delete it, and forgets its hardware key and its virtual network. The state
   // and the store are the caller's to clear.
   Task<> retire(registration::RegistrationSecrets secrets);
-  // The certificates by which the mode that only reports posture is known, if that is the mode.
+  // Deletes the client certificates of the posture-only mode, if that mode is on.
   Task<> delete_mtls_identities() const;
 
  private:
@@ -69,7 +69,8 @@ class ActiveRegistration {
   VirtualNetworks& virtual_networks_;
 };
 
-// Takes the copy that an attempt to connect has fetched.
+// Returns a copy that expires now, so that the next attempt to connect fetches the registration
+// again.
 SharedRegistration due_for_refresh(registration::Registration registration);
 
 }  // namespace actor_configuration

@@ -173,7 +173,7 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
   if (!answered.result) co_return co_await fail(number, answered.result.error());
   auto registration = co_await registration_from(std::move(answered));
   if (registration && state_.any_registration()) {
-    // It would have the one that has overtaken it deleted.
+    // Adopting it would delete the registration that became active in the meantime.
     LOG_WARN("Discarding a new registration, as another has come into force meanwhile")
         .with("registration_id", registration->secrets.registration_id);
     co_await active_.retire(registration->secrets);

@@ -34,7 +34,7 @@ class BaseFirewall {
   // Closes the window in which the system could look for a portal, which allowed all DNS.
   void on_network_found() const;
 
-  // Opens that window: without a network, the system must be able to detect a portal.
+  // Whether the exception is held with which the system can look for a captive portal.
   bool holds_captive_lock() const { return captive_lock_.has_value(); }
   std::optional<firewall::CaptiveLock> take_captive_lock() {
     return std::exchange(captive_lock_, std::nullopt);

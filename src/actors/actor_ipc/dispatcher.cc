@@ -40,7 +40,7 @@ void Dispatcher::add(vayl_ipc::RequestKind kind, Handler handler) {
 }
 
 Task<IpcResponse> Dispatcher::handle_ipc_request(vayl_ipc::IpcRequest request,
-                                                 const vayl_net::ClientInfo& sender) const {
+                                                 const ipc_socket::ClientInfo& sender) const {
   Call call{.daemon = daemon_,
             .client = sender,
             .settings = daemon_.configuration.settings.configuration().value(),

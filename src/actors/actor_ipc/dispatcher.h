@@ -8,8 +8,8 @@
 #include "async/broadcast.h"
 #include "bus/send.h"
 #include "dns_log/entry.h"
+#include "ipc_socket/ipc_socket.h"
 #include "vayl_ipc/messages.h"
-#include "vayl_net/ipc_socket.h"
 
 namespace stats {
 class StatisticsRecorder;
@@ -34,13 +34,13 @@ struct Daemon {
 
 // The context in which a handler answers its request.
 struct Call {
-  const Daemon& daemon;                // outlives the handler
-  const vayl_net::ClientInfo& client;  // so does this
+  const Daemon& daemon;                  // outlives the handler
+  const ipc_socket::ClientInfo& client;  // so does this
   // As they were when the request came.
   settings::SharedConfiguration settings;
   std::shared_ptr<const registration::Registration> registration;  // null when there is none
 
-  bool is_root() const { return client.exec_context == vayl_net::ExecContext::Privileged; }
+  bool is_root() const { return client.exec_context == ipc_socket::ExecContext::Privileged; }
   bool is_managed() const;  // by an organisation: enrolled with one, or told by policy to be
   const settings_manager::VaylSettingsManager& manager() const {
     return daemon.configuration.settings;
@@ -88,7 +88,7 @@ class Dispatcher {
 
   // The sender's description outlives the task.
   Task<IpcResponse> handle_ipc_request(vayl_ipc::IpcRequest request,
-                                       const vayl_net::ClientInfo& sender) const;
+                                       const ipc_socket::ClientInfo& sender) const;
 
  private:
   using Handler = std::function<Task<IpcResponse>(const vayl_ipc::IpcRequest&, Call)>;

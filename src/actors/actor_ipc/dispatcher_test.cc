@@ -20,11 +20,11 @@ namespace {
 
 using namespace std::chrono_literals;
 using namespace request;
+using ipc_socket::ExecContext;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using vayl_ipc::IpcRequest;
 using vayl_ipc::OperationMode;
-using vayl_net::ExecContext;
 using enum IpcStatus::Code;
 
 const std::string acme = "<key>organization</key><string>acme</string>";
@@ -38,7 +38,7 @@ struct Desk : TestDaemon {
     server.emplace(daemon, async::watch(IpcResponse()).receiver);
   }
   Task<IpcResponse> ask(IpcRequest request, ExecContext as = ExecContext::Regular) const {
-    static const vayl_net::ClientInfo root{.exec_context = ExecContext::Privileged}, user;
+    static const ipc_socket::ClientInfo root{.exec_context = ExecContext::Privileged}, user;
     return server->dispatcher.handle_ipc_request(std::move(request),
                                                  as == ExecContext::Privileged ? root : user);
   }

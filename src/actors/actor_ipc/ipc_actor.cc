@@ -55,7 +55,7 @@ IpcActor::IpcActor(Daemon daemon)
 }
 
 void IpcActor::listen() {
-  auto listener = vayl_net::ipc_listener();
+  auto listener = ipc_socket::ipc_listener();
   if (listener) {
     listener_ = *std::move(listener);
     return;
@@ -97,7 +97,7 @@ void IpcActor::on_connection(platform::Result<async::UnixStream> accepted) {
     return;
   }
   auto peer = platform::peer_credentials(accepted->descriptor().get());
-  const std::uint32_t id = peer ? peer->user : vayl_net::ClientInfo().user_id;
+  const std::uint32_t id = peer ? peer->user : ipc_socket::ClientInfo().user_id;
   auto& user = users_[id];
   if (!user) user = std::make_shared<User>(id == 0);
   auto admission = user->admit_client();

@@ -191,7 +191,7 @@ std::string frame_of(vayl_ipc::IpcRequest request) {
 }
 
 Task<async::UnixStream> connect_and_write(std::string bytes) {
-  auto stream = (co_await vayl_net::ipc_connect()).value();
+  auto stream = (co_await ipc_socket::ipc_connect()).value();
   std::ignore = co_await stream.write_all(bytes);
   co_return stream;
 }

@@ -20,7 +20,7 @@ namespace {
 constexpr std::size_t longest_small_request = 16 << 10;
 
 // Never ends: a client that can no longer be written to may have left requests to be read.
-Task<> write_messages(vayl_net::FramedWrite writer, async::Receiver<Outgoing> outbox) {
+Task<> write_messages(ipc_socket::FramedWrite writer, async::Receiver<Outgoing> outbox) {
   while (auto message = co_await outbox.receive()) {
     if (auto written = co_await writer.write_framed(*message->frame); !written) {
       LOG_WARN("IPC writer failed").with("err", written.error());
@@ -38,8 +38,8 @@ Client::Broadcasts wish_of(const vayl_ipc::SuppressBroadcastMode& mode) {
   return on_demand->suppress ? none : all;
 }
 
-vayl_net::ClientInfo identify(async::UnixStream& stream) {
-  auto info = vayl_net::client_info(stream);
+ipc_socket::ClientInfo identify(async::UnixStream& stream) {
+  auto info = ipc_socket::client_info(stream);
   if (!info) {
     LOG_ERROR("Failed to get IPC client info").with("error", error::IoError(info.error()));
     return {};
@@ -95,7 +95,7 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
   co_await async::sleep_until(client->user->next_turn());
   Session session(std::move(server), client, identify(stream));
   {
-    auto [reader, writer] = vayl_net::split_framed_duplex(std::move(stream));
+    auto [reader, writer] = ipc_socket::split_framed_duplex(std::move(stream));
     // On one task, so that a reply which is ready at once is written without waking another thread.
     auto result = co_await async::select(
         async::on(session.read_requests(std::move(reader)), [](std::string why) { return why; }),
@@ -112,7 +112,7 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
     async::spawn("diagnostics clean-up", cleanup_diag_zip(session.info_.process_id)).detach();
 }
 
-Task<std::string> Session::read_requests(vayl_net::FramedRead reader) {
+Task<std::string> Session::read_requests(ipc_socket::FramedRead reader) {
   for (;;) {
     auto request = co_await read_request(&reader);
     if (!request) co_return request.error();
@@ -120,7 +120,7 @@ Task<std::string> Session::read_requests(vayl_net::FramedRead reader) {
   }
 }
 
-auto Session::read_request(vayl_net::FramedRead* reader)
+auto Session::read_request(ipc_socket::FramedRead* reader)
     -> Task<std::expected<Incoming, std::string>> {
   auto broken = [](const error::IoError& error) {
     return std::unexpected("IoError(" + error.to_text() + ")");

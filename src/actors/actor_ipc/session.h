@@ -9,7 +9,7 @@
 #include "async/oneshot.h"
 #include "async/task_set.h"
 #include "async/watch.h"
-#include "vayl_net/framing.h"
+#include "ipc_socket/framing.h"
 
 namespace actor_ipc {
 
@@ -55,7 +55,8 @@ class Session {
                       async::UnixStream stream, async::Receiver<Outgoing> outbox);
 
  private:
-  Session(std::shared_ptr<Server> server, std::shared_ptr<Client> client, vayl_net::ClientInfo info)
+  Session(std::shared_ptr<Server> server, std::shared_ptr<Client> client,
+          ipc_socket::ClientInfo info)
       : server_(std::move(server)), client_(std::move(client)), info_(std::move(info)) {}
 
   struct Incoming {
@@ -64,8 +65,8 @@ class Session {
   };
 
   // Ends with the reason, for the log.
-  Task<std::string> read_requests(vayl_net::FramedRead reader);
-  Task<std::expected<Incoming, std::string>> read_request(vayl_net::FramedRead* reader);
+  Task<std::string> read_requests(ipc_socket::FramedRead reader);
+  Task<std::expected<Incoming, std::string>> read_request(ipc_socket::FramedRead* reader);
   Task<> handle_request(Incoming request);
   Task<> reply_with_status(uuid::Uuid id);
   Task<> answer(Incoming request, async::Semaphore::Permit in_flight);
@@ -76,7 +77,7 @@ class Session {
 
   std::shared_ptr<Server> server_;
   std::shared_ptr<Client> client_;
-  vayl_net::ClientInfo info_;
+  ipc_socket::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
   async::TaskSet<> answers_;
   // Completes when the client's last request to connect or disconnect has been carried out.

@@ -27,8 +27,8 @@ class User {
     return bytes_.try_acquire(is_root_ ? 0 : bytes);
   }
 
-  // When the next request of this size may be served, or a connection. A long request takes several
-  // turns, since the log may quote it, but not more than a line of the log holds.
+  // When the next request of this size may be served, or a connection. A request costs one more
+  // turn for each 4 KiB, at most four more, because the log may quote up to 16 KiB of it.
   async::Instant next_turn(std::size_t size = 0) {
     return is_root_
                ? async::Instant()

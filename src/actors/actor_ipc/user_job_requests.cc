@@ -54,7 +54,6 @@ Task<Outcome<SpeedTestIpcReportState>> get_speed_test_results(request::GetSpeedT
   co_return map_speed_test_state(*state, request.value);
 }
 
-// `answer` comes from the actor.
 Task<Outcome<vayl_ipc::DiagnosticsCollectionStatus>> diagnostics_collection_status(
     async::OneshotReceiver<vayl_ipc::DiagnosticsCollectionState> answer) {
   auto answered = co_await async::timeout(time_to_answer, answer.receive());

@@ -9,11 +9,11 @@ namespace actor_network_extension {
 // A start that the extension's state has not settled yet. It is offered again and again, with
 // pauses from half a second to five, for the extension may still be launching, or ending.
 //
-//   awaits             on                       then
-//   its next attempt   that time                asks whether the provider listens
-//   that answer        a reply                  sends the start
-//   the start's        "started"                awaits nothing: the extension's state follows
-//   either             any other end, or none   awaits its next attempt
+//   awaits                    on                       then
+//   the next attempt          that time                asks whether the provider listens
+//   the answer of the probe   a reply                  sends the start
+//   the answer to the start   "started"                awaits nothing: the extension's state follows
+//   either answer             any other end, or none   awaits the next attempt
 //
 // For the actor's task. The transport outlives it.
 class PendingStart {

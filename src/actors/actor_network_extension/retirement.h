@@ -11,15 +11,15 @@
 namespace actor_network_extension {
 
 // Stops the VPN configuration and disarms it, so that the system does not bring back a tunnel that
-// nobody wants. A sweep runs the app up to six times.
+// nobody wants. A sweep does this by running the app, up to six times.
 //
-//   state      on                                    becomes
-//   none       retire, unless it is recorded         sweeping
-//   sweeping   its end, if retire came meanwhile     sweeping
-//              its success                           none, and recorded
-//              its failure                           owed
-//   owed       retire, or five minutes               sweeping
-//   any        supersede                             none, and no longer recorded
+//   state           on                                         becomes
+//   none            retire, unless it is recorded              sweeping
+//   sweeping        the sweep's end, if retire came meanwhile  sweeping
+//                   the sweep's success                        none, and recorded
+//                   the sweep's failure                        retry pending
+//   retry pending   retire, or five minutes                    sweeping
+//   any             supersede                                  none, and no longer recorded
 //
 // For the actor's task. The record outlives it.
 class Retirement {

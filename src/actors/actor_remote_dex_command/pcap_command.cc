@@ -82,7 +82,7 @@ async::Task<Executed<CaptureReport>> capture(dex_commands::PcapCmdArgs args,
 }  // namespace
 
 dex_commands::PcapOptions capture_options(const dex_commands::PcapCmdArgs& args) {
-  // The longest time that a duration holds is still centuries.
+  // Limited so that the conversion to nanoseconds cannot overflow.
   constexpr auto longest =
       std::chrono::duration_cast<std::chrono::minutes>(std::chrono::nanoseconds::max());
   dex_commands::PcapOptions options{

@@ -8,13 +8,13 @@
 #include <sstream>
 
 #include "async/testing.h"
+#include "ipc_socket/framing.h"
+#include "ipc_socket/ipc_socket.h"
 #include "platform/temporary_root.h"
 #include "registration/registration_info.h"
 #include "settings/global_configuration.h"
 #include "vayl_cli/program.h"
 #include "vayl_ipc/requests.h"
-#include "vayl_net/framing.h"
-#include "vayl_net/ipc_socket.h"
 
 namespace vayl_cli {
 
@@ -48,7 +48,7 @@ struct TestDaemon {
     } else {
       replies.push_front(settings::SharedConfiguration(new settings::GlobalConfiguration(config)));
     }
-    auto listener = vayl_net::ipc_listener();
+    auto listener = ipc_socket::ipc_listener();
     auto serving = async::spawn("daemon", serve(std::move(listener.value()), replies, &ending));
     ending.status = co_await carry_out(*invocation, console);
     co_return ending;
@@ -66,7 +66,7 @@ struct TestDaemon {
 
  private:
   async::Task<> serve(async::UnixListener listener, Replies replies, Ending* ending) {
-    auto [reader, writer] = vayl_net::split_framed_duplex((co_await listener.accept()).value());
+    auto [reader, writer] = ipc_socket::split_framed_duplex((co_await listener.accept()).value());
     std::string buffer(vayl_ipc::longest_message, 0);
     for (int count = 1;; ++count) {
       const std::size_t size = (co_await reader.read_framed(buffer)).value_or(0);

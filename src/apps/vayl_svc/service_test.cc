@@ -14,6 +14,7 @@
 #include "fs/directory.h"
 #include "fs/file.h"
 #include "fs/limit.h"
+#include "ipc_socket/ipc_socket.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "platform/processes.h"
@@ -21,7 +22,6 @@
 #include "platform/temporary_root.h"
 #include "settings/global_configuration.h"
 #include "vayl_ipc/client.h"
-#include "vayl_net/ipc_socket.h"
 
 namespace vayl_svc {
 namespace {
@@ -134,7 +134,7 @@ Task<> serves_beside_a_thousand_idle_clients() {
   CO_ASSERT((fs::OpenFdLimit{limit.hard, limit.hard}.enforce()));
   std::vector<async::UnixStream> idle;
   for (int i = 0; i < 1000; ++i) {
-    idle.push_back((co_await vayl_net::ipc_connect()).value());
+    idle.push_back((co_await ipc_socket::ipc_connect()).value());
     // Every other one begins a request of the largest size.
     if (i % 2)
       EXPECT_TRUE(co_await idle.back().write_all(std::string_view("\0\xd0\7\0\0\0\0\0{", 9)));
@@ -172,7 +172,7 @@ Task<> survives_an_ordinary_user_who_means_harm() {
   std::vector<async::UnixStream> clients;
   for (int i = 0; i < 500; ++i) {
     AsUser user(hostile);
-    clients.push_back((co_await vayl_net::ipc_connect()).value());
+    clients.push_back((co_await ipc_socket::ipc_connect()).value());
   }
   for (auto& client : clients)
     std::ignore = co_await async::timeout(1ms, client.write_all(questions));
@@ -183,7 +183,7 @@ Task<> survives_an_ordinary_user_who_means_harm() {
     clients.pop_back();
     co_await async::sleep(10ms);
     AsUser user(hostile);
-    clients.push_back((co_await vayl_net::ipc_connect()).value());
+    clients.push_back((co_await ipc_socket::ipc_connect()).value());
     std::ignore = co_await async::timeout(10ms, clients.back().write_all(frame_of(noise + "\"}")));
   }
 

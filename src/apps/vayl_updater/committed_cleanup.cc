@@ -61,7 +61,7 @@ class CleanupFailures {
   std::vector<std::string> lines_;
 };
 
-// Of a program whose output nobody needs. It is killed at the limit.
+// Runs a program, ignores its output and returns its exit status. Kills it after `tool_limit`.
 Task<error::Result<async::ExitStatus>> command_status(async::Child::Command command) {
   const std::string failure = "failed to execute " + platform::unresolve(command.program);
   auto child = CO_TRY(async::Child::start(command), failure);

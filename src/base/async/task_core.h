@@ -60,8 +60,8 @@ class TaskCore {
   void abort_and_wait() noexcept;
 
   bool ended() const noexcept { return state_.load(std::memory_order_acquire) & ended_bit; }
-  // Nobody will ask for the result. It is destroyed here, or where the task ends, but never with
-  // the last reference: that may go under any lock.
+  // Gives up the result. It is destroyed now, or when the task ends; not when the last reference is
+  // dropped, because the caller may hold a lock then.
   void forget_result() noexcept;
 
   // Answers ended(), or leaves the waiter to be woken then.

@@ -49,7 +49,7 @@ class CallSite {
   const char* const file;
   const unsigned line;
 
-  // For the subscriber: what it found out about this place when it was asked for its interest.
+  // A number that the subscriber can store for this call site, such as the topics it belongs to.
   mutable std::atomic<std::uint32_t> note = 0;
 
  private:

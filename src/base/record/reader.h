@@ -53,8 +53,8 @@ class Reader {
   bool hides_values_ = false;
 };
 
-// While it lives, a value is read that is held whole, and perhaps read again in another form:
-// errors in it stand after the value.
+// While a Held exists, errors are reported at the end of the value, because the whole value is
+// buffered and may be read again as another type.
 class Held {
  public:
   Held(Reader& reader, const json::Node& node) : reader_(reader), before_(reader.held_until_) {

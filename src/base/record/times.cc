@@ -48,7 +48,7 @@ bool carry(std::uint64_t& seconds, std::uint32_t& nanos) {
   return true;
 }
 
-// What cannot be counted becomes the longest that can.
+// Returns the longest duration if the value does not fit.
 std::int64_t in_nanoseconds(std::uint64_t seconds, std::uint32_t nanos) {
   if (seconds >= std::uint64_t{longest / nanos_in_second}) return longest;
   return static_cast<std::int64_t>(seconds) * nanos_in_second + nanos;

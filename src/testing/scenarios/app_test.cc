@@ -5,7 +5,7 @@
 
 #include "app_state/app_state.h"
 #include "async/local_thread.h"
-#include "engine/engine_lib.h"
+#include "bridge_client/engine_lib.h"
 #include "host/test_host.h"
 #include "ipc_manager/engine_link.h"
 #include "platform/paths.h"
@@ -31,15 +31,15 @@ class App {
   }
 
  private:
-  static engine::EngineLib load() {
+  static bridge_client::EngineLib load() {
     ::setenv("PLATFORM_ROOT", platform::root().c_str(), 1);
-    return engine::EngineLib::init_from(LIBRARY).value();
+    return bridge_client::EngineLib::init_from(LIBRARY).value();
   }
 
   std::counting_semaphore<> events_{0};
   async::Runtime runtime_{{.threads = 2}};
   async::LocalThread tasks_{runtime_, [this] { events_.release(); }};
-  engine::EngineLib engine_;
+  bridge_client::EngineLib engine_;
   ipc_manager::EngineLink link_{std::nullopt};
 
  public:

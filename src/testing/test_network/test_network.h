@@ -61,7 +61,7 @@ class Mac {
 
 }  // namespace test_network
 
-// With async/testing.h. The body has `mac`.
+// Include async/testing.h. The test's body can use `mac`.
 #define NETWORK_TEST(suite, name) NETWORK_TEST_WITH(suite, name, .test_clock = true)
 #define NETWORK_TEST_ON_THREADS(suite, name) NETWORK_TEST_WITH(suite, name, .threads = 4)
 

@@ -22,7 +22,8 @@ struct ClientCreationError {
   std::optional<tpm::TpmError> tpm = {};  // when it is the hardware key's fault
 
   const std::string& to_text() const { return text; }
-  // Whether the registration's key is gone, which makes the registration unusable.
+  // The error for the sender of the request. If the hardware key is gone, it says that the
+  // registration is invalid.
   api_request::ApiRequestError to_request_error() const;
 };
 

@@ -5,7 +5,7 @@
 #include "events/log.h"
 #include "network_info/network_info.h"
 #include "network_info/own_service.h"
-#include "vayl_net/tcp.h"
+#include "sockets/tcp.h"
 
 namespace proxying_dns {
 namespace {
@@ -43,7 +43,7 @@ std::expected<BoundSockets, SocketBindError> bind_sockets_inner(async::Semaphore
     }
 
     auto tcp =
-        vayl_net::TcpSocketBuilder{.bind_address = local, .no_delay = true, .reuse_address = true}
+        sockets::TcpSocketBuilder{.bind_address = local, .no_delay = true, .reuse_address = true}
             .create_and_bind();
     if (!tcp) {
       LOG_WARN("Unable to bind local TCP socket")

@@ -22,7 +22,8 @@ async::Task<forward_proxy::Connected> connect_tcp(h3_tun::ConnectTcpProxy edge,
   co_return std::unexpected(std::get<error::IoError>(stream.error()));
 }
 
-// A connection for streams is not made anew in place, so all of this holds while it lasts.
+// The proxy's connection never reconnects in place, so these values stay valid as long as it
+// exists.
 Result<EdgeReached> describe(vayl_edge::TunnelConnection& connection) {
   tunnel_protocol::TunnelProtocol& protocol = connection.protocol();
   ip::SocketAddress local = TRY(protocol.local_address());

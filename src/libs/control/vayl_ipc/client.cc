@@ -8,11 +8,11 @@
 #include "daemon_status/daemon_status.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "ipc_socket/framing.h"
+#include "ipc_socket/ipc_socket.h"
 #include "record/describe.h"
 #include "vayl_ipc/answers.h"
 #include "vayl_ipc/transient_update.h"
-#include "vayl_net/framing.h"
-#include "vayl_net/ipc_socket.h"
 
 namespace vayl_ipc {
 namespace detail {
@@ -37,7 +37,7 @@ class Connection {
     std::function<void(const std::string&)> dns_log;
   };
 
-  explicit Connection(vayl_net::FramedDuplex stream)
+  explicit Connection(ipc_socket::FramedDuplex stream)
       : reader_(std::move(stream.reader)), writer_(std::move(stream.writer)) {}
 
   static async::Task<> read(std::shared_ptr<Connection> self);
@@ -62,8 +62,8 @@ class Connection {
   void deliver(const IpcResponse& response);
   std::optional<async::OneshotSender<Reply>> take_waiting(const uuid::Uuid& id);
 
-  vayl_net::FramedRead reader_;
-  async::Mutex<vayl_net::FramedWrite> writer_;
+  ipc_socket::FramedRead reader_;
+  async::Mutex<ipc_socket::FramedWrite> writer_;
   std::mutex mutex_;  // guards the two below
   bool is_closed_ = false;
   std::map<uuid::Uuid, async::OneshotSender<Reply>> waiting_;
@@ -176,14 +176,14 @@ void Connection::close(std::optional<std::string> reason) {
 }  // namespace detail
 
 async::Task<error::IoResult<AsyncIpcClient>> AsyncIpcClient::connect() {
-  AsyncIpcClient client(CO_TRY(co_await vayl_net::ipc_connect()));
+  AsyncIpcClient client(CO_TRY(co_await ipc_socket::ipc_connect()));
   LOG_DEBUG("Initialized IPC Client");
   co_return client;
 }
 
 AsyncIpcClient::AsyncIpcClient(async::UnixStream connected)
     : connection_(std::make_shared<detail::Connection>(
-          vayl_net::split_framed_duplex(std::move(connected)))),
+          ipc_socket::split_framed_duplex(std::move(connected)))),
       reader_(async::spawn("IPC client reader", detail::Connection::read(connection_))) {}
 
 AsyncIpcClient::AsyncIpcClient(AsyncIpcClient&&) noexcept = default;

@@ -4,8 +4,8 @@
 
 #include "async/testing.h"
 #include "daemon_status/daemon_status.h"
+#include "ipc_socket/framing.h"
 #include "vayl_ipc/transient_update.h"
-#include "vayl_net/framing.h"
 
 namespace vayl_ipc {
 namespace {
@@ -18,7 +18,7 @@ struct Conversation {
   Conversation() : Conversation(async::UnixStream::pair().value()) {}
   explicit Conversation(std::pair<async::UnixStream, async::UnixStream> ends)
       : client(std::move(ends.first)),
-        daemon(vayl_net::split_framed_duplex(std::move(ends.second))) {}
+        daemon(ipc_socket::split_framed_duplex(std::move(ends.second))) {}
 
   Task<uuid::Uuid> hear() {
     std::string buffer(1000, 0);
@@ -38,7 +38,7 @@ struct Conversation {
   }
 
   AsyncIpcClient client;
-  std::optional<vayl_net::FramedDuplex> daemon;
+  std::optional<ipc_socket::FramedDuplex> daemon;
 };
 
 ASYNC_TEST(Client, MatchesRepliesThatOvertakeEachOther) {

@@ -12,10 +12,10 @@
 #include "events/log.h"
 #include "http3/client.h"
 #include "product/service_addresses.h"
+#include "sockets/udp.h"
 #include "text/quote.h"
 #include "timing/duration.h"
 #include "tls_utilities/tls.h"
-#include "vayl_net/udp.h"
 
 namespace connectivity_report {
 
@@ -88,7 +88,7 @@ async::Task<error::Result<std::string>> do_h3_quic_connection_inner(ip::SocketAd
                                                                     tls::ClientConfig config) {
   auto socket = CO_TRY(async::UdpSocket::open(peer.address));
   CO_TRY(socket.connect(peer));
-  auto dont_fragment = vayl_net::set_no_fragment(socket);
+  auto dont_fragment = sockets::set_no_fragment(socket);
   if (!dont_fragment) {
     LOG_WARN("Could not set don't-fragment; PMTU may be overstated")
         .with("err", error::IoError(dont_fragment.error()));

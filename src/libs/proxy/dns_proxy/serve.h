@@ -54,7 +54,7 @@ struct DnsChannelMessage {
 using DnsChannelQuery = DnsChannelMessage;
 using DnsChannelResponse = DnsChannelMessage;
 
-// Queries are answered side by side. Listeners are best made by vayl_net::TcpSocketBuilder with
+// Queries are answered side by side. Listeners are best made by sockets::TcpSocketBuilder with
 // `no_delay` and `reuse_address`.
 struct DnsSockets {
   std::vector<async::UdpSocket> udp;

@@ -7,7 +7,7 @@
 #include "events/log.h"
 #include "events/span.h"
 #include "forward_proxy/client_session.h"
-#include "vayl_net/tcp.h"
+#include "sockets/tcp.h"
 
 namespace forward_proxy {
 namespace {
@@ -77,7 +77,7 @@ class AcceptLoop {
 
 platform::Result<ForwardProxy> ForwardProxy::create(const ip::SocketAddress& address,
                                                     Connector connector) {
-  vayl_net::TcpSocketBuilder builder;
+  sockets::TcpSocketBuilder builder;
   builder.bind_address = address;
   builder.no_delay = builder.reuse_address = true;
   auto socket = TRY(builder.create_and_bind());

@@ -34,7 +34,8 @@ class MdmWatcher {
   // `file` watches `path`, from before it was read for the first time.
   MdmWatcher(std::string path, fs::FileWatcher file, Surroundings surroundings);
 
-  // Reads the file immediately. If it cannot be read, it loses its effect immediately as well.
+  // Notify this to have the file read immediately. If it cannot be read, it loses its effect
+  // immediately as well.
   const std::shared_ptr<async::Notify>& refresh() const { return refresh_; }
 
  private:

@@ -15,7 +15,8 @@ class PrometheusBridge {
 
   static async::Task<> run();
 
-  // Copies all at once. Counters hold totals and only ever rise; what is not there keeps its value.
+  // Copies all at once. Counters hold totals and only ever rise; a metric that is
+  // missing keeps its last value.
   static void scrape_metrics();
   static void copy(std::string_view exposition);
 };

@@ -3,8 +3,8 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "record/describe.h"
-#include "vayl_net/tcp.h"
-#include "vayl_net/udp.h"
+#include "sockets/tcp.h"
+#include "sockets/udp.h"
 
 namespace edge_dialer {
 
@@ -71,13 +71,13 @@ platform::Result<async::TcpSocket> bind_tcp(const ip::SocketAddress& local,
   auto seconds = [](std::chrono::nanoseconds time) {
     return std::max(std::chrono::floor<std::chrono::seconds>(time), std::chrono::seconds(1));
   };
-  return vayl_net::TcpSocketBuilder{.bind_address = local,
-                                    .no_delay = true,
-                                    .reuse_address = true,
-                                    .keepalive_time = seconds(keepalive.time),
-                                    .keepalive_interval = seconds(keepalive.interval),
-                                    .keepalive_retries = keepalive.retries,
-                                    .connection_timeout = seconds(keepalive.tcp_timeout())}
+  return sockets::TcpSocketBuilder{.bind_address = local,
+                                   .no_delay = true,
+                                   .reuse_address = true,
+                                   .keepalive_time = seconds(keepalive.time),
+                                   .keepalive_interval = seconds(keepalive.interval),
+                                   .keepalive_retries = keepalive.retries,
+                                   .connection_timeout = seconds(keepalive.tcp_timeout())}
       .create_and_bind();
 }
 
@@ -90,7 +90,7 @@ EstablishmentResult<ip::SocketAddress> local_address_of(const async::Descriptor&
 EstablishmentResult<Connected<async::UdpSocket>> connect_udp_socket(const SocketPlan& plan) {
   auto socket = TRY(bind_and_configure(plan, "UDP", bind_udp));
   TRY(or_fail(Failure::Connect, socket.connect(plan.destination)));
-  if (auto set = vayl_net::set_no_fragment(socket); !set)
+  if (auto set = sockets::set_no_fragment(socket); !set)
     LOG_WARN("Couldn't set no_fragment on tunnel UDP socket")
         .with("error", error::IoError(set.error()));
   auto local = TRY(local_address_of(socket.descriptor()));
@@ -99,7 +99,7 @@ EstablishmentResult<Connected<async::UdpSocket>> connect_udp_socket(const Socket
 
 void set_receive_buffer(async::UdpSocket& socket, settings::TunnelReceiveBuffer buffer) {
   if (buffer.is_os_default()) return;
-  if (auto set = vayl_net::set_receive_buffer_size(socket, int(buffer.bytes())); !set)
+  if (auto set = sockets::set_receive_buffer_size(socket, int(buffer.bytes())); !set)
     LOG_WARN("Couldn't set the tunnel UDP socket's receive buffer")
         .with("error", error::IoError(set.error()).to_debug())
         .with("buffer", buffer);

@@ -26,8 +26,8 @@ struct StatsReporting {
   std::function<void(vayl_stats::MasqueTunnelStatsMessage)> publish;  // may be empty
 };
 
-// Runs until it is dropped or the switch has gone. A report that the edge leaves unanswered for 15
-// seconds closes the connection; no other failure does.
+// Runs until it is dropped or the sender of `frequent` is gone. A report that the edge leaves
+// unanswered for 15 seconds closes the connection; no other failure does.
 async::Task<> run_tunnel_stats_reporting(StatsReporting inputs);
 
 // Fills everything except the connection's age and the values from its handshake.

@@ -87,7 +87,8 @@ void on_handshake_progress(const SSL* ssl, int step, int) {
 bool configure_builder(SSL_CTX* context, const Attached& shared) {
   SSL_CTX_set_custom_verify(context, SSL_VERIFY_PEER, verify_server);
   SSL_CTX_set_info_callback(context, on_handshake_progress);
-  // The policy leaves TLS 1.3 with AES-256-GCM alone. What else it narrows is set anew after it.
+  // The policy restricts TLS 1.3 to AES-256-GCM, as intended. The calls after it undo its other
+  // restrictions.
   return attach(context, shared) &&
          SSL_CTX_use_certificate(context, shared->certificate.to_boring()) &&
          SSL_CTX_use_PrivateKey(context, shared->certificate.key().to_boring()) &&

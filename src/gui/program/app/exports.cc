@@ -1,0 +1,68 @@
+#include <unistd.h>
+
+#include <QApplication>
+#include <QLocale>
+#include <cstdio>
+
+#include "app/application.h"
+#include "app/log_folder.h"
+#include "app/run.h"
+#include "bridge_client/engine_lib.h"
+#include "components/style.h"
+#include "desktop/app_service.h"
+#include "desktop/login_item.h"
+#include "events/subscriber.h"
+#include "logger/file_log.h"
+#include "panic_logger/panic_logger.h"
+#include "texts/localizations.h"
+
+namespace {
+
+void speak_the_users_language(QApplication& application) {
+  std::vector<std::string> preferences;
+  for (const QString& language : QLocale::system().uiLanguages())
+    preferences.push_back(language.toStdString());
+  texts::follow_preferences(preferences);
+  application.setLayoutDirection(texts::current().is_right_to_left() ? Qt::RightToLeft
+                                                                     : Qt::LeftToRight);
+}
+
+// Until the user quits. Says whether the app shall start anew.
+bool run(bridge_client::EngineLib engine, desktop::AppService& service, const QStringList& links) {
+  app::Application app(std::move(engine));
+  service.activated = [&app] { app.show(); };
+  service.opened = [&app](const QString& link) { app.open(link.toStdString()); };
+  for (const QString& link : links) app.open(link.toStdString());
+  QApplication::exec();
+  service.activated = nullptr;
+  service.opened = nullptr;
+  return app.wants_relaunch();
+}
+
+}  // namespace
+
+int vayl_app_run(int argc, char** argv) {
+  QApplication application(argc, argv);
+  QApplication::setApplicationName("Quorvane Vayl");
+  QApplication::setDesktopFileName("com.quorvane.vayl");
+  QApplication::setQuitOnLastWindowClosed(false);
+  const QStringList links = QApplication::arguments().mid(1).filter("com.quorvane.vayl:");
+  desktop::AppService service;
+  if (!service.claim(links)) return 0;
+  std::ignore = logger::log_to_file(app::log_folder() + "/application.log", events::Level::info);
+  const panic_logger::CrashReporterGuard crash_reports = panic_logger::install_for_app();
+  desktop::register_login_item();
+
+  speak_the_users_language(application);
+  components::install_look(application);
+  auto engine = bridge_client::EngineLib::init();
+  if (!engine) {
+    std::fprintf(stderr, "The app cannot talk to the service: %s\n",
+                 engine.error().to_text().c_str());
+    return 1;
+  }
+  const bool starts_anew = run(*std::move(engine), service, links);
+  events::flush();
+  if (starts_anew) ::execl("/proc/self/exe", argv[0], nullptr);
+  return 0;
+}
