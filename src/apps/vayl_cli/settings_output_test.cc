@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "async/time.h"
 #include "settings/global_configuration.h"
 
 namespace vayl_cli {
@@ -77,6 +78,37 @@ TEST(SettingsOutput, RecordsHaveFormsForScripts) {
             R"("firewall_scope":"All interfaces",)"
             R"("external_emergency_signal_config":{"url":"https://192.0.2.1/","fingerprint":"ab",)"
             R"("interval":{"secs":90,"nanos":0}},"managed_network_probe_count":-1})");
+}
+
+template <class T>
+void fill(std::optional<T>& value) {
+  if constexpr (std::is_default_constructible_v<T>) {
+    if (!value) value.emplace();
+  }
+}
+template <class T>
+void fill(T&) {}
+
+TEST(SettingsOutput, LeavesOutOnlyTheseSettings) {
+  settings::GlobalConfiguration config;
+#define SETTING(type, key, ...) fill(config.key);
+#define LAYER_ONLY(...)
+#include "settings/table.inc"
+  const timing::WallTime tomorrow = async::wall_now() + std::chrono::hours(24);
+  config.dns_log_until = {tomorrow};
+  config.qlog_log_until = {tomorrow};
+  config.dns_search_suffixes = {{.suffix = "corp"}};
+
+  std::vector<F> left_out;
+  auto look_for = [&](F field) {
+    if (listing(config, {field}).find("settings")->to_json() == "{}") left_out.push_back(field);
+  };
+#define NUMBERED(name, number) look_for(F::name);
+#define SETTING(type, key, unset, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
+#include "settings/table.inc"
+#undef NUMBERED
+  // Secrets, settings of other systems, and those that end up in another setting.
+  EXPECT_THAT(left_out, testing::ElementsAre());
 }
 
 }  // namespace

@@ -73,7 +73,8 @@ class AsyncIpcClient {
 
   // Broadcasts are told one after the other, in their order, on the task that reads from the
   // daemon: a callback must not wait, nor set a callback. A status is told also when it is a reply.
-  // The last update is update::IpcError, when the daemon is lost.
+  // The last update is update::IpcError, when the daemon is lost. What the daemon sends before a
+  // callback is set is lost.
   void set_status_callback(std::function<void(const daemon_status::DaemonStatus&)> callback);
   void set_updates_callback(std::function<void(const TransientUpdate&)> callback);
   void set_dns_log_callback(std::function<void(const std::string&)> callback);
