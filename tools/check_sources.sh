@@ -25,6 +25,11 @@ refuse "Only src/platform may ask which operating system it is built for:" "$(
 refuse "Only src/platform has source files for one operating system:" "$(
   sources 'src/*_linux.cc' 'src/*_macos.cc' | grep -v '^src/platform/')"
 
+refuse "Only src/platform may ask the desktop or the kernel of one system:" "$(
+  sources 'src/*.cc' 'src/*.h' |
+    grep -vE '^src/(platform|testing|stand_ins)/|_(test|bench|speed)\.cc$|/test_[^/]*$' |
+    xargs -r grep -nE 'QDBus|org\.freedesktop|"/proc/|autostart|XDG_')"
+
 # What is not declared escapes the check of the layers.
 refuse "Includes of modules that the folder's CMakeLists.txt does not name:" "$(
   awk -F '[ ()"/]+' '

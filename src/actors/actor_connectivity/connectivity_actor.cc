@@ -88,11 +88,14 @@ Task<std::optional<network_info::ChangeNotifier>> ConnectivityActor::acquire_cha
     auto notifier = network_info::ChangeNotifier::create();
     if (notifier) co_return std::move(*notifier);
     LOG_ERROR("Failed to acquire network change notifier").with("err", notifier.error());
-    for (async::Instant retry = async::after(1s); inbox.is_open() && async::now() < retry;) {
-      co_await select(inbox.next(), on(async::sleep_until(retry), [] {}));
-    }
+    co_await handle_messages_until(async::after(1s));
   }
   co_return std::nullopt;
+}
+
+Task<> ConnectivityActor::handle_messages_until(async::Instant end) {
+  while (inbox.is_open() && async::now() < end)
+    co_await select(inbox.next(), on(async::sleep_until(end), [] {}));
 }
 
 void ConnectivityActor::fail(error::Error error) {

@@ -22,6 +22,7 @@ class ConnectivityActor : public bus::Actor {
  private:
   async::Task<> run() override;
   async::Task<std::optional<network_info::ChangeNotifier>> acquire_change_notifier();
+  async::Task<> handle_messages_until(async::Instant end);  // or until the bus shuts down
   void fail(error::Error error);
 
   async::Task<> on_network_change(platform::Result<> notified);

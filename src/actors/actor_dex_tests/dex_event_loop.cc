@@ -154,13 +154,20 @@ std::string DexTaskArguments::to_debug() const {
 }
 
 Task<> dex_event_loop(DexTaskArguments arguments, DexHandle handle) {
-  co_await async::sleep(arguments.offset + random_jitter());
+  const async::Duration period = period_of(arguments.definition);
+  const async::Duration delay = arguments.offset + random_jitter();
+  co_await async::sleep(delay);
   while (true) {
+    while (is_skipped(arguments, handle.surroundings.value())) {
+      std::ignore = co_await async::timeout(
+          period,
+          handle.surroundings.wait_for([](const Surroundings& now) { return !skip_reason(now); }));
+      co_await async::sleep(delay);  // or all tests would begin in the moment that connects
+    }
     // A run that outlasts the period is followed by the next one at once, and delays those after
     // it.
-    const async::Instant next = async::after(period_of(arguments.definition));
-    if (!is_skipped(arguments, handle.surroundings.value()))
-      co_await run_and_submit(arguments, handle);
+    const async::Instant next = async::after(period);
+    co_await run_and_submit(arguments, handle);
     co_await async::sleep_until(next);
   }
 }

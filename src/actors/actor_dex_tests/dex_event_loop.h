@@ -61,8 +61,9 @@ struct DexHandle {
   DexTestRunner runner;
 };
 
-// Runs one test again and again, at most every five minutes. A run is skipped while the tunnel is
-// down or the computer sleeps. Never returns.
+// Runs one test again and again, at most every five minutes. A run that falls into a time without a
+// tunnel, or in which the computer sleeps, is made up for right after it: a daily test would never
+// run on a Mac that is started each morning. Never returns.
 async::Task<> dex_event_loop(DexTaskArguments arguments, DexHandle handle);
 
 }  // namespace actor_dex_tests

@@ -155,6 +155,18 @@ ASYNC_TEST(DexTests, PauseWhileTheTunnelIsDownOrTheComputerSleeps) {
   ::unsetenv("QZ_VAYL_ALWAYS_RUN_DEX");
 }
 
+ASYNC_TEST(DexTests, MakeUpForARunOnceTheTunnelIsUp) {
+  World world(enrolled({trace_to("daily", 86400)}));
+  co_await bus::send_update(daemon_status::StatusChanged{daemon_status::Connecting()});
+  co_await async::sleep(20min);
+  EXPECT_THAT(world.runs_of("daily"), IsEmpty());
+  co_await bus::send_update(daemon_status::StatusChanged{daemon_status::Connected()});
+  co_await async::sleep(6s);
+  EXPECT_THAT(world.runs_of("daily"), SizeIs(1));
+  co_await async::sleep(23h);
+  EXPECT_THAT(world.runs_of("daily"), SizeIs(1));
+}
+
 ASYNC_TEST(DexTests, FollowTheRegistration) {
   const Tests tests = {trace_to("a"), trace_to("b", 600)};
   const RegistrationState first = enrolled(tests), second = enrolled(tests, 2);

@@ -5,7 +5,6 @@
 #include "async/join.h"
 #include "async/semaphore.h"
 #include "diagnostic_provider/command_report.h"
-#include "dns_resolver/resolver.h"
 #include "product/service_addresses.h"
 
 namespace vayl_diag {
@@ -39,9 +38,9 @@ Task<std::string> route_section(async::Semaphore* commands, KeyRoutes::Address t
 }
 
 // All names are looked up at once: each takes its time where no resolver answers.
-Task<std::string> route_section(async::Semaphore* commands, dns_resolver::Resolver resolver,
+Task<std::string> route_section(async::Semaphore* commands, host_lookup::Resolvers resolvers,
                                 KeyRoutes::Host to) {
-  auto found = co_await resolver.lookup_ip(to.name);
+  auto found = co_await host_lookup::lookup(to.name, std::move(resolvers));
   if (!found)
     co_return format_route_output(
         to.label, to.name,
@@ -66,18 +65,13 @@ void KeyRoutes::add(const settings::SplitConfig& split_tunnel) {
     if (!host.contains('*')) hosts.push_back({word + " host " + host, host});
 }
 
-dns_resolver::Resolver public_resolver() {
-  return dns_resolver::Resolver({.servers = dns_resolver::clear_servers(product::doh_addresses)},
-                                {.ip_strategy = dns_resolver::IpStrategy::ipv4_and_ipv6});
-}
-
-Task<std::string> generate_route_info(KeyRoutes routes, dns_resolver::Resolver resolver) {
+Task<std::string> generate_route_info(KeyRoutes routes, host_lookup::Resolvers resolvers) {
   async::Semaphore commands(most_commands);
   std::vector<Task<std::string>> sections;
   for (auto& address : routes.addresses)
     sections.push_back(route_section(&commands, std::move(address)));
   for (auto& host : routes.hosts)
-    sections.push_back(route_section(&commands, resolver, std::move(host)));
+    sections.push_back(route_section(&commands, resolvers, std::move(host)));
   std::string report;
   for (const std::string& section : co_await async::join_all(std::move(sections)))
     report += section;

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "async/task.h"
-#include "dns_resolver/resolver.h"
+#include "host_lookup/host_lookup.h"
 #include "ip/address.h"
 #include "settings/global_configuration.h"
 #include "vayl_stats/vayl_stats.h"
@@ -31,10 +31,8 @@ struct KeyRoutes {
   std::vector<Host> hosts;
 };
 
-dns_resolver::Resolver public_resolver();
-
 // "route.txt": a section for each destination, in their order.
 async::Task<std::string> generate_route_info(KeyRoutes routes,
-                                             dns_resolver::Resolver resolver = public_resolver());
+                                             host_lookup::Resolvers resolvers = {});
 
 }  // namespace vayl_diag

@@ -89,6 +89,10 @@ struct DeadNetwork final : dns_resolver::ConnectionProvider {
   }
 };
 
+async::Task<error::Result<std::vector<ip::SocketAddress>>> unknown_to_the_system() {
+  co_return std::unexpected("unknown");
+}
+
 ASYNC_TEST(KeyRoutes, TakeNoLongerForManyHostsThanForOneWhereNoResolverAnswers) {
   const std::vector<ip::Address> servers = {ip::Address(127, 0, 0, 1)};
   async::Duration taken[2];
@@ -98,9 +102,10 @@ ASYNC_TEST(KeyRoutes, TakeNoLongerForManyHostsThanForOneWhereNoResolverAnswers) 
     routes.hosts.resize(i == 0 ? 1 : 200, {"Excluded host intranet", "intranet.example."});
     const auto start = async::now();
     EXPECT_THAT(co_await generate_route_info(
-                    std::move(routes),
-                    dns_resolver::Resolver({.servers = dns_resolver::clear_servers(servers)}, {},
-                                           std::make_shared<DeadNetwork>())),
+                    std::move(routes), {.first = dns_resolver::Resolver(
+                                            {.servers = dns_resolver::clear_servers(servers)}, {},
+                                            std::make_shared<DeadNetwork>()),
+                                        .system = [](auto...) { return unknown_to_the_system(); }}),
                 HasSubstr("The name has no address: "));
     taken[i] = async::now() - start;
   }

@@ -36,12 +36,26 @@
 
 namespace vayl_svc {
 
-async::Task<error::Result<>> init_actors(bus::Bus* bus, Resources resources) {
+Outside Outside::real(async::Spawner tunnel_thread) {
+  return {.start_network = actor_connectivity::ConnectivityActor::start,
+          .start_api =
+              [](bus::Bus* bus, const Registrations& registration) {
+                return bus->register_actor<actor_api::ApiActor>(registration);
+              },
+          .connections =
+              [tunnel_thread](DnsLogSender dns_log) {
+                return connection_host(tunnel_thread, std::move(dns_log));
+              },
+          .notifications = actor_notification::websocket_connector(),
+          .extension = std::make_shared<actor_network_extension::Surroundings>()};
+}
+
+async::Task<error::Result<>> init_actors(bus::Bus* bus, Resources resources, Outside outside) {
   auto configuration =
       CO_TRY(co_await actor_configuration::init(bus, std::move(resources.user_sessions)));
-  auto network = CO_TRY(co_await actor_connectivity::ConnectivityActor::start(bus));
+  auto network = CO_TRY(co_await outside.start_network(bus));
   CO_TRY(bus->register_actor<actor_watchdog::WatchdogActor>());
-  CO_TRY(bus->register_actor<actor_api::ApiActor>(configuration.registration));
+  CO_TRY(outside.start_api(bus, configuration.registration));
   CO_TRY(bus->register_actor<actor_alternate_network::AlternateNetworkActor>(
       configuration.settings.configuration()));
   CO_TRY(bus->register_actor<actor_tpm_storage::TpmStorageActor>(tpm::TpmStore()));
@@ -58,8 +72,7 @@ async::Task<error::Result<>> init_actors(bus::Bus* bus, Resources resources) {
   CO_TRY(bus->register_actor<actor_structured_log::StructuredLogActor>(
       configuration.registration, std::move(resources.structured_logs)));
   CO_TRY(bus->register_actor<actor_registration_verifier::RegistrationVerifierActor>());
-  CO_TRY(bus->register_actor<actor_network_extension::NetworkExtensionActor>(
-      std::make_shared<actor_network_extension::Surroundings>()));
+  CO_TRY(bus->register_actor<actor_network_extension::NetworkExtensionActor>(outside.extension));
   CO_TRY(bus->register_actor<actor_mesh_dns::MeshDnsActor>());
   CO_TRY(bus->register_actor<actor_emergency_disconnect::EmergencyDisconnectActor>(
       configuration.registration, configuration.settings.configuration()));
@@ -73,8 +86,8 @@ async::Task<error::Result<>> init_actors(bus::Bus* bus, Resources resources) {
       configuration.settings.configuration()));
   CO_TRY(bus->register_actor<actor_global_acceleration::GlobalAccelerationActor>(
       configuration.registration, configuration.settings.configuration()));
-  CO_TRY(bus->register_actor<actor_notification::NotificationActor>(
-      configuration.registration, actor_notification::websocket_connector()));
+  CO_TRY(bus->register_actor<actor_notification::NotificationActor>(configuration.registration,
+                                                                    outside.notifications));
   CO_TRY(bus->register_actor<actor_remote_dex_command::RemoteDexCommandActor>(
       configuration.registration,
       std::make_shared<const actor_remote_dex_command::RealCommandRunner>()));
@@ -90,7 +103,7 @@ async::Task<error::Result<>> init_actors(bus::Bus* bus, Resources resources) {
                         configuration.settings.admin_override_until().value()},
           .vnet_announcement = configuration.vnet_announcement,
           .firewall = resources.firewall,
-          .host = connection_host(resources.tunnel_thread, daemon.dns_log)}));
+          .host = outside.connections(daemon.dns_log)}));
   CO_TRY(bus->register_actor<actor_debugging::DebuggingActor>(
       actor_debugging::DebuggingActorArgs{.log_filters = std::move(resources.log_filters),
                                           .settings = configuration.settings,

@@ -143,13 +143,14 @@ Task<error::Result<>> VaylService::start() {
   co_await async::blocking(&migrate_database);
 
   co_return co_await init_actors(
-      &bus_, {.recorder = recorder_,
-              .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
-              .firewall = *firewall_,
-              .tunnel_thread = tunnel_thread_.spawner(),
-              .user_sessions = std::move(user_sessions_.receiver),
-              .structured_logs = std::move(logs_.structured_logs),
-              .log_filters = std::move(logs_.filters)});
+      &bus_,
+      {.recorder = recorder_,
+       .dump_tasks = [&runtime = runtime_] { return runtime.dump_tasks(); },
+       .firewall = *firewall_,
+       .user_sessions = std::move(user_sessions_.receiver),
+       .structured_logs = std::move(logs_.structured_logs),
+       .log_filters = std::move(logs_.filters)},
+      Outside::real(tunnel_thread_.spawner()));
 }
 
 // Where there can be no lock, the Mac is better protected by two daemons than by none.

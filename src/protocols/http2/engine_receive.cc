@@ -102,7 +102,7 @@ Result<> Engine::on_frame(frame::SettingsAck) {
   if (auto size = settings.initial_window_size) {
     const std::int64_t change = *size - std::exchange(initial_receive_window_, *size);
     for (auto [id, stream] : streams_) {
-      stream->receive_window_.shift(change);
+      stream->receive_window_.change_initial_size(change);
       give_back(*stream, 0);  // a window that has shrunk may owe an update now
     }
   }

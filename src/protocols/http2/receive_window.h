@@ -18,7 +18,7 @@ class ReceiveWindow {
   }
   void release(std::size_t size) { unclaimed_ += static_cast<std::int64_t>(size); }
   // A new initial size moves the window without a WINDOW_UPDATE, even below zero.
-  void shift(std::int64_t change) { window_ += change; }
+  void change_initial_size(std::int64_t change) { window_ += change; }
   // The peer learns of this change by the increments that follow.
   void retarget(std::int64_t change) { unclaimed_ += change; }
 

@@ -41,7 +41,7 @@ class SharedEngine {
   Engine engine_;
   std::vector<async::detail::TaskRef> to_wake_;
 
- public:
+ public:  // after the mutex, which `waiting_for_end` takes when it is made
   async::Notify work;
   // Under the lock: the engine is closed and its last words are out.
   bool has_ended = false;

@@ -13,8 +13,8 @@ using async::Waiter;
 
 namespace {
 
-// A stream on top of a tunnel may use one waiter for reading and writing in turn; those functions
-// take it out of its last list first.
+// A stream on top of a tunnel may use one waiter for reading and writing in turn. So the functions
+// for both, unlike poll_response(), first take the waiter out of the list in which it last waited.
 std::nullopt_t wait(async::WaitList& list, Waiter& waiter, Context& context) {
   if (!waiter.waiting()) list.add(waiter, context);
   return std::nullopt;

@@ -6,7 +6,7 @@
 #include "api_session/session_context.h"
 #include "dex/dex_test_definition.h"
 #include "dex/response_headers.h"
-#include "dex/secret_headers.h"
+#include "dex/sealed_headers.h"
 #include "dex_commands/speed_test_parameters.h"
 #include "events/capture.h"
 #include "events/log.h"

@@ -13,7 +13,7 @@ Application::Application(bridge_client::EngineLib engine) : engine_(std::move(en
   window_.on_activated([this] { state_.sysex.on_app_activated(); });
   followings_[0] = tray_.follow(state_.tray);
   followings_[1] = state_.registration.state().follow_changes([this](auto&) { update_look(); });
-  followings_[2] = appearance_.look().follow_changes([this](auto&) { update_look(); });
+  followings_[2] = system_look_.follow_changes([this](auto&) { update_look(); });
 }
 
 Application::~Application() { window_.on_activated(nullptr); }
@@ -23,7 +23,7 @@ const theme::ThemeVariant& Application::wanted_look() const {
   const sign_in::RegistrationState& registration = *state_.registration.state();
   const bool is_consumer =
       registration.kind == sign_in::RegistrationState::registered && !registration.team_name;
-  const desktop::Appearance::Look& look = *appearance_.look();
+  const desktop_session::Look& look = *system_look_;
   return theme::variant_of(is_consumer ? theme::Theme::Vayl : theme::Theme::Moru,
                            look.is_dark ? theme::Brightness::Dark : theme::Brightness::Light,
                            look.has_high_contrast);

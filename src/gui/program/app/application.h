@@ -6,7 +6,6 @@
 #include "app_state/app_state.h"
 #include "bridge_client/engine_lib.h"
 #include "desktop/app_window.h"
-#include "desktop/appearance.h"
 #include "desktop/computer_events.h"
 #include "desktop/extension_channel.h"
 #include "desktop/facilities.h"
@@ -15,6 +14,7 @@
 #include "desktop/task_loop.h"
 #include "desktop/tray.h"
 #include "desktop/web_window.h"
+#include "desktop_session/appearance.h"
 #include "ipc_manager/engine_link.h"
 #include "theme/variants.h"
 
@@ -51,7 +51,9 @@ class Application {
   state::Events<> recovery_;
   desktop::ComputerEvents computer_{power_};
   desktop::SystemRecovery recovery_plugin_{recovery_};
-  desktop::Appearance appearance_;
+  state::State<desktop_session::Look> system_look_;
+  desktop_session::Appearance appearance_{
+      [this](desktop_session::Look look) { system_look_.set(look); }};
   host::Host host_{window_,   programs_, &sign_in_page_, portal_page_, extension_, tray_,
                    accounts_, settings_, updates_,       power_,       app_links_, recovery_};
 

@@ -1,5 +1,3 @@
-#include <unistd.h>
-
 #include <QApplication>
 #include <QLocale>
 #include <cstdio>
@@ -9,8 +7,9 @@
 #include "app/run.h"
 #include "bridge_client/engine_lib.h"
 #include "components/style.h"
-#include "desktop/app_service.h"
-#include "desktop/login_item.h"
+#include "desktop_session/app_instance.h"
+#include "desktop_session/login_item.h"
+#include "events/log.h"
 #include "events/subscriber.h"
 #include "logger/file_log.h"
 #include "panic_logger/panic_logger.h"
@@ -28,14 +27,15 @@ void speak_the_users_language(QApplication& application) {
 }
 
 // Until the user quits. Says whether the app shall start anew.
-bool run(bridge_client::EngineLib engine, desktop::AppService& service, const QStringList& links) {
+bool run(bridge_client::EngineLib engine, desktop_session::AppInstance& instance,
+         const std::vector<std::string>& links) {
   app::Application app(std::move(engine));
-  service.activated = [&app] { app.show(); };
-  service.opened = [&app](const QString& link) { app.open(link.toStdString()); };
-  for (const QString& link : links) app.open(link.toStdString());
+  instance.activated = [&app] { app.show(); };
+  instance.opened = [&app](const std::string& link) { app.open(link); };
+  for (const std::string& link : links) app.open(link);
   QApplication::exec();
-  service.activated = nullptr;
-  service.opened = nullptr;
+  instance.activated = nullptr;
+  instance.opened = nullptr;
   return app.wants_relaunch();
 }
 
@@ -46,12 +46,15 @@ int vayl_app_run(int argc, char** argv) {
   QApplication::setApplicationName("Quorvane Vayl");
   QApplication::setDesktopFileName("com.quorvane.vayl");
   QApplication::setQuitOnLastWindowClosed(false);
-  const QStringList links = QApplication::arguments().mid(1).filter("com.quorvane.vayl:");
-  desktop::AppService service;
-  if (!service.claim(links)) return 0;
+  std::vector<std::string> links;
+  for (const QString& link : QApplication::arguments().mid(1).filter("com.quorvane.vayl:"))
+    links.push_back(link.toStdString());
+  desktop_session::AppInstance instance;
+  if (!instance.claim(links)) return 0;
   std::ignore = logger::log_to_file(app::log_folder() + "/application.log", events::Level::info);
   const panic_logger::CrashReporterGuard crash_reports = panic_logger::install_for_app();
-  desktop::register_login_item();
+  if (auto registered = desktop_session::register_login_item(); !registered)
+    LOG_WARN("Failed to update login item: {}", registered.error());
 
   speak_the_users_language(application);
   components::install_look(application);
@@ -61,8 +64,8 @@ int vayl_app_run(int argc, char** argv) {
                  engine.error().to_text().c_str());
     return 1;
   }
-  const bool starts_anew = run(*std::move(engine), service, links);
+  const bool starts_anew = run(*std::move(engine), instance, links);
   events::flush();
-  if (starts_anew) ::execl("/proc/self/exe", argv[0], nullptr);
+  if (starts_anew) desktop_session::start_anew(argv[0]);
   return 0;
 }

@@ -7,6 +7,7 @@
 #include <QVBoxLayout>
 
 #include "artwork/pictures.h"
+#include "desktop_session/dock.h"
 #include "theme/current.h"
 
 namespace desktop {
@@ -44,6 +45,7 @@ class AppWindow::Frame : public QWidget {
   void closeEvent(QCloseEvent* event) override {
     event->ignore();
     hide();
+    desktop_session::show_in_dock(false);
   }
   void changeEvent(QEvent* event) override {
     if (event->type() == QEvent::ActivationChange && isActiveWindow() && activated) activated();
@@ -68,12 +70,16 @@ void AppWindow::show(bool to_front) {
   if (!std::exchange(has_place_, true)) frame_->take_place();
   if (frame_->isMinimized()) frame_->showNormal();
   frame_->show();
+  desktop_session::show_in_dock(true);
   if (!to_front) return;
   frame_->raise();
   frame_->activateWindow();
 }
 
-void AppWindow::hide() { frame_->hide(); }
+void AppWindow::hide() {
+  frame_->hide();
+  desktop_session::show_in_dock(false);
+}
 bool AppWindow::is_visible() const { return frame_->isVisible() && !frame_->isMinimized(); }
 
 // QApplication::quit() would ask the window first, which stays.

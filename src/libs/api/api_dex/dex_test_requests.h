@@ -8,7 +8,7 @@
 #include "api_dex/traceroute_result.h"
 #include "api_endpoints/request.h"
 #include "dex/dex_test_definition.h"
-#include "dex/secret_headers.h"
+#include "dex/sealed_headers.h"
 #include "edge/connection_choices.h"
 #include "vayl_stats/vayl_stats.h"
 

@@ -32,7 +32,7 @@ void without_inputs(record::UnionOf<PostureCheckType>& choice, std::string_view 
 }
 
 error::Result<PostureCheck> read_rule(json::Value value) {
-  // The kind may be written as {"file": null}.
+  // The service writes a kind as "file" or, like one that had inputs, as {"file": null}.
   const json::Value* type = value.find("type");
   if (auto* named = type ? type->as_object() : nullptr;
       named && named->size() == 1 && named->begin()->value.is_null()) {

@@ -7,6 +7,7 @@
 #include "events/log.h"
 #include "posture_checks/certificate_lookup.h"
 #include "posture_checks/file_probes.h"
+#include "posture_checks/probe_limit.h"
 
 namespace posture_checks {
 
@@ -47,11 +48,13 @@ Task<Measurement> measure(rule::SerialNumber) {
 }
 
 Task<Measurement> measure(rule::Application inputs) {
-  co_return co_await async::blocking([inputs] { return measure_application(inputs.path.text); });
+  const std::string path = inputs.path.text;
+  co_return co_await measure_in_time(path, [path] { return measure_application(path); });
 }
 
 Task<Measurement> measure(rule::File inputs) {
-  co_return co_await async::blocking([inputs] { return measure_file(inputs.path.text); });
+  const std::string path = inputs.path.text;
+  co_return co_await measure_in_time(path, [path] { return measure_file(path); });
 }
 
 Task<Measurement> measure(rule::OsVersion) {

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <semaphore>
+#include <thread>
 
 #include "async/child.h"
 #include "async/runtime.h"
@@ -13,12 +15,14 @@
 #include "platform/private_files.h"
 #include "platform/temporary_root.h"
 #include "posture_checks/file_probes.h"
+#include "posture_checks/probe_limit.h"
 #include "system_tools/test_installation.h"
 
 namespace posture_checks {
 namespace {
 
 using namespace device_posture;
+using namespace std::chrono_literals;
 using testing::HasSubstr;
 
 struct Mac : testing::Test {
@@ -86,6 +90,26 @@ TEST_F(Mac, AToolThatHangsIsGivenUp) {
   async::Runtime jumping({.test_clock = true});
   EXPECT_EQ(record::to_json(jumping.block_on(run_inner({.ty = rule::Firewall{}})).value()),
             R"({"type":"firewall","firewall":false})");
+}
+
+TEST(MeasureInTime, GivesUpAVolumeThatHangsAndAsksItAgainWhenItAnswers) {
+  std::counting_semaphore<2> server(0);
+  int asked = 0;
+  auto probe = [&]() -> Measurement {
+    ++asked;
+    server.acquire();
+    return measured::File{.path = "/share/x", .exists = true};
+  };
+  async::Runtime runtime({.threads = 1});
+  auto measure = [&](async::Duration limit) {
+    return runtime.block_on(measure_in_time("/share/x", probe, limit));
+  };
+  EXPECT_FALSE(measure(10ms));
+  EXPECT_FALSE(measure(1h));  // returns at once, and takes no second thread
+  EXPECT_EQ(asked, 1);
+  server.release(2);
+  while (!measure(1h)) std::this_thread::yield();
+  EXPECT_EQ(asked, 2);
 }
 
 TEST_F(Mac, FilesAndApplications) {

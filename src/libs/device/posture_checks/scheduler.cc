@@ -63,15 +63,21 @@ async::Task<PostureResults> run_checks(Scheduler::Checks checks, Scheduler::Eval
 
 // What the scheduler and its tasks share.
 struct Scheduler::Shared {
-  // The rules of one cluster, or of all.
-  using Selection = std::optional<Key>;
+  // All rules, or those of one schedule. A rule may also have none, which is a key too.
+  struct Selection {
+    bool is_all;
+    Key key;
 
-  std::vector<Entry> copy(const Selection& selection = {}) const {
+    static Selection all() { return {true, {}}; }
+    static Selection of(Key key) { return {false, std::move(key)}; }
+    bool has(const Entry& entry) const { return is_all || entry.check.schedule == key; }
+  };
+
+  std::vector<Entry> copy(const Selection& selection = Selection::all()) const {
     std::lock_guard lock(mutex);
     std::vector<Entry> selected;
-    for (const Entry& entry : entries) {
-      if (!selection || entry.check.schedule == *selection) selected.push_back(entry);
-    }
+    for (const Entry& entry : entries)
+      if (selection.has(entry)) selected.push_back(entry);
     return selected;
   }
 
@@ -96,7 +102,7 @@ struct Scheduler::Shared {
   void merge(const Selection& selection, const PostureResults& results) {
     std::lock_guard lock(mutex);
     for (Entry& entry : entries) {
-      if (selection && entry.check.schedule != *selection) continue;
+      if (!selection.has(entry)) continue;
       if (auto result = results.find(entry.check.id); result != results.end()) {
         entry.last = result->second;
       } else {
@@ -162,7 +168,7 @@ void Scheduler::spawn_task(Key key) {
 async::Task<> Scheduler::drive_cluster(Key key, std::shared_ptr<Shared> shared) {
   SPAN_INFO_TO(target, span, "drive_cluster").with("duration", key_text(key));
   for (;;) {
-    co_await shared->run_pass(Shared::Selection(std::in_place, key));
+    co_await shared->run_pass(Shared::Selection::of(key));
     if (!key) break;
     // A schedule can be longer than a Duration counts.
     auto interval = std::min<std::chrono::seconds>(key->interval, std::chrono::years(100));
@@ -179,7 +185,7 @@ async::Task<> Scheduler::run_once(std::shared_ptr<Shared> shared) {
     LOG_DEBUG_TO(target, "No posture checks configured");
     co_return;
   }
-  co_await shared->run_pass({});
+  co_await shared->run_pass(Shared::Selection::all());
 }
 
 std::vector<ReportablePostureResult> Scheduler::get_reportable_posture_results() const {

@@ -1,5 +1,7 @@
 #include "dex/dex_test_definition.h"
 
+#include "events/log.h"
+#include "json/value.h"
 #include "record/describe.h"
 #include "text/trim.h"
 #include "url/passwords.h"
@@ -9,15 +11,28 @@ namespace {
 
 std::string uri_text(const http::Uri& uri) { return uri.to_text(); }
 
+bool has_scheme(std::string_view uri) {
+  const std::size_t end = uri.find("://");
+  return end != uri.npos && uri.find_first_of("/?#") > end;
+}
+
 std::expected<http::Uri, http::SyntaxError> uri_with_trim(const std::string& text) {
   auto uri = http::Uri::from_text(text::trim(text));
-  // Administrators also write "site.example/page". A test that cannot be read would cost the device
-  // its whole registration.
-  if (uri == std::unexpected(http::SyntaxError::uri_format) && !text.contains("://")) {
+  // Administrators also write "site.example/page".
+  if (uri == std::unexpected(http::SyntaxError::uri_format) && !has_scheme(text)) {
     uri = http::Uri::from_text("https://" + std::string(text::trim(text)));
     if (uri) uri = uri->without_scheme();
   }
   return uri;
+}
+
+// Administrators type targets, methods and headers by hand, and one that does not read must not
+// cost their devices the whole registration.
+DexTestDefData leave_out(json::Value unreadable) {
+  const auto read = record::from_value<DexTestDefData>(unreadable);
+  LOG_WARN("Leaving out an experience test that cannot be read")
+      .with("err", read ? "" : read.error().message);
+  return UnknownTest();
 }
 
 class Hash {
@@ -72,7 +87,7 @@ DESCRIBE_RECORD(DexTestDefinition) {
   record.field("name", name).or_default();
   record.field("interval", interval);
   record.field("enabled", enabled).or_default();
-  record.field("data", data);
+  record.field("data", data).or_from(leave_out);
   record.field("updated", updated);
   record.field("created", created);
 }

@@ -53,8 +53,9 @@ TEST(DexTestDefinition, FillsInDefaults) {
 }
 
 TEST(DexTestDefinition, TakesTargetsWithoutAScheme) {
-  for (const auto& [authority, path] :
-       {std::pair<std::string, std::string>("a.example", ""), {"a.example:81", "/x?y"}}) {
+  for (const auto& [authority, path] : {std::pair<std::string, std::string>("a.example", ""),
+                                        {"a.example:81", "/x?y"},
+                                        {"a.example", "/login?next=https://a.example/"}}) {
     const auto test =
         read(definition(R"({"kind":"http","method":"GET","host":")" + authority + path + R"("})"));
     const http::Uri& host = std::get<HttpTest>(test.data).host;
@@ -65,7 +66,7 @@ TEST(DexTestDefinition, TakesTargetsWithoutAScheme) {
   }
 }
 
-TEST(DexTestDefinition, SaysWhatIsWrong) {
+TEST(DexTestDefinition, LeavesOutTestsThatDoNotRead) {
   struct Case {
     std::string_view data, error;
   };
@@ -81,10 +82,14 @@ TEST(DexTestDefinition, SaysWhatIsWrong) {
            Case{R"({"kind":"http","method":"GET","host":"a","fetch_headers":1})",
                 "invalid type: integer `1`, expected a boolean"},
        }) {
-    auto read = record::from_json<DexTestDefinition>(definition(data));
-    ASSERT_FALSE(read) << data;
-    EXPECT_EQ(read.error().message, error) << data;
+    events::Capture log;
+    EXPECT_TRUE(std::holds_alternative<UnknownTest>(read(definition(data)).data)) << data;
+    EXPECT_EQ(log.lines().size(), 1u);
+    EXPECT_TRUE(log.lines().at(0).ends_with(error)) << log.lines().at(0);
   }
+}
+
+TEST(DexTestDefinition, SaysWhatIsMissing) {
   EXPECT_EQ(
       record::from_json<DexTestDefinition>(definition(R"({"kind":"dns"})", R"(,"interval":1)"))
           .error()

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "dex/response_headers.h"
-#include "dex/secret_headers.h"
+#include "dex/sealed_headers.h"
 #include "record/outcome.h"
 
 namespace dex {

@@ -7,7 +7,6 @@
 #include "dex_runner/tunneled.h"
 #include "error/try.h"
 #include "events/log.h"
-#include "product/service_addresses.h"
 #include "product/version.h"
 #include "qz_ntp_client/clock.h"
 #include "record/describe.h"
@@ -108,20 +107,15 @@ async::Task<std::vector<TraceHop>> with_names(std::vector<TraceHop> hops,
 
 }  // namespace
 
-dns_resolver::Resolver public_resolver() {
-  return dns_resolver::Resolver({.servers = dns_resolver::clear_servers(product::doh_addresses)},
-                                {.ip_strategy = dns_resolver::IpStrategy::ipv4_and_ipv6});
-}
-
 async::Task<error::Result<TracerouteWrapper>> collect_trace_with(std::string host,
                                                                  TraceOptions options,
-                                                                 dns_resolver::Resolver resolver) {
+                                                                 host_lookup::Resolvers resolvers) {
   api_dex::Traceroute trace{.size = probe_size,
                             .dst_name = host,
                             .protocol = api_dex::Protocol::Icmp,
                             .version = std::string(product::version),
                             .time_start = qz_ntp_client::utc_now()};
-  auto addresses = co_await resolver.lookup_ip(host);
+  auto addresses = co_await host_lookup::lookup(host, resolvers);
   if (!addresses) {
     co_return std::unexpected("Failed to resolve the destination IP: " +
                               addresses.error().to_text());
@@ -142,7 +136,7 @@ async::Task<error::Result<TracerouteWrapper>> collect_trace_with(std::string hos
   for (const auto& results : probe.hops()) hops.push_back(summary_of(results, hops.size() + 1));
   trace.src_ip = hops.front().ip;
   trace.max_ttl = hops.back().ttl;
-  trace.hops = co_await with_names(std::move(hops), resolver, options.lookup_time_limit);
+  trace.hops = co_await with_names(std::move(hops), resolvers.first, options.lookup_time_limit);
   bool tunneled = co_await dex_test_ip_was_tunneled(trace.dst_ip);
   co_return TracerouteWrapper{.traceroute = std::move(trace), .tunneled = tunneled};
 }

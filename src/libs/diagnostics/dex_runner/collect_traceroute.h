@@ -8,8 +8,8 @@
 
 #include "api_dex/traceroute_result.h"
 #include "async/task.h"
-#include "dns_resolver/resolver.h"
 #include "error/error.h"
+#include "host_lookup/host_lookup.h"
 #include "record/record.h"
 
 // Traceroutes, as administrators have them run and as the diagnostics use them.
@@ -29,12 +29,10 @@ struct TracerouteWrapper {
   RECORD(TracerouteWrapper);
 };
 
-dns_resolver::Resolver public_resolver();
-
 // `host` is a name or an address. Probes follow the system's routes. When the task is dropped, no
 // further probe is sent.
 async::Task<error::Result<TracerouteWrapper>> collect_trace_with(
-    std::string host, TraceOptions options, dns_resolver::Resolver resolver = public_resolver());
+    std::string host, TraceOptions options, host_lookup::Resolvers resolvers = {});
 
 // The scheduled test. If the tunnel leads to its host, the path to the edge comes with the result;
 // `connected_peer` is asked for the edge's address then.

@@ -41,13 +41,20 @@ std::optional<dns::Message> answer(const dns::Message& query) {
   return reply;
 }
 
+async::Task<error::Result<std::vector<ip::SocketAddress>>> known_to_the_system(std::string host) {
+  if (host != "intranet.corp.example") co_return std::unexpected("unknown");
+  co_return std::vector{ip::SocketAddress{address("10.2.0.2"), 0}};
+}
+
 NETWORK_TEST_ON_THREADS(CollectTrace, TellsEachHopWithItsName) {
   add_site(*mac);
   dns_testing::FakeServer server(answer);
-  dns_resolver::Resolver resolver({.servers = {{.address = server.address()}}});
+  const host_lookup::Resolvers resolvers{
+      .first = dns_resolver::Resolver({.servers = {{.address = server.address()}}}),
+      .system = [](std::string host, auto) { return known_to_the_system(std::move(host)); }};
 
   auto collected = co_await collect_trace_with(
-      "site.example", {.lookup_time_limit = 300ms, .probes_per_hop = 2}, resolver);
+      "site.example", {.lookup_time_limit = 300ms, .probes_per_hop = 2}, resolvers);
   CO_ASSERT(collected);
   EXPECT_FALSE(collected->tunneled);
   const api_dex::Traceroute& trace = collected->traceroute;
@@ -64,7 +71,11 @@ NETWORK_TEST_ON_THREADS(CollectTrace, TellsEachHopWithItsName) {
     EXPECT_EQ(hop.rcvd, 2u);
   }
 
-  auto unknown = co_await collect_trace_with("nowhere.example", {}, resolver);
+  auto internal =
+      co_await collect_trace_with("intranet.corp.example", {.probes_per_hop = 1}, resolvers);
+  EXPECT_EQ(internal.value().traceroute.dst_ip, address("10.2.0.2"));
+
+  auto unknown = co_await collect_trace_with("nowhere.example", {}, resolvers);
   EXPECT_THAT(unknown.error().to_text(),
               testing::StartsWith("Failed to resolve the destination IP: "));
 }

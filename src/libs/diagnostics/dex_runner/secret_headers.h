@@ -4,7 +4,7 @@
 
 #include "api_session/session_context.h"
 #include "async/task.h"
-#include "dex/secret_headers.h"
+#include "dex/sealed_headers.h"
 #include "error/error.h"
 #include "hpke/x_wing.h"
 #include "http/redacted_headers.h"

@@ -1,15 +1,13 @@
-#include "desktop/login_item.h"
+#include "desktop_session/login_item.h"
 
 #include <unistd.h>
 
 #include <QDir>
 #include <QSaveFile>
 
-#include "events/log.h"
-#include "platform/paths.h"
 #include "platform/users.h"
 
-namespace desktop {
+namespace desktop_session {
 
 namespace {
 
@@ -22,15 +20,16 @@ X-GNOME-Autostart-enabled=true
 
 }  // namespace
 
-void register_login_item() {
+std::expected<void, std::string> register_login_item() {
   const auto user = platform::find_user(::getuid());
   const QDir home(user ? QString::fromStdString(user->home) : QString());
   const QString folder = home.filePath(".config/autostart");
   QSaveFile file(folder + "/com.quorvane.vayl.desktop");
-  if (QFile::exists(file.fileName())) return;
+  if (QFile::exists(file.fileName())) return {};
   const bool is_written = user && home.exists() && home.mkpath(folder) &&
                           file.open(QIODevice::WriteOnly) && file.write(entry) > 0 && file.commit();
-  if (!is_written) LOG_WARN("Failed to update login item: {}", file.errorString().toStdString());
+  if (!is_written) return std::unexpected(file.errorString().toStdString());
+  return {};
 }
 
-}  // namespace desktop
+}  // namespace desktop_session

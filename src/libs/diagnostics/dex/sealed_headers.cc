@@ -1,4 +1,4 @@
-#include "dex/secret_headers.h"
+#include "dex/sealed_headers.h"
 
 #include "record/describe.h"
 

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <expected>
+#include <string>
+
+namespace desktop_session {
+
+// Has the system start the app whenever its user logs in. A user who has turned that off is left
+// alone.
+std::expected<void, std::string> register_login_item();
+
+}  // namespace desktop_session
