@@ -27,6 +27,6 @@ class AppInstance {
 };
 
 // Replaces this process by a new start of its program. Returns only if that fails.
-void start_anew(const char* name);
+void start_anew(const char* program);
 
 }  // namespace desktop_session

@@ -69,6 +69,6 @@ bool AppInstance::claim(const std::vector<std::string>& links) {
   return false;
 }
 
-void start_anew(const char* name) { ::execl("/proc/self/exe", name, nullptr); }
+void start_anew(const char* program) { ::execl("/proc/self/exe", program, nullptr); }
 
 }  // namespace desktop_session
