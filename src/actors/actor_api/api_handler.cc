@@ -113,7 +113,7 @@ void ApiHandler::spawn_request(Pending pending) {
 }
 
 void ApiHandler::replay() {
-  for (Pending& pending : persistence_.extract_persisted_requests(active_reg_id_))
+  for (Pending& pending : persistence_.extract_probes(active_reg_id_))
     spawn_request(std::move(pending));
 }
 
@@ -210,7 +210,10 @@ async::Task<> ApiHandler::handle_response(ApiCall call, RequestOutcome outcome) 
     if (!not_kept) co_return;
     call.pending = std::move(*not_kept);
   }
+  const auto probe = call.pending.is_probe ? std::optional(call.pending.request) : std::nullopt;
   answer(std::move(call), std::move(outcome));
+  if (!probe) co_return;
+  for (Pending& kept : persistence_.extract_kind_of(*probe)) spawn_request(std::move(kept));
 }
 
 bool ApiHandler::is_for_another_registration(const ApiRequest& request) const {

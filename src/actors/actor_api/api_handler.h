@@ -19,7 +19,10 @@ namespace actor_api {
 //                  the rate, or the same kind is running (Restrictive)
 //   waiting        the same kind is running (Coalesce)             answered as that one
 //   running        otherwise                                       answered, aborted, or kept
-//   kept           its retries ran out, and its kind is persisted  comes anew with the next replay
+//   kept           its retries ran out, and its kind is persisted  comes anew with a later replay
+//
+// A replay sends one kept request of each kind, and the others when that has been answered. So a
+// service that is down gets no more of them the longer it is.
 class ApiHandler {
  public:
   using Ended = async::TaskSet<RequestOutcome>::Ended;
