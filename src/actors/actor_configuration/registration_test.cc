@@ -360,7 +360,6 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   auto at_the_service = response_for(stored);
   at_the_service.key = lost.request.as<RotateKeysRequest>()->secrets.keys.public_key.to_text();
   lost.fail(api_request::Timeout());
-  EXPECT_EQ(co_await rotation.wait(), "Timeout");
 
   co_await async::sleep(1s);
   co_await bus::send_update(daemon_status::ConnectionInProgress{});
@@ -368,8 +367,52 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   answer(device.take<Fetch>(), at_the_service);
   co_await settle();
   auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
-  co_await settle();
+  EXPECT_EQ(co_await rotation.wait(), "Success");
   EXPECT_EQ(device.active()->secrets.public_key, key);
+}
+
+ASYNC_TEST(Rotation, ThatHasNotReachedTheServiceIsToldAsAFailure) {
+  TestDevice device;
+  int reconnections = 0;
+  device.bus.fake([&](daemon_status::Reconnect) { ++reconnections; });
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto unanswered = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  device.take<RotateKeysRequest>().fail(api_request::Timeout());
+  co_await async::sleep(11s);  // nobody connects, which would fetch the registration earlier
+  answer(device.take<Fetch>(), response_for(stored));
+  EXPECT_EQ(co_await unanswered.wait(), "Timeout");
+  EXPECT_EQ(reconnections, 1);
+
+  auto unsent = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  device.take<RotateKeysRequest>().fail(api_request::HttpClientError{.may_have_arrived = false});
+  EXPECT_EQ(co_await unsent.wait(), "ApiError");
+  EXPECT_EQ(reconnections, 1);  // the tunnel's key is still good
+}
+
+ASYNC_TEST(Rotation, ThatIsRefusedHidesNotTheOneThatIsRunning) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+      settings_manager::set_tunnel_protocol(VaylTunnelProtocol::Wireguard)));
+  co_await settle();
+  auto own = device.take<RotateKeysRequest>();
+  auto refused = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  device.take<RotateKeysRequest>().fail(
+      api_request::Skipped{api_request::ApiRequestSkippedReason::RestrictiveConflictPolicy});
+  EXPECT_EQ(co_await refused.wait(), "RateLimited");
+
+  auto refresh = device.client_asks(request::RefreshRegistration{});
+  co_await settle();
+  auto refreshed = response_for(stored);
+  refreshed.key = own.request.as<RotateKeysRequest>()->secrets.keys.public_key.to_text();
+  answer(device.take<Fetch>(), refreshed);
+  EXPECT_EQ(co_await refresh.wait(), "Success");
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
 }
 
 ASYNC_TEST(Rotation, IsNotRepeatedForARefreshThatItCrosses) {

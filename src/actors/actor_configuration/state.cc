@@ -82,6 +82,15 @@ void State::set_silently(RegistrationState state) {
   });
 }
 
+void State::end_refresh(SharedRegistration copy) {
+  registration::Registered registered{std::move(copy)};
+  if (is<registration::RefreshInProgress>()) {
+    registration.send(std::move(registered));
+  } else {
+    set_silently(std::move(registered));
+  }
+}
+
 Outcome<> outcome_of(settings_manager::Answer answer) {
   using enum settings_manager::MutateResult;
   if (!answer) return std::unexpected(IpcStatus::CriticalError);

@@ -48,6 +48,9 @@ struct State {
 
   // Replaces the state without publishing it; the next change publishes both.
   void set_silently(registration::RegistrationState state);
+  // The registration in force is this copy of it. Published only if it was being refreshed: copies
+  // differ in nothing that others act upon.
+  void end_refresh(SharedRegistration copy);
 
   settings_manager::VaylSettingsManager manager;
   // Every value sent on this channel is published as RegistrationChanged.
