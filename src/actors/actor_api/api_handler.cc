@@ -198,7 +198,10 @@ async::Task<> ApiHandler::handle_response(ApiCall call, RequestOutcome outcome) 
     LOG_WARN("Detected invalidated registration. Notifying configuration actor.")
         .with("reg_id", *reg_id)
         .with("reason", *reason);
-    co_await bus::send(registration::DetectedInvalidatedRegistration{*reg_id, *reason});
+    const auto& session =
+        std::get<api_session::AnySessionContext>(call.pending.request.session_ctx());
+    co_await bus::send(
+        registration::DetectedInvalidatedRegistration{*reg_id, *reason, session.api_token});
   }
   if (is_for_another_registration(call.pending.request)) {
     LOG_WARN("Detected a registration mismatch.")

@@ -222,12 +222,30 @@ Task<> ActiveRegistration::force_new_registration(RegistrationInvalidatedReason 
   require(co_await state_.manager.reset_final_overrides());
   require(co_await state_.manager.update_api(std::nullopt));
   posture_.stop();
+  // Whoever changes the environment signs in to the same organisation there.
+  if (reason != RegistrationInvalidatedReason::ComplianceEnvironmentMismatch)
+    co_await leave_organization();
+}
+
+Task<> ActiveRegistration::leave_organization() const {
+  auto sources = state_.manager.sources().value();
+  auto organization = sources.find(settings::FieldName::Organization);
+  if (organization == sources.end() || organization->second != settings::SettingsSource::UserSet)
+    co_return;
+  LOG_INFO("Leaving the organization, as there is no registration with it")
+      .with("organization", state_.settings()->organization);
+  require(co_await state_.manager.update_user_prefs_with(settings_manager::keep_only_switch()));
 }
 
 Task<> ActiveRegistration::on_invalidated(registration::DetectedInvalidatedRegistration command) {
   if (state_.skips("DetectedInvalidatedRegistration")) co_return;
   auto active = state_.any_registration();
-  if (state_.is_active(command.registration_id)) {
+  if (state_.is_active(command.registration_id) && command.api_token &&
+      command.api_token != active->secrets.api_token) {
+    LOG_INFO("Ignoring the refusal of a token that has been replaced")
+        .with("reg_id", command.registration_id);
+    state_.end_refresh(due_for_refresh(*active));
+  } else if (state_.is_active(command.registration_id)) {
     co_await handle_invalidated(active->secrets, active->config.config_name(), command.reason);
   } else {
     LOG_DEBUG("Ignoring invalidation for inactive registration")

@@ -47,6 +47,9 @@ class ActiveRegistration {
 
   // Leaves the state and the settings as a new enrolment needs them. The store keeps what it has.
   Task<> force_new_registration(registration::RegistrationInvalidatedReason reason);
+  // Forgets the organisation of the preferences, unless a policy names one. Without a registration
+  // it would only keep the user from joining another, or none.
+  Task<> leave_organization() const;
   // Drops a registration that the service no longer accepts. The settings continue with `config`.
   Task<> handle_invalidated(registration::RegistrationSecrets secrets,
                             std::optional<settings::Config> config,

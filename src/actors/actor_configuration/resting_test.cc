@@ -65,5 +65,36 @@ ASYNC_TEST(Resting, AsksNextToNothingInADay) {
   }
 }
 
+ASYNC_TEST(Resting, WithAServiceTokenThatIsRefusedTriesAFewTimesAnHour) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  int attempts = 0;
+  for (const auto end = async::after(24h); async::now() < end; co_await async::sleep(10s)) {
+    if (device.waiting<ServiceTokenRegistrationRequest>() == 0) continue;
+    device.take<ServiceTokenRegistrationRequest>().fail(api_request::Timeout());
+    ++attempts;
+  }
+  EXPECT_GE(attempts, 45);
+  EXPECT_LE(attempts, 110);
+}
+
+// The device API has another name for the organisation than the policy.
+ASYNC_TEST(Resting, InADisagreementEnrolsAFewTimesADay) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  int enrolments = 0;
+  for (const auto end = async::after(24h); async::now() < end; co_await async::sleep(10s)) {
+    if (device.waiting<ServiceTokenRegistrationRequest>() == 0) continue;
+    auto enrolled = registration_with("acme-inc");
+    enrolled.config.policy->support_url = "https://help.acme.example";
+    accept(co_await sign_in(&device), enrolled);
+    ++enrolments;
+  }
+  EXPECT_GE(enrolments, 5);
+  EXPECT_LE(enrolments, 15);
+}
+
 }  // namespace
 }  // namespace actor_configuration
