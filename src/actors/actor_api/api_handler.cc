@@ -103,8 +103,8 @@ void ApiHandler::spawn_request(Pending pending) {
             .with("existing_id", existing->pending.id)
             .with("request_id", pending.id);
         REQUEST_SPAN(pending);
-        in_flight_.emplace_back(new_call(std::move(pending), ApiCall::waiting)).task =
-            existing->task;
+        in_flight_.emplace_back(new_call(std::move(pending), ApiCall::waiting)).answering_task =
+            existing->answering_task;
         return;
     }
   }
@@ -160,13 +160,14 @@ void ApiHandler::skip(Pending pending, ApiRequestSkippedReason reason) {
 void ApiHandler::start(Pending pending) {
   REQUEST_SPAN(pending);
   ApiCall& call = in_flight_.emplace_back(new_call(std::move(pending), ApiCall::running));
-  call.task = tasks_.spawn("API request", execute(clients_, call.pending.request, call.status));
+  call.answering_task =
+      tasks_.spawn("API request", execute(clients_, call.pending.request, call.status));
 }
 
 // The call stays until its task has been seen to end.
 void ApiHandler::abort(ApiCall& call) {
   call.is_aborted = true;
-  tasks_.abort(call.task);
+  tasks_.abort(call.answering_task);
 }
 
 void ApiHandler::abort_all() {
@@ -178,7 +179,7 @@ void ApiHandler::abort_all() {
 async::Task<> ApiHandler::on_ended(Ended ended) {
   std::list<ApiCall> calls;  // the task's own, then those that have waited for it
   for (auto call = in_flight_.begin(); call != in_flight_.end();) {
-    if (auto current = call++; current->task == ended.id)
+    if (auto current = call++; current->answering_task == ended.id)
       calls.splice(calls.end(), in_flight_, current);
   }
   for (ApiCall& call : calls) {

@@ -51,7 +51,7 @@ class ApiHandler {
 
     Pending pending;
     State state;
-    std::uint64_t task = 0;  // its own, or the one that it waits for
+    std::uint64_t answering_task = 0;  // whose end answers it: another's if it waits
     bool is_aborted = false;
     api_request::RequestStatus status = {};
     timing::WallTime spawn_time;

@@ -237,7 +237,7 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
     co_await active_.retire(registration->secrets);
     co_return is_overtaken ? IpcStatus::RegistrationExists : IpcStatus::RegistrationMismatch;
   }
-  auto status = co_await active_.adopt(*std::move(registration));
+  auto status = co_await active_.activate_new(*std::move(registration));
   if (status != IpcStatus::Success) {
     co_await end(number, api_mismatch);
     co_return status;

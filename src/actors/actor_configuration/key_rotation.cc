@@ -151,7 +151,7 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
   // The certificate may have been renewed since the request was made.
   inputs.registration_persistence = state_.any_registration()->secrets.registration_persistence;
 
-  auto status = co_await active_.replace_with_updated(
+  auto status = co_await active_.take_answer(
       build_registration(*std::move(config), std::move(inputs), std::move(pieces)));
   if (status != IpcStatus::Success)
     LOG_WARN("RotateKeys update completed with non-success status").with("resp", status);

@@ -173,7 +173,7 @@ Task<IpcStatus> ManagedConfigurations::switch_registration(
   auto old = state_.any_registration();
   bool same_organization = state_.settings()->organization == organization;
   if (!same_organization && !co_await put_active_aside()) co_return IpcStatus::StorageError;
-  auto status = co_await active_.apply(*std::move(registration));
+  auto status = co_await active_.activate_parked(*std::move(registration));
   if (status == IpcStatus::Success) {
     LOG_INFO("Switched registration")
         .with("new_org", *organization)

@@ -39,7 +39,7 @@ RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegis
     : state_(state), api_(api), active_(active), rotation_(rotation) {
   inbox.handle(this, &RegistrationFetch::on_force_fetch);
   inbox.handle([this](registration::ForceFetchRegistrationImmediate) {
-    if (!state_.skips("ForceFetchRegistrationImmediate")) flush();
+    if (!state_.is_frozen_for("ForceFetchRegistrationImmediate")) flush();
   });
   inbox.handle(this, &RegistrationFetch::on_pull_new_config);
   inbox.handle(this, &RegistrationFetch::on_alternate_network_changed);
@@ -53,7 +53,7 @@ RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegis
 // ---- When ----
 
 void RegistrationFetch::on_force_fetch(registration::ForceFetchRegistration) {
-  if (state_.skips("ForceFetchRegistration") || !state_.any_registration()) return;
+  if (state_.is_frozen_for("ForceFetchRegistration") || !state_.any_registration()) return;
   if (deadline_ == async::never) deadline_ = async::after(fetch_delay);
 }
 
@@ -162,7 +162,7 @@ Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse respon
     co_return IpcStatus::InvalidApiResponse;
   }
   if (is_outdated(*updated, key)) co_return IpcStatus::Success;
-  auto status = co_await active_.replace_with_updated(*updated);
+  auto status = co_await active_.take_answer(*updated);
   auto configured = state_.settings()->vayl_tunnel_protocol;
   auto registered = updated->config.tunnel_key_data.tunnel_type;
   if (status == IpcStatus::Success && configured != registered) {
@@ -236,7 +236,7 @@ Task<IpcResponse> RegistrationFetch::on_patched(
     co_return IpcStatus::InvalidApiResponse;
   }
   if (is_outdated(*updated, key)) co_return IpcStatus::Success;
-  auto status = co_await active_.replace_with_updated(*std::move(updated));
+  auto status = co_await active_.take_answer(*std::move(updated));
   if (status != IpcStatus::Success)
     LOG_WARN("PatchRegistration update completed with non-success status").with("result", status);
   co_return status;

@@ -222,7 +222,7 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
   auto verified = co_await verify(subjects, *std::move(completed));
   if (!verified) co_return IpcStatus::MissingRegistration;
   co_await bring_into_force(&state, std::make_shared<const Registration>(*verified));
-  co_return co_await subjects->active.replace_with_updated(*std::move(verified));
+  co_return co_await subjects->active.take_answer(*std::move(verified));
 }
 
 }  // namespace

@@ -42,7 +42,7 @@ Outcome<> State::ensure_not_frozen() const {
   return std::unexpected(IpcStatus::PackageUpdateInProgress);
 }
 
-bool State::skips(std::string_view command) const {
+bool State::is_frozen_for(std::string_view command) const {
   if (is_frozen)
     LOG_DEBUG("Skipping command as registration freeze is active.").with("command", command);
   return is_frozen;
