@@ -10,7 +10,7 @@ namespace actor_api {
 
 // Every request to the device API passes through this actor (api_client/api_client.h). It decides,
 // one at a time, which are sent (api_handler.h), and never waits for the network itself. Requests
-// that were kept for later are sent again 15 seconds after its start, and then every five minutes.
+// that were kept for later are tried again 15 seconds after its start, and then every five minutes.
 // Connections are not used again once the network has changed or the tunnel has come or gone. When
 // the actor ends, all that is under way or kept ends with it.
 class ApiActor : public bus::Actor {

@@ -223,6 +223,22 @@ ASYNC_TEST(ApiActor, KeepsAnUploadAndAnswersWhenItHasGoneOut) {
   EXPECT_THAT(world.service->times, testing::Pointwise(testing::DoubleNear(0.1), {0., 15., 315.}));
 }
 
+ASYNC_TEST(ApiActor, TroublesAFailingServiceWithOneKeptUploadAtATime) {
+  World world;
+  world.service->usual = server_fault;
+  for (const char* text : {"a", "b", "c", "d"}) {
+    world.send(kept(text));
+    co_await world.pass(1s);
+  }
+  world.service->seen.clear();
+  co_await world.pass(20min);
+  EXPECT_THAT(world.service->seen, ElementsAre("a", "b", "c", "d"));  // each has its turn
+
+  world.service->usual.reset();
+  co_await world.pass(5min);
+  EXPECT_THAT(world.answers, testing::SizeIs(4));
+}
+
 ASYNC_TEST(ApiActor, KeepsNoUploadThatWasRefusedAndNoneForMoreThanADay) {
   World world;
   world.service->script = {std::unexpected(Permanent{ApiError{400, {}}})};

@@ -103,8 +103,8 @@ void ApiHandler::spawn_request(Pending pending) {
             .with("existing_id", existing->pending.id)
             .with("request_id", pending.id);
         REQUEST_SPAN(pending);
-        in_flight_.emplace_back(new_call(std::move(pending), ApiCall::waiting)).task =
-            existing->task;
+        in_flight_.emplace_back(new_call(std::move(pending), ApiCall::waiting)).answering_task =
+            existing->answering_task;
         return;
     }
   }
@@ -113,7 +113,7 @@ void ApiHandler::spawn_request(Pending pending) {
 }
 
 void ApiHandler::replay() {
-  for (Pending& pending : persistence_.extract_persisted_requests(active_reg_id_))
+  for (Pending& pending : persistence_.extract_probes(active_reg_id_))
     spawn_request(std::move(pending));
 }
 
@@ -160,13 +160,14 @@ void ApiHandler::skip(Pending pending, ApiRequestSkippedReason reason) {
 void ApiHandler::start(Pending pending) {
   REQUEST_SPAN(pending);
   ApiCall& call = in_flight_.emplace_back(new_call(std::move(pending), ApiCall::running));
-  call.task = tasks_.spawn("API request", execute(clients_, call.pending.request, call.status));
+  call.answering_task =
+      tasks_.spawn("API request", execute(clients_, call.pending.request, call.status));
 }
 
 // The call stays until its task has been seen to end.
 void ApiHandler::abort(ApiCall& call) {
   call.is_aborted = true;
-  tasks_.abort(call.task);
+  tasks_.abort(call.answering_task);
 }
 
 void ApiHandler::abort_all() {
@@ -178,7 +179,7 @@ void ApiHandler::abort_all() {
 async::Task<> ApiHandler::on_ended(Ended ended) {
   std::list<ApiCall> calls;  // the task's own, then those that have waited for it
   for (auto call = in_flight_.begin(); call != in_flight_.end();) {
-    if (auto current = call++; current->task == ended.id)
+    if (auto current = call++; current->answering_task == ended.id)
       calls.splice(calls.end(), in_flight_, current);
   }
   for (ApiCall& call : calls) {
@@ -198,7 +199,10 @@ async::Task<> ApiHandler::handle_response(ApiCall call, RequestOutcome outcome) 
     LOG_WARN("Detected invalidated registration. Notifying configuration actor.")
         .with("reg_id", *reg_id)
         .with("reason", *reason);
-    co_await bus::send(registration::DetectedInvalidatedRegistration{*reg_id, *reason});
+    const auto& session =
+        std::get<api_session::AnySessionContext>(call.pending.request.session_ctx());
+    co_await bus::send(
+        registration::DetectedInvalidatedRegistration{*reg_id, *reason, session.api_token});
   }
   if (is_for_another_registration(call.pending.request)) {
     LOG_WARN("Detected a registration mismatch.")
@@ -210,7 +214,10 @@ async::Task<> ApiHandler::handle_response(ApiCall call, RequestOutcome outcome) 
     if (!not_kept) co_return;
     call.pending = std::move(*not_kept);
   }
+  const auto probe = call.pending.is_probe ? std::optional(call.pending.request) : std::nullopt;
   answer(std::move(call), std::move(outcome));
+  if (!probe) co_return;
+  for (Pending& kept : persistence_.extract_kind_of(*probe)) spawn_request(std::move(kept));
 }
 
 bool ApiHandler::is_for_another_registration(const ApiRequest& request) const {

@@ -19,7 +19,10 @@ namespace actor_api {
 //                  the rate, or the same kind is running (Restrictive)
 //   waiting        the same kind is running (Coalesce)             answered as that one
 //   running        otherwise                                       answered, aborted, or kept
-//   kept           its retries ran out, and its kind is persisted  comes anew with the next replay
+//   kept           its retries ran out, and its kind is persisted  comes anew with a later replay
+//
+// A replay sends one kept request of each kind, and the others when that has been answered. So a
+// service that is down gets no more of them the longer it is.
 class ApiHandler {
  public:
   using Ended = async::TaskSet<RequestOutcome>::Ended;
@@ -48,7 +51,7 @@ class ApiHandler {
 
     Pending pending;
     State state;
-    std::uint64_t task = 0;  // its own, or the one that it waits for
+    std::uint64_t answering_task = 0;  // whose end answers it: another's if it waits
     bool is_aborted = false;
     api_request::RequestStatus status = {};
     timing::WallTime spawn_time;

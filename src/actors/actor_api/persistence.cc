@@ -88,6 +88,7 @@ std::optional<Pending> PersistenceManager::persist_request(
     kept.erase(kept.begin());
   }
   const timing::WallTime expiry = *pending.expiration_time;
+  pending.is_probe = false;
   kept.emplace(expiry, std::move(pending));
   return std::nullopt;
 }
@@ -132,22 +133,33 @@ void PersistenceManager::batch_request(Pending& pending) {
   kept.clear();
 }
 
-std::vector<Pending> PersistenceManager::extract_persisted_requests(
+std::vector<Pending> PersistenceManager::extract_probes(
     const std::optional<RegistrationId>& registration) {
   std::vector<Pending> extracted;
   auto extract = [&](const Namespace& owner) {
     const std::size_t before = extracted.size();
     for (Queue& queue : queues_) {
+      auto& kept = queue.by_expiry;
       if (queue.owner != owner) continue;
       queue.drop_expired();
-      for (auto& [expiry, pending] : queue.by_expiry) extracted.push_back(std::move(pending));
-      queue.by_expiry.clear();
+      if (kept.empty()) continue;
+      const auto probe = std::next(kept.begin(), queue.probes++ % kept.size());
+      extracted.push_back(std::move(probe->second));
+      extracted.back().is_probe = true;
+      kept.erase(probe);
     }
     LOG_DEBUG("Extracted {} persisted requests.", extracted.size() - before)
         .with("namespace", namespace_text(owner));
   };
   extract(std::nullopt);
   if (registration) extract(registration);
+  return extracted;
+}
+
+std::vector<Pending> PersistenceManager::extract_kind_of(const ApiRequest& probe) {
+  std::vector<Pending> extracted;
+  for (auto& [expiry, pending] : std::exchange(queue_of(probe).by_expiry, {}))
+    extracted.push_back(std::move(pending));
   return extracted;
 }
 

@@ -16,6 +16,7 @@ struct Pending {
   api_endpoints::ApiRequest request;
   async::OneshotSender<api_client::ApiActorResponse> reply;
   std::optional<timing::WallTime> expiration_time = {};  // from when it was first kept
+  bool is_probe = false;  // others of its kind are kept until it has been answered
 };
 
 using RegistrationIds = std::unordered_set<identifiers::RegistrationId>;
@@ -31,9 +32,12 @@ class PersistenceManager {
   // If exactly one request of the same kind is kept and can be merged, it is merged into `pending`.
   void batch_request(Pending& pending);
 
-  // Returns the requests of this registration after those that belong to no registration.
-  std::vector<Pending> extract_persisted_requests(
+  // Returns one request of each kind, to find out whether the service is well again: those of this
+  // registration after those that belong to no registration.
+  std::vector<Pending> extract_probes(
       const std::optional<identifiers::RegistrationId>& registration);
+  // Returns the others, once a probe has been answered.
+  std::vector<Pending> extract_kind_of(const api_endpoints::ApiRequest& probe);
 
   // Requests of other registrations are dropped, and not kept from now on.
   void retain(RegistrationIds valid);
@@ -45,6 +49,7 @@ class PersistenceManager {
     Namespace owner;
     std::string_view request_name;
     std::multimap<timing::WallTime, Pending> by_expiry = {};
+    std::size_t probes = 0;  // so that they take turns: one may fail for a reason of its own
 
     void drop_expired();
   };

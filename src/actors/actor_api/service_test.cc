@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <thread>
 
 #include "actor_api/api_actor.h"
 #include "api_client/api_client.h"
@@ -27,6 +28,7 @@
 #include "bus/testing.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "events/capture.h"
+#include "network_info/messages.h"
 #include "panic_logger/sentry_event.h"
 #include "platform/paths.h"
 #include "settings/global_configuration.h"
@@ -76,6 +78,14 @@ class Service : public bed::Scenario {
   template <class R>
   ApiClientResponse<R> ask(R request) {
     return run(api_client::spawn_and_wait(std::move(request)));
+  }
+  template <class R>
+  static async::Task<async::TaskHandle<ApiClientResponse<R>>> begin(R request) {
+    co_return async::spawn("request", api_client::spawn_and_wait(std::move(request)));
+  }
+  template <class T>
+  static async::Task<T> end(async::TaskHandle<T> begun) {
+    co_return (co_await begun.wait()).value();
   }
   // "Ok", or the error's text.
   template <class R>
@@ -340,6 +350,20 @@ TEST_F(Service, WaitsAsLongAsItAsksButNotForEver) {
   set_request_timeout(300ms);
   bed({"script", "get_devices", "--delay", "10m", "--times", "0"});
   EXPECT_THAT(outcome(get_devices()), HasSubstr("timed out"));
+}
+
+TEST_F(Service, OutlastsAChangeOfTheNetworkWhileARequestIsUnderWay) {
+  enrol();
+  bed({"script", "get_devices", "--delay", "1s"});
+  GetDevicesRequest request = get_devices();
+  request.retry_policy = api_request::NoRetry();
+  auto asked = run(begin(request));
+  std::this_thread::sleep_for(300ms);
+  bed({"uplink", "cafe"});
+  const auto changed = std::chrono::steady_clock::now();
+  run(bus::send_update(network_info::NetworkInfoChanged{}));
+  EXPECT_TRUE(run(end(std::move(asked))).result);
+  EXPECT_LT(std::chrono::steady_clock::now() - changed, 6s);  // of the minute that it may take
 }
 
 TEST_F(Service, GetsNothingWhenItsCertificateIsNotTrusted) {

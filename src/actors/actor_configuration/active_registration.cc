@@ -21,7 +21,7 @@ using registration::RegistrationSecrets;
 
 namespace {
 
-// Of what equal registrations may differ in.
+// Compares the fields that operator== ignores.
 bool tasks_care_about_new_registration(const RegistrationConfig& old,
                                        const RegistrationConfig& updated) {
   return old.dex_tests != updated.dex_tests || old.install_root_ca != updated.install_root_ca ||
@@ -52,7 +52,7 @@ ActiveRegistration::ActiveRegistration(State& state, ApiRequests& api, KeyRotati
 
 // ---- Coming ----
 
-Task<IpcStatus> ActiveRegistration::apply(Registration registration) {
+Task<IpcStatus> ActiveRegistration::activate_parked(Registration registration) {
   if (!co_await store(registration)) co_return IpcStatus::StorageError;
   auto active = std::make_shared<const Registration>(std::move(registration));
   co_await clear_organization_slot(active);
@@ -71,7 +71,7 @@ Task<IpcStatus> ActiveRegistration::apply(Registration registration) {
   co_return IpcStatus::Success;
 }
 
-Task<IpcStatus> ActiveRegistration::adopt(Registration registration) {
+Task<IpcStatus> ActiveRegistration::activate_new(Registration registration) {
   auto made = std::make_shared<const Registration>(std::move(registration));
   auto organization = made->config.organization();
   // This comes first. Otherwise the settings might not fit the stored registration after a crash.
@@ -130,7 +130,7 @@ Task<IpcStatus> ActiveRegistration::replace(Registration registration) {
   co_return IpcStatus::Success;
 }
 
-Task<IpcStatus> ActiveRegistration::replace_with_updated(Registration registration) {
+Task<IpcStatus> ActiveRegistration::take_answer(Registration registration) {
   const auto& id = registration.secrets.registration_id;
   // An answer that names another registration would make the next start erase both halves.
   if (!state_.is_active(id) || registration.config.registration_id != id) {
@@ -222,12 +222,30 @@ Task<> ActiveRegistration::force_new_registration(RegistrationInvalidatedReason 
   require(co_await state_.manager.reset_final_overrides());
   require(co_await state_.manager.update_api(std::nullopt));
   posture_.stop();
+  // Whoever changes the environment signs in to the same organisation there.
+  if (reason != RegistrationInvalidatedReason::ComplianceEnvironmentMismatch)
+    co_await leave_organization();
+}
+
+Task<> ActiveRegistration::leave_organization() const {
+  auto sources = state_.manager.sources().value();
+  auto organization = sources.find(settings::FieldName::Organization);
+  if (organization == sources.end() || organization->second != settings::SettingsSource::UserSet)
+    co_return;
+  LOG_INFO("Leaving the organization, as there is no registration with it")
+      .with("organization", state_.settings()->organization);
+  require(co_await state_.manager.update_user_prefs_with(settings_manager::keep_only_switch()));
 }
 
 Task<> ActiveRegistration::on_invalidated(registration::DetectedInvalidatedRegistration command) {
-  if (state_.skips("DetectedInvalidatedRegistration")) co_return;
+  if (state_.is_frozen_for("DetectedInvalidatedRegistration")) co_return;
   auto active = state_.any_registration();
-  if (state_.is_active(command.registration_id)) {
+  if (state_.is_active(command.registration_id) && command.api_token &&
+      command.api_token != active->secrets.api_token) {
+    LOG_INFO("Ignoring the refusal of a token that has been replaced")
+        .with("reg_id", command.registration_id);
+    state_.end_refresh(due_for_refresh(*active));
+  } else if (state_.is_active(command.registration_id)) {
     co_await handle_invalidated(active->secrets, active->config.config_name(), command.reason);
   } else {
     LOG_DEBUG("Ignoring invalidation for inactive registration")

@@ -9,7 +9,7 @@ class KeyRotation;
 class Posture;
 class VirtualNetworks;
 
-// Activates a registration, replaces it by a newer copy, or gives it up. Activation changes the
+// Activates a registration, takes newer copies of it, or gives it up. Activation changes the
 // store first, then the state, then the settings, so that a registration that cannot be stored
 // changes nothing.
 class ActiveRegistration {
@@ -23,14 +23,12 @@ class ActiveRegistration {
 
   // Activates a registration that was parked. The settings of its managed configuration come with
   // it.
-  Task<IpcStatus> apply(Registration registration);
+  Task<IpcStatus> activate_parked(Registration registration);
   // Activates a new enrolment. Deletes a parked registration of the same organisation.
-  Task<IpcStatus> adopt(Registration registration);
-  // Takes a new registration or a newer copy. Publishes it only if it differs in what actors use.
-  Task<IpcStatus> replace(Registration registration);
+  Task<IpcStatus> activate_new(Registration registration);
   // Takes the device API's answer about the active registration. If it names other keys than ours,
   // the keys are rotated instead.
-  Task<IpcStatus> replace_with_updated(Registration registration);
+  Task<IpcStatus> take_answer(Registration registration);
   // Moves the active registration back into the store's active slot after a switch that failed.
   Task<> restore(SharedRegistration registration) const;
   Task<> update_config_name(settings::Config name);
@@ -47,6 +45,9 @@ class ActiveRegistration {
 
   // Leaves the state and the settings as a new enrolment needs them. The store keeps what it has.
   Task<> force_new_registration(registration::RegistrationInvalidatedReason reason);
+  // Forgets the organisation of the preferences, unless a policy names one. Without a registration
+  // it would only keep the user from joining another, or none.
+  Task<> leave_organization() const;
   // Drops a registration that the service no longer accepts. The settings continue with `config`.
   Task<> handle_invalidated(registration::RegistrationSecrets secrets,
                             std::optional<settings::Config> config,
@@ -58,6 +59,9 @@ class ActiveRegistration {
   Task<> delete_mtls_identities() const;
 
  private:
+  // Puts a new registration, or a newer copy, in the place of the active one. Publishes it only if
+  // it differs in what actors use.
+  Task<IpcStatus> replace(Registration registration);
   Task<> on_invalidated(registration::DetectedInvalidatedRegistration command);
   Task<bool> store(Registration registration) const;
   Task<> clear_organization_slot(SharedRegistration registration) const;

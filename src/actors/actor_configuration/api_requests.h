@@ -13,6 +13,8 @@ using Answered = api_client::ApiClientResponse<R>;
 // returns is for the client that waits, if one does.
 //
 //   api_.spawn(request, [this](auto answered) { return on_fetched(std::move(answered)); });
+//
+// A handler that takes the Responder too answers the client itself, perhaps later.
 class ApiRequests {
  public:
   explicit ApiRequests(const State& state) : state_(state) {}
@@ -50,7 +52,12 @@ class ApiRequests {
                       respond = std::move(respond)](Answered<R> answered) mutable {
       const auto* failure = answered.result ? nullptr : &answered.result.error();
       auto refusal = screen(R::name, answered.request->traits(), answered.request_id, failure);
-      return finish(refusal ? ready(*refusal) : handler(std::move(answered)), std::move(respond));
+      if constexpr (std::is_invocable_v<F&, Answered<R>, Responder>) {
+        return refusal ? finish(ready(*refusal), std::move(respond))
+                       : handler(std::move(answered), std::move(respond));
+      } else {
+        return finish(refusal ? ready(*refusal) : handler(std::move(answered)), std::move(respond));
+      }
     };
     unsent_.emplace_back(
         [this, request = std::move(request), on_answer = std::move(on_answer)]() mutable {

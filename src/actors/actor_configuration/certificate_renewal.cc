@@ -41,7 +41,7 @@ Task<IpcResponse> CertificateRenewal::on_renewed(Answered<RenewApiCertificateReq
   auto renewed = *state_.any_registration();
   renewed.secrets.registration_persistence =
       registration::Hardware{answered.request->tpm_key_id, *certificate};
-  co_return co_await active_.replace_with_updated(std::move(renewed));
+  co_return co_await active_.take_answer(std::move(renewed));
 }
 
 }  // namespace actor_configuration

@@ -88,7 +88,8 @@ Task<> ConfigurationActor::run() {
         on(mdm_configs_.changed(),
            [this](bool changed) { return on_mdm_configs_changed(changed); }),
         on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next(),
-        subjects_.api.next(), subjects_.posture.next(), subjects_.fetch.next());
+        subjects_.api.next(), subjects_.posture.next(), subjects_.fetch.next(),
+        subjects_.enrolment.next());
   }
 }
 

@@ -1,20 +1,25 @@
 #include "actor_configuration/deletion.h"
 
+#include "actor_configuration/enrolment.h"
 #include "actor_configuration/posture.h"
 #include "actor_configuration/settings_sync.h"
 #include "actor_configuration/virtual_networks.h"
 #include "api_endpoints/registration_upkeep.h"
+#include "async/blocking.h"
 #include "bus/send.h"
 #include "daemon_status/messages.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "paths/paths.h"
 #include "settings_manager/mutators.h"
 #include "tpm/messages.h"
+#include "vayl_db/tpm_keys.h"
 
 namespace actor_configuration {
 
 using namespace std::chrono_literals;
 using registration::RegistrationSecrets;
+using vayl_db::tpm_keys::TpmKeyRow;
 
 namespace {
 
@@ -39,10 +44,25 @@ Task<IpcResponse> tell_service(std::vector<RegistrationSecrets> deleted, async::
   co_return IpcStatus::Success;
 }
 
+// The keys that exist now. An unattended enrolment makes another as soon as the registration is
+// gone.
+Task<std::vector<device_keys::KeyId>> hardware_keys() {
+  auto rows = co_await async::blocking([] -> error::Result<std::vector<TpmKeyRow>> {
+    auto database = TRY(vayl_db::open(paths::vayl_db_path()));
+    return vayl_db::tpm_keys::list_all(database);
+  });
+  // Their rows are marked then, and the periodic cleanup deletes them.
+  if (!rows) LOG_ERROR("Failed to list the TPM keys").with("err", rows.error());
+  std::vector<device_keys::KeyId> keys;
+  for (auto& row : rows.value_or(std::vector<TpmKeyRow>())) keys.push_back(std::move(row.key_id));
+  co_return keys;
+}
+
 // The keys go last: the requests need them.
-Task<IpcResponse> tell_service_and_delete_keys(std::vector<RegistrationSecrets> deleted) {
+Task<IpcResponse> tell_service_and_delete_keys(std::vector<RegistrationSecrets> deleted,
+                                               std::vector<device_keys::KeyId> keys) {
   co_await tell_service(std::move(deleted), 0s);
-  auto all_are_deleted = co_await bus::ask(tpm::DeleteAllTpmKeys{}, hardware_patience);
+  auto all_are_deleted = co_await bus::ask(tpm::DeleteTpmKeys{std::move(keys)}, hardware_patience);
   if (!all_are_deleted) {
     LOG_ERROR("Failed to delete all TPM keys").with("err", all_are_deleted.error());
   } else if (!*all_are_deleted) {
@@ -54,9 +74,9 @@ Task<IpcResponse> tell_service_and_delete_keys(std::vector<RegistrationSecrets> 
 
 }  // namespace
 
-Deletion::Deletion(State& state, ActiveRegistration& active, SettingsSync& sync, Posture& posture,
-                   bus::Inbox& inbox)
-    : state_(state), active_(active), sync_(sync), posture_(posture) {
+Deletion::Deletion(State& state, ActiveRegistration& active, Enrolment& enrolment,
+                   SettingsSync& sync, Posture& posture, bus::Inbox& inbox)
+    : state_(state), active_(active), enrolment_(enrolment), sync_(sync), posture_(posture) {
   serve(inbox, this, &Deletion::on_delete);
   serve(inbox, this, &Deletion::on_delete_all);
   serve(inbox, this, &Deletion::on_reset_settings);
@@ -65,17 +85,20 @@ Deletion::Deletion(State& state, ActiveRegistration& active, SettingsSync& sync,
 Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  auto active = CO_TRY(state_.ensure_registration());
-  auto delay = active->config.connector_config ? connector_delay : 0s;
+  if (!state_.is<registration::NewInProgress>()) CO_TRY(state_.ensure_registration());
+  auto active = state_.any_registration();
+  auto delay = active && active->config.connector_config ? connector_delay : 0s;
   co_return StateRequestOutcome::deferred(tell_service(co_await delete_active(), delay));
 }
 
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  auto keys = co_await hardware_keys();
   auto deleted = co_await delete_active();
   for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
-  co_return StateRequestOutcome::deferred(tell_service_and_delete_keys(std::move(deleted)));
+  co_return StateRequestOutcome::deferred(
+      tell_service_and_delete_keys(std::move(deleted), std::move(keys)));
 }
 
 Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message) {
@@ -129,6 +152,7 @@ Task<std::optional<RegistrationSecrets>> Deletion::drop_active() {
   auto old = state_.any_registration();
   auto unfinished = std::exchange(state_.awaits_config, nullptr);  // its config would revive it
   posture_.stop();
+  enrolment_.forget_enrolments();
   state_.registration.send(registration::Missing{manual_deletion});
   if (old) {
     co_await state_.storage.delete_registration(*old);

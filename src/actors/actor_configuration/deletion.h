@@ -4,14 +4,15 @@
 
 namespace actor_configuration {
 
+class Enrolment;
 class SettingsSync;
 
-// Ends registrations because a user asks for it. They are gone from this Mac at once, whether or
-// not the service can be told.
+// Ends registrations because a user asks for it, also one that an enrolment under way would bring.
+// They are gone from this Mac at once, whether or not the service can be told.
 class Deletion {
  public:
-  Deletion(State& state, ActiveRegistration& active, SettingsSync& sync, Posture& posture,
-           bus::Inbox& inbox);
+  Deletion(State& state, ActiveRegistration& active, Enrolment& enrolment, SettingsSync& sync,
+           Posture& posture, bus::Inbox& inbox);
 
  private:
   using Secrets = registration::RegistrationSecrets;
@@ -27,6 +28,7 @@ class Deletion {
 
   State& state_;
   ActiveRegistration& active_;
+  Enrolment& enrolment_;
   SettingsSync& sync_;
   Posture& posture_;
 };

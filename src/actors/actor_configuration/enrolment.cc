@@ -10,6 +10,7 @@
 
 namespace actor_configuration {
 
+using namespace std::chrono_literals;
 using api_endpoints::NewRegistrationRequest;
 using api_endpoints::ServiceTokenRegistrationRequest;
 using registration::Invalidated;
@@ -18,6 +19,10 @@ using registration::Registration;
 namespace {
 
 constexpr Invalidated api_mismatch{registration::RegistrationInvalidatedReason::ApiMismatch};
+
+constexpr backoff::Exponential between_attempts{
+    .min_delay = 30s, .max_delay = 15min, .jitter = true};
+constexpr backoff::Exponential between_disputes{.min_delay = 1min, .max_delay = 6h, .jitter = true};
 
 // Checks that the answer is about the keys that were sent. Logs why it is of no use.
 Task<Outcome<Registration>> registration_from(Answered<NewRegistrationRequest> answered) {
@@ -54,11 +59,23 @@ Task<Outcome<Registration>> registration_from(Answered<NewRegistrationRequest> a
   co_return build_registration(*std::move(config), std::move(inputs), std::move(pieces));
 }
 
+Task<IpcResponse> outcome_of_enrolment(
+    async::WatchReceiver<registration::RegistrationState> state) {
+  while (std::holds_alternative<registration::NewInProgress>(state.value()))
+    if (!co_await state.changed()) break;
+  co_return state.value().get_registration() ? IpcStatus::Success : IpcStatus::OtherError;
+}
+
 }  // namespace
 
 Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
                      bus::Inbox& inbox)
-    : state_(state), api_(api), active_(active), posture_(posture) {
+    : state_(state),
+      api_(api),
+      active_(active),
+      posture_(posture),
+      retries_(between_attempts),
+      disputes_(between_disputes) {
   serve(inbox, this, &Enrolment::on_new_registration);
   serve(inbox, this, &Enrolment::on_guild_registration);
   serve(inbox, this, &Enrolment::on_connector_registration);
@@ -70,6 +87,10 @@ Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,
 Served Enrolment::on_new_registration(ConfigRequest<request::NewRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_no_registration());
+  if (service_token()) {  // a consumer's registration would not fit the settings
+    co_await enrol_with_service_token();
+    co_return StateRequestOutcome::deferred(outcome_of_enrolment(state_.registration.subscribe()));
+  }
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
   // The preferences may name an organisation that the user has failed to join. With it the next
   // change of the settings would end this registration.
@@ -96,8 +117,12 @@ Served Enrolment::on_guild_registration(ConfigRequest<request::GuildRegistration
     if (current) CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
     CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(jwt->organization)));
   }
-  auto setup = CO_TRY(co_await build_registration_context(&state_, owner, jwt->organization));
-  co_return call({.setup = std::move(setup),
+  auto setup = co_await build_registration_context(&state_, owner, jwt->organization);
+  if (!setup) {
+    co_await active_.leave_organization();
+    co_return std::unexpected(setup.error());
+  }
+  co_return call({.setup = *std::move(setup),
                   .credentials = {.jwt = *std::move(jwt)},
                   .auth_method = registration::Access()});
 }
@@ -128,13 +153,38 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 Task<> Enrolment::enrol_with_service_token() {
   auto token = service_token();
   if (!token || state_.awaits_config) co_return;
-  if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned)
+  if (token == disputed_ && async::now() < next_attempt_) co_return;
+  if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
+    next_attempt_ = async::after(retries_.next().value());
+  }
+}
+
+void Enrolment::on_other_organization(const Registration& given_up) {
+  auto token = service_token();
+  bool is_from_token =
+      given_up.secrets.registration_id == enrolled_ && token == token_before_ &&
+      std::holds_alternative<registration::ServiceToken>(given_up.secrets.auth_method());
+  if (!token || !is_from_token) return;
+  if (disputed_ != token) disputes_ = backoff::Delays(between_disputes);
+  disputed_ = token;
+  next_attempt_ = async::after(disputes_.next().value());
+  LOG_WARN("The service has enrolled the device in another organization than the settings name")
+      .with("organization", given_up.config.organization())
+      .with("settings_organization", token->organization);
+}
+
+bool Enrolment::may_enrol_unattended() const {
+  return state_.is<registration::Missing>() && !state_.is_frozen && !state_.awaits_config &&
+         service_token();
 }
 
 Task<Outcome<>> Enrolment::spawn_service_token_registration(
     api_session::ServiceTokenCredentials token) {
-  CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(std::nullopt)));
+  // The settings begin anew, since they may be a consumer's. Nobody has touched the switch, though.
+  const auto& manager = state_.manager;
+  CO_TRY(outcome_of(co_await manager.update_user_prefs_with(settings_manager::keep_only_switch())));
+  CO_TRY(outcome_of(co_await manager.clear_consumer_overrides()));
   auto setup = CO_TRY(co_await build_registration_context(
       &state_, registration::FallBackToActiveUser(), token.organization));
   api_.spawn(ServiceTokenRegistrationRequest{std::move(token), std::move(setup)},
@@ -172,16 +222,29 @@ StateRequestOutcome Enrolment::call(Request request) {
 Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number number) {
   if (!answered.result) co_return co_await fail(number, answered.result.error());
   auto registration = co_await registration_from(std::move(answered));
-  if (registration && state_.any_registration()) {
-    // Adopting it would delete the registration that became active in the meantime.
-    LOG_WARN("Discarding a new registration, as another has come into force meanwhile")
-        .with("registration_id", registration->secrets.registration_id);
-    co_await active_.retire(registration->secrets);
-    co_return IpcStatus::RegistrationExists;
+  if (!registration) {
+    co_await end(number, api_mismatch);
+    co_return registration.error();
   }
-  auto status =
-      registration ? co_await active_.adopt(*std::move(registration)) : registration.error();
-  if (status != IpcStatus::Success) co_await end(number, api_mismatch);
+  const auto id = registration->secrets.registration_id;
+  // Adopting it would delete the registration that became active in the meantime, or enrol a device
+  // that somebody wants to be forgotten.
+  const bool is_overtaken = state_.any_registration() != nullptr;
+  if (is_overtaken || number <= forgotten_) {
+    LOG_WARN("Discarding a new registration, as {}",
+             is_overtaken ? "another has come into force meanwhile" : "it was deleted meanwhile")
+        .with("registration_id", id);
+    co_await active_.retire(registration->secrets);
+    co_return is_overtaken ? IpcStatus::RegistrationExists : IpcStatus::RegistrationMismatch;
+  }
+  auto status = co_await active_.activate_new(*std::move(registration));
+  if (status != IpcStatus::Success) {
+    co_await end(number, api_mismatch);
+    co_return status;
+  }
+  enrolled_ = id;
+  next_attempt_ = {};
+  retries_ = backoff::Delays(between_attempts);
   co_return status;
 }
 
@@ -203,6 +266,8 @@ bool Enrolment::is_current(Number number) const {
 
 Task<> Enrolment::end(Number number, registration::RegistrationMissingReason reason) {
   if (!is_current(number)) co_return;
+  next_attempt_ = async::after(retries_.next().value());
+  co_await active_.leave_organization();
   state_.registration.send(registration::Missing{reason});
   // SettingsSync leaves an enrolment alone, so nobody else follows what has changed meanwhile.
   if (!state_.is_frozen && service_token() != token_before_) co_await enrol_with_service_token();

@@ -2,6 +2,7 @@
 
 #include "actor_configuration/active_registration.h"
 #include "api_endpoints/new_registration.h"
+#include "backoff/backoff.h"
 #include "network_info/messages.h"
 
 namespace actor_configuration {
@@ -17,7 +18,11 @@ namespace actor_configuration {
 //
 // When it ends as Missing and the settings have got another service token meanwhile, that is tried.
 // The failure of an enrolment that a deletion, a switch or a newer one has overtaken changes
-// nothing. Its success counts, unless a registration is in force by then.
+// nothing. Its success counts, unless a registration is in force by then, or somebody has asked for
+// a deletion.
+//
+// With a service token the state never stays Missing: the unattended enrolment is repeated, after a
+// failure with pauses that grow. Another network is another chance at once.
 class Enrolment {
  public:
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
@@ -26,6 +31,18 @@ class Enrolment {
   // Enrols with the service token of the settings, if they have one and no stored registration
   // waits for its config.
   Task<> enrol_with_service_token();
+  // To be told of a registration that is given up because it is another organisation's than the
+  // settings name. If their own service token has brought it, policy and service disagree, and the
+  // next enrolment would end in the same way: that has to wait.
+  void on_other_organization(const registration::Registration& given_up);
+  // The registration that an enrolment under way brings is deleted.
+  void forget_enrolments() { forgotten_ = latest_; }
+
+  // The event that the run loop waits for: an unattended enrolment that is due.
+  auto next() {
+    auto due = may_enrol_unattended() ? next_attempt_ : async::never;
+    return async::on(async::Sleep(due), [this] { return enrol_with_service_token(); });
+  }
 
  private:
   using Request = api_endpoints::NewRegistrationRequest;
@@ -47,14 +64,21 @@ class Enrolment {
   Task<> end(Number number, registration::RegistrationMissingReason reason);
   Task<IpcStatus> fail(Number number, api_request::ApiRequestError error);
   std::optional<api_session::ServiceTokenCredentials> service_token() const;  // of the settings
+  bool may_enrol_unattended() const;
 
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
   Posture& posture_;
   Number latest_ = 0;
+  Number forgotten_ = 0;  // the latest whose success does not count
   registration::RegistrationMissingReason reason_before_;
   std::optional<api_session::ServiceTokenCredentials> token_before_;
+  std::optional<identifiers::RegistrationId> enrolled_;  // by the latest enrolment that succeeded
+
+  async::Instant next_attempt_{};  // at an unattended enrolment; in the past: at once
+  backoff::Delays retries_, disputes_;
+  std::optional<api_session::ServiceTokenCredentials> disputed_;
 };
 
 }  // namespace actor_configuration

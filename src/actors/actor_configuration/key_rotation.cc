@@ -1,5 +1,7 @@
 #include "actor_configuration/key_rotation.h"
 
+#include <ranges>
+
 #include "actor_configuration/active_registration.h"
 #include "bus/send.h"
 #include "daemon_status/messages.h"
@@ -14,9 +16,11 @@ using registration::RegistrationTunnelKeys;
 
 namespace {
 
-bool is_unanswered(const api_request::ApiRequestError& error) {
+// Whether the service may have the new key without our having its answer.
+bool is_in_doubt(const api_request::ApiRequestError& error) {
+  const auto* failure = std::get_if<api_request::HttpClientError>(&error);
   return std::holds_alternative<api_request::Timeout>(error) ||
-         std::holds_alternative<api_request::HttpClientError>(error);
+         (failure && failure->may_have_arrived);
 }
 
 }  // namespace
@@ -30,7 +34,7 @@ KeyRotation::KeyRotation(State& state, ApiRequests& api, ActiveRegistration& act
 void KeyRotation::spawn(const registration::Registration& registration,
                         std::optional<RegistrationTunnelKeys> keys) {
   Goal goal(registration.secrets.registration_id, keys.value_or(configured_keys()));
-  if (auto latest = latest_.lock(); latest && latest->goal == goal) return;
+  if (auto running = latest(); running && running->goal == goal) return;
   if (auto request = Request::from_registration(registration, goal.second)) {
     call(*std::move(request)).deliver(nullptr);
   } else {
@@ -39,8 +43,17 @@ void KeyRotation::spawn(const registration::Registration& registration,
 }
 
 bool KeyRotation::is_bringing(const registration::TunnelClientPublicKey& key) const {
-  auto latest = latest_.lock();
-  return latest && latest->key == key;
+  return std::ranges::any_of(running_, [&](const auto& rotation) {
+    auto running = rotation.lock();
+    return running && running->key == key;
+  });
+}
+
+auto KeyRotation::latest() const -> std::shared_ptr<const Running> {
+  for (const auto& rotation : std::views::reverse(running_)) {
+    if (auto running = rotation.lock()) return running;
+  }
+  return nullptr;
 }
 
 Served KeyRotation::on_rotate_keys(ConfigRequest<request::RotateKeys>) {
@@ -59,18 +72,42 @@ StateRequestOutcome KeyRotation::call(Request request) {
   request.alternate_network = state_.alternate_network;
   auto running = std::make_shared<const Running>(
       Goal(request.context.reg_id(), request.tunnel_keys), request.secrets.keys.public_key);
-  latest_ = running;
-  return api_.call(std::move(request), [this, running = std::move(running)](auto answered) mutable {
-    running.reset();
-    return on_answer(std::move(answered));
-  });
+  std::erase_if(running_, [](const auto& rotation) { return rotation.expired(); });
+  running_.push_back(running);
+  return api_.call(std::move(request),
+                   [this, running = std::move(running)](auto answered, Responder respond) mutable {
+                     running.reset();
+                     return conclude(std::move(answered), std::move(respond));
+                   });
+}
+
+Task<> KeyRotation::conclude(Answered<Request> answered, Responder respond) {
+  bool has_no_answer = !answered.result && is_in_doubt(answered.result.error());
+  auto response = co_await on_answer(std::move(answered));
+  if (has_no_answer && respond) {
+    waiting_.push_back(std::move(respond));
+    // A device that does not connect now would not fetch the registration by itself. If the actor's
+    // queue is full, the client waits in vain.
+    std::ignore = bus::try_send(registration::ForceFetchRegistration{});
+  } else if (!has_no_answer) {
+    if (respond) respond(response);
+    if (!latest()) answer_clients(response);
+  }
+}
+
+void KeyRotation::on_registration_fetched() {
+  if (!latest()) answer_clients(IpcStatus::Timeout);  // the service has the old key, or is silent
+}
+
+void KeyRotation::answer_clients(const IpcResponse& response) {
+  for (Responder& respond : std::exchange(waiting_, {})) respond(response);
 }
 
 Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
   if (!answered.result) {
     const auto& error = answered.result.error();
     if (!is_cancelled(error) && !invalidation_in(error)) doubt_keys();
-    if (is_unanswered(error)) co_await bus::send(daemon_status::Reconnect{});
+    if (is_in_doubt(error)) co_await bus::send(daemon_status::Reconnect{});
     co_return IpcStatus::of(error);
   }
 
@@ -114,7 +151,7 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
   // The certificate may have been renewed since the request was made.
   inputs.registration_persistence = state_.any_registration()->secrets.registration_persistence;
 
-  auto status = co_await active_.replace_with_updated(
+  auto status = co_await active_.take_answer(
       build_registration(*std::move(config), std::move(inputs), std::move(pieces)));
   if (status != IpcStatus::Success)
     LOG_WARN("RotateKeys update completed with non-success status").with("resp", status);

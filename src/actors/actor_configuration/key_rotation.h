@@ -9,6 +9,10 @@ class ActiveRegistration;
 
 // Replaces the tunnel's keys. The new ones exist only in the request until the device API has
 // answered that it has them.
+//
+// The answer may be lost: over WireGuard the new key ends the tunnel through which it would come.
+// The next fetch finds out which key the service has, and causes another rotation if that is not
+// ours. Clients that have asked for a rotation wait for this.
 class KeyRotation {
  public:
   KeyRotation(State& state, ApiRequests& api, ActiveRegistration& active, bus::Inbox& inbox);
@@ -18,8 +22,11 @@ class KeyRotation {
   void spawn(const registration::Registration& registration,
              std::optional<registration::RegistrationTunnelKeys> keys = std::nullopt);
 
-  // Whether the latest rotation is still running and will bring this key.
+  // Whether a rotation is still running that will bring this key.
   bool is_bringing(const registration::TunnelClientPublicKey& key) const;
+
+  // To be called when a fetch has ended and its answer, if there is one, has been acted upon.
+  void on_registration_fetched();
 
  private:
   using Request = api_endpoints::RotateKeysRequest;
@@ -31,16 +38,21 @@ class KeyRotation {
 
   Served on_rotate_keys(ConfigRequest<request::RotateKeys>);
   StateRequestOutcome call(Request request);
+  std::shared_ptr<const Running> latest() const;  // or null
+  Task<> conclude(Answered<Request> answered, Responder respond);
   Task<IpcResponse> on_answer(Answered<Request> answered);
   Task<IpcStatus> apply(std::shared_ptr<const Request> request,
                         api_endpoints::VaylRegistrationResponse response);
   void doubt_keys();
+  void answer_clients(const IpcResponse& response);
   registration::RegistrationTunnelKeys configured_keys() const;
 
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
-  std::weak_ptr<const Running> latest_;  // kept alive by the handler that waits for its answer
+  // The latest comes last. Each is kept alive by the handler that waits for its answer.
+  std::vector<std::weak_ptr<const Running>> running_;
+  std::vector<Responder> waiting_;  // clients whose rotation got no answer
 };
 
 }  // namespace actor_configuration

@@ -173,7 +173,7 @@ Task<IpcStatus> ManagedConfigurations::switch_registration(
   auto old = state_.any_registration();
   bool same_organization = state_.settings()->organization == organization;
   if (!same_organization && !co_await put_active_aside()) co_return IpcStatus::StorageError;
-  auto status = co_await active_.apply(*std::move(registration));
+  auto status = co_await active_.activate_parked(*std::move(registration));
   if (status == IpcStatus::Success) {
     LOG_INFO("Switched registration")
         .with("new_org", *organization)
@@ -204,6 +204,7 @@ Task<std::optional<Registration>> ManagedConfigurations::recreate_registration(
 }
 
 Task<bool> ManagedConfigurations::put_active_aside() const {
+  if (state_.awaits_config) co_return false;  // which organisation's it is has still to be fetched
   auto organization = state_.settings()->organization;
   if (!organization || !state_.registration.value().matches_org(*organization)) co_return true;
   co_return co_await active_.put_aside(state_.any_registration());

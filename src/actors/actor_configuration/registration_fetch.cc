@@ -6,7 +6,6 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
-#include "settings/queries.h"
 
 namespace actor_configuration {
 
@@ -17,7 +16,7 @@ using registration::Registration;
 using registration::TunnelClientPublicKey;
 
 constexpr std::chrono::seconds fetch_delay{10};
-constexpr std::chrono::seconds until_key_check{10}, between_key_checks{30};
+constexpr std::chrono::seconds until_key_check{10};
 
 namespace {
 
@@ -30,17 +29,23 @@ bool is_outdated(const Registration& updated, const TunnelClientPublicKey& key_w
 
 }  // namespace
 
+RegistrationFetch::Attempts::Attempts()
+    : pauses(backoff::Exponential{.min_delay = std::chrono::seconds(30),
+                                  .max_delay = std::chrono::hours(1),
+                                  .jitter = true}) {}
+
 RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
                                      KeyRotation& rotation, bus::Inbox& inbox)
     : state_(state), api_(api), active_(active), rotation_(rotation) {
   inbox.handle(this, &RegistrationFetch::on_force_fetch);
   inbox.handle([this](registration::ForceFetchRegistrationImmediate) {
-    if (!state_.skips("ForceFetchRegistrationImmediate")) flush();
+    if (!state_.is_frozen_for("ForceFetchRegistrationImmediate")) flush();
   });
   inbox.handle(this, &RegistrationFetch::on_pull_new_config);
   inbox.handle(this, &RegistrationFetch::on_alternate_network_changed);
   inbox.handle(this, &RegistrationFetch::on_connection_in_progress);
   inbox.handle(this, &RegistrationFetch::on_virtual_network_refused);
+  inbox.handle(this, &RegistrationFetch::on_network_changed);
   inbox.handle(this, &RegistrationFetch::on_status_changed);
   serve(inbox, this, &RegistrationFetch::on_refresh_registration);
 }
@@ -48,7 +53,7 @@ RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegis
 // ---- When ----
 
 void RegistrationFetch::on_force_fetch(registration::ForceFetchRegistration) {
-  if (state_.skips("ForceFetchRegistration") || !state_.any_registration()) return;
+  if (state_.is_frozen_for("ForceFetchRegistration") || !state_.any_registration()) return;
   if (deadline_ == async::never) deadline_ = async::after(fetch_delay);
 }
 
@@ -71,6 +76,10 @@ void RegistrationFetch::on_alternate_network_changed(
 void RegistrationFetch::on_connection_in_progress(daemon_status::ConnectionInProgress) {
   auto active = state_.any_registration();
   if (!state_.is<Registered>() || !active->config.needs_refresh()) return;
+  // A service that has just failed to answer is left alone for a while.
+  if (attempts_.has_fetch_failed && attempts_.next_check != async::never &&
+      async::now() < attempts_.next_check)
+    return;
   LOG_INFO("Detected registration needs refresh")
       .with("reg.config.valid_until", active->config.valid_until);
   if (!state_.is_frozen) state_.set_silently(RefreshInProgress{active});
@@ -97,7 +106,8 @@ Served RegistrationFetch::on_refresh_registration(ConfigRequest<request::Refresh
 
 void RegistrationFetch::flush() {
   deadline_ = async::never;
-  if (next_key_check_ != async::never) next_key_check_ = async::after(between_key_checks);
+  if (attempts_.next_check != async::never)
+    attempts_.next_check = async::after(attempts_.pauses.next().value());
   if (state_.is_frozen) {
     LOG_DEBUG("Skipping registration fetch while registration is frozen");
   } else if (auto active = state_.any_registration()) {
@@ -116,7 +126,9 @@ void RegistrationFetch::fetch(const Registration& registration) {
               return on_fetched(std::move(answered), number, key);
             })
       .deliver([this, number](const IpcResponse& response) {
-        if (number == fetches_) answer_clients(response);
+        if (number != fetches_) return;
+        answer_clients(response);
+        rotation_.on_registration_fetched();
       });
 }
 
@@ -129,15 +141,16 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
   if (!answered.result) {
     const auto& error = answered.result.error();
     bool is_superseded = is_cancelled(error) && number != fetches_;
+    attempts_.has_fetch_failed |= !is_superseded;
     // An invalidation comes by a command of its own, unless the freeze drops that.
     bool is_going = invalidation_in(error) && !state_.is_frozen;
     if (!is_superseded && !is_going)
-      state_.registration.send(Registered{due_for_refresh(*state_.any_registration())});
+      state_.end_refresh(due_for_refresh(*state_.any_registration()));
     co_return IpcStatus::of(error);
   }
+  attempts_.has_fetch_failed = false;
   auto status = co_await apply_fetched(*std::move(answered.result), std::move(key));
-  if (state_.is<RefreshInProgress>())
-    state_.registration.send(Registered{state_.any_registration()});
+  state_.end_refresh(state_.any_registration());
   co_return status;
 }
 
@@ -149,7 +162,7 @@ Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse respon
     co_return IpcStatus::InvalidApiResponse;
   }
   if (is_outdated(*updated, key)) co_return IpcStatus::Success;
-  auto status = co_await active_.replace_with_updated(*updated);
+  auto status = co_await active_.take_answer(*updated);
   auto configured = state_.settings()->vayl_tunnel_protocol;
   auto registered = updated->config.tunnel_key_data.tunnel_type;
   if (status == IpcStatus::Success && configured != registered) {
@@ -171,16 +184,33 @@ RegistrationFetch::updated_by(VaylRegistrationResponse response) const {
   return updated;
 }
 
+// ---- While the device cannot connect ----
+
+void RegistrationFetch::on_network_changed(const network_info::NetworkInfoChanged& update) {
+  using enum network_info::NetworkChangeDisposition;
+  if (!update.changes.contains(PrimaryInterfacesChanged) && !update.changes.contains(SsidChanged))
+    return;
+  attempts_ = {};
+  if (is_connecting_) attempts_.next_check = async::after(until_key_check);
+}
+
+// Between two attempts the status is Unable. The same status lasts while nothing is tried, which is
+// why checks wait for the next attempt.
+void RegistrationFetch::follow_attempts(const daemon_status::DaemonStatus& status) {
+  is_connecting_ = std::holds_alternative<daemon_status::Connecting>(status);
+  if (!is_connecting_ && !std::holds_alternative<daemon_status::Unable>(status)) {
+    attempts_ = {};
+  } else if (is_connecting_ && attempts_.next_check == async::never) {
+    attempts_.next_check = async::after(until_key_check);
+  }
+}
+
 // ---- What the device is ----
 
 Task<> RegistrationFetch::on_status_changed(daemon_status::StatusChanged update) {
+  follow_attempts(update.status);
   const auto* connected = std::get_if<daemon_status::Connected>(&update.status);
   bool was_connected = std::exchange(is_connected_, connected != nullptr);
-  if (connected || !settings::always_on(*state_.settings())) {
-    next_key_check_ = async::never;
-  } else if (next_key_check_ == async::never) {
-    next_key_check_ = async::after(until_key_check);
-  }
   if (connected && !was_connected) co_await patch_device_info(connected->edge_connection_source_ip);
 }
 
@@ -206,7 +236,7 @@ Task<IpcResponse> RegistrationFetch::on_patched(
     co_return IpcStatus::InvalidApiResponse;
   }
   if (is_outdated(*updated, key)) co_return IpcStatus::Success;
-  auto status = co_await active_.replace_with_updated(*std::move(updated));
+  auto status = co_await active_.take_answer(*std::move(updated));
   if (status != IpcStatus::Success)
     LOG_WARN("PatchRegistration update completed with non-success status").with("result", status);
   co_return status;

@@ -2,8 +2,10 @@
 
 #include "actor_configuration/active_registration.h"
 #include "api_endpoints/registration_upkeep.h"
+#include "backoff/backoff.h"
 #include "daemon_status/messages.h"
 #include "managed_networks/messages.h"
+#include "network_info/messages.h"
 
 namespace actor_configuration {
 
@@ -14,11 +16,12 @@ namespace actor_configuration {
 //   the start, a push, a client, another        at once, in place of one that waits
 //   managed network, a refused virtual network
 //   an attempt to connect when it is due        the same, in the state RefreshInProgress
-//   ten seconds without the wanted connection   at once, and again each half minute: the edge may
-//                                               have been told another key than ours
+//   attempts to connect that have failed for    during the next one, and again after pauses that
+//   ten seconds                                 grow: the edge may know another key than ours
 //
 // RefreshInProgress ends with the latest fetch, whatever becomes of that. While the registration is
-// frozen nothing is fetched, nor remembered.
+// frozen nothing is fetched, nor remembered. A device that rests, connected or not, fetches nothing
+// without a reason from outside.
 class RegistrationFetch {
  public:
   RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
@@ -30,7 +33,8 @@ class RegistrationFetch {
 
   // The event that the run loop waits for: a fetch that is due.
   auto next() {
-    return async::on(async::Sleep(std::min(deadline_, next_key_check_)), [this] { flush(); });
+    auto key_check = is_connecting_ ? attempts_.next_check : async::never;
+    return async::on(async::Sleep(std::min(deadline_, key_check)), [this] { flush(); });
   }
 
  private:
@@ -41,7 +45,9 @@ class RegistrationFetch {
   void on_alternate_network_changed(const managed_networks::AlternateNetworkChanged& update);
   void on_connection_in_progress(daemon_status::ConnectionInProgress);
   void on_virtual_network_refused(const registration::VirtualNetworkRefused& command);
+  void on_network_changed(const network_info::NetworkInfoChanged& update);
   Task<> on_status_changed(daemon_status::StatusChanged update);
+  void follow_attempts(const daemon_status::DaemonStatus& status);
   Served on_refresh_registration(ConfigRequest<request::RefreshRegistration>);
 
   void fetch(const registration::Registration& registration);
@@ -58,13 +64,24 @@ class RegistrationFetch {
   std::expected<registration::Registration, api_endpoints::RegistrationConversionError> updated_by(
       api_endpoints::VaylRegistrationResponse response) const;
 
+  // The attempts to connect since the last connection, or since the uplink or the wish to connect
+  // has changed. Their fetches share one sequence of pauses.
+  struct Attempts {
+    async::Instant next_check = async::never;  // set by the first
+    backoff::Delays pauses;
+    bool has_fetch_failed = false;
+
+    Attempts();
+  };
+
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
   KeyRotation& rotation_;
   async::Instant deadline_ = async::never;
-  async::Instant next_key_check_ = async::never;  // while the device cannot connect
-  std::uint64_t fetches_ = 0;                     // the number of the latest
+  Attempts attempts_;
+  bool is_connecting_ = false;
+  std::uint64_t fetches_ = 0;  // the number of the latest
   // Clients that have asked for a fetch. A new fetch replaces the one that is running, so the
   // latest answers all of them.
   std::vector<Responder> waiting_;

@@ -20,10 +20,6 @@ using settings::VaylTunnelProtocol;
 using vayl_storage::RegistrationKind;
 using Reason = RegistrationInvalidatedReason;
 
-const std::string service_token =
-    "<key>auth_client_id</key><string>id</string>"
-    "<key>auth_client_secret</key><string>secret</string>";
-
 template <class Phase>
 bool is(const TestDevice& device) {
   return std::holds_alternative<Phase>(device.state());
@@ -48,24 +44,6 @@ void break_keychain(const std::string& item) {
 }
 
 // ---- Enrolling ----
-
-void accept(Call call, const Registration& as, bool with_the_key_that_was_sent = true) {
-  Attempt attempt;
-  call.request.prepare_request_attempt(attempt).value();
-  auto response = response_for(as);
-  if (with_the_key_that_was_sent)
-    response.key = attempt.new_registration->keys.public_key.to_text();
-  call.reply.send({.result = AnyAnswer::of(response),
-                   .context = {.attempt_context = attempt.new_registration}});
-}
-
-// Answers the first half of an unattended enrolment, and gives the second.
-Task<Call> sign_in(TestDevice* device) {
-  device->take<ServiceTokenRegistrationRequest>().reply.send(
-      {AnyAnswer::of(ServiceTokenRegistrationResponse())});
-  co_await settle();
-  co_return device->take<NewRegistrationRequest>();
-}
 
 ASYNC_TEST(Enrolment, NeverStaysInProgress) {
   TestDevice device;
@@ -265,6 +243,23 @@ ASYNC_TEST(Fetch, ForARegistrationThatIsGoneChangesNothingAndIsAnswered) {
   EXPECT_TRUE(is_missing(device, Invalidated{Reason::Revoked}));
 }
 
+ASYNC_TEST(Fetch, ThatIsRefusedForAnOldTokenDeletesNothing) {
+  TestDevice device;
+  auto stored = registration_with("");
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  co_await device.start();
+  CO_ASSERT(is<RefreshInProgress>(device));
+  const auto& id = stored.config.registration_id;
+  co_await bus::send(
+      DetectedInvalidatedRegistration{id, Reason::ApiMismatch, identifiers::ApiToken{}});
+  co_await settle();
+  EXPECT_TRUE(is<Registered>(device));
+  co_await bus::send(
+      DetectedInvalidatedRegistration{id, Reason::ApiMismatch, stored.secrets.api_token});
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+}
+
 ASYNC_TEST(Fetch, ThatIsReplacedLeavesItsClientToTheNewerOne) {
   TestDevice device;
   auto stored = registration_with("");
@@ -360,7 +355,6 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   auto at_the_service = response_for(stored);
   at_the_service.key = lost.request.as<RotateKeysRequest>()->secrets.keys.public_key.to_text();
   lost.fail(api_request::Timeout());
-  EXPECT_EQ(co_await rotation.wait(), "Timeout");
 
   co_await async::sleep(1s);
   co_await bus::send_update(daemon_status::ConnectionInProgress{});
@@ -368,8 +362,52 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   answer(device.take<Fetch>(), at_the_service);
   co_await settle();
   auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
-  co_await settle();
+  EXPECT_EQ(co_await rotation.wait(), "Success");
   EXPECT_EQ(device.active()->secrets.public_key, key);
+}
+
+ASYNC_TEST(Rotation, ThatHasNotReachedTheServiceIsToldAsAFailure) {
+  TestDevice device;
+  int reconnections = 0;
+  device.bus.fake([&](daemon_status::Reconnect) { ++reconnections; });
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto unanswered = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  device.take<RotateKeysRequest>().fail(api_request::Timeout());
+  co_await async::sleep(11s);  // nobody connects, which would fetch the registration earlier
+  answer(device.take<Fetch>(), response_for(stored));
+  EXPECT_EQ(co_await unanswered.wait(), "Timeout");
+  EXPECT_EQ(reconnections, 1);
+
+  auto unsent = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  device.take<RotateKeysRequest>().fail(api_request::HttpClientError{.may_have_arrived = false});
+  EXPECT_EQ(co_await unsent.wait(), "ApiError");
+  EXPECT_EQ(reconnections, 1);  // the tunnel's key is still good
+}
+
+ASYNC_TEST(Rotation, ThatIsRefusedHidesNotTheOneThatIsRunning) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+      settings_manager::set_tunnel_protocol(VaylTunnelProtocol::Wireguard)));
+  co_await settle();
+  auto own = device.take<RotateKeysRequest>();
+  auto refused = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  device.take<RotateKeysRequest>().fail(
+      api_request::Skipped{api_request::ApiRequestSkippedReason::RestrictiveConflictPolicy});
+  EXPECT_EQ(co_await refused.wait(), "RateLimited");
+
+  auto refresh = device.client_asks(request::RefreshRegistration{});
+  co_await settle();
+  auto refreshed = response_for(stored);
+  refreshed.key = own.request.as<RotateKeysRequest>()->secrets.keys.public_key.to_text();
+  answer(device.take<Fetch>(), refreshed);
+  EXPECT_EQ(co_await refresh.wait(), "Success");
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
 }
 
 ASYNC_TEST(Rotation, IsNotRepeatedForARefreshThatItCrosses) {
@@ -439,17 +477,6 @@ ASYNC_TEST(Freeze, HoldsTheRegistrationAndIsCaughtUpWith) {
 }
 
 // ---- Switching ----
-
-std::string configuration(const std::string& name, const std::string& organization,
-                          std::string more = "") {
-  return "<dict><key>display_name</key><string>" + name +
-         "</string><key>organization</key><string>" + organization + "</string>" + more + "</dict>";
-}
-
-Task<> offer(std::string configurations) {
-  EXPECT_TRUE(co_await fs::async_::write(paths::mdm_path_override(),
-                                         "<array>" + configurations + "</array>"));
-}
 
 request::SetMDMConfiguration switch_to(std::string name) {
   return {settings::Config(settings::NamedConfig{std::move(name)})};
@@ -598,6 +625,18 @@ ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
   EXPECT_FALSE(co_await device.storage.get_reg_secrets_for_org({"acme"}, RegistrationKind::System));
 }
 
+ASYNC_TEST(Switch, ByAnEditOfThePolicyWaitsUntilTheOldSecretsCanBePutAside) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme"));
+  co_await device.start_with(registration_with("acme"));
+  break_keychain("VAYL_acme");
+  co_await offer(configuration("work", "globex", service_token) + configuration("lab", "acme"));
+  device.output->settings.refresh_mdm();
+  co_await async::sleep(1min);
+  EXPECT_TRUE(device.state().matches_org({"acme"}));
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+}
+
 // Starts with only the secrets of that registration. Nobody answers the start's own request for the
 // rest, so the API actor gets one.
 Task<Call> start_without_config(TestDevice* device, Registration stored) {
@@ -618,6 +657,16 @@ ASYNC_TEST(StartUp, FindsTheManagedConfigurationOfARegistrationWithoutConfig) {
   CO_ASSERT(device.state().matches_org({"globex"}));
   EXPECT_EQ(device.output->settings.configuration().value()->organization,
             settings::Organization{"globex"});
+}
+
+ASYNC_TEST(Switch, WaitsForTheConfigOfTheRegistrationThatItPutsAside) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  auto late = co_await start_without_config(&device, stored);
+  EXPECT_EQ(co_await device.status_of(switch_to("client")), "StorageError");
+  answer(std::move(late), response_for(stored));
+  co_await settle();
+  EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
 ASYNC_TEST(StartUp, RevivesNoRegistrationThatHasBeenDeletedMeanwhile) {

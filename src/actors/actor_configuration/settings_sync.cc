@@ -60,25 +60,32 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
   LOG_DEBUG("Registration is detected as out of date. Attempting to re-register with new settings")
       .with("invalidated_reason", *reason)
       .with("old_reg", state_.registration.value());
-  if (old) co_await give_up(old, *reason);
+  if (old && !co_await give_up(old, *reason)) co_return;
   co_await enrolment_.enrol_with_service_token();
 }
 
-Task<> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReason reason) {
+Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReason reason) {
+  bool is_other_organization = reason == RegistrationInvalidatedReason::AccountMismatch;
+  bool is_kept = may_return(*old) && is_other_organization;
+  // A switch has put it aside already, an edited policy has not.
+  if (is_kept && !co_await active_.is_place_taken(old) && !co_await active_.put_aside(old))
+    co_return false;
+  if (is_other_organization) enrolment_.on_other_organization(*old);
   co_await active_.force_new_registration(reason);
-  if (auto organization = old->config.organization()) {
-    std::vector<settings::Organization> offered;
-    for (const auto& [name, its] : state_.manager.mdm_configs().value()) offered.push_back(its);
-    LOG_INFO("mdm configs in update_settings").with("orgs_in_mdm_configs", offered);
-    // The user may switch back to it. A switch has put it aside already, an edited policy has not.
-    if (reason == RegistrationInvalidatedReason::AccountMismatch &&
-        std::ranges::count(offered, *organization) > 0) {
-      if (!co_await active_.is_place_taken(old)) co_await active_.put_aside(old);
-      co_return;
-    }
-  }
+  if (is_kept) co_return true;
   co_await active_.retire(old->secrets);
   co_await state_.storage.delete_by_id(old->secrets.registration_id);
+  co_return true;
+}
+
+// Whether the user may switch back to the organisation of this registration.
+bool SettingsSync::may_return(const registration::Registration& old) const {
+  auto organization = old.config.organization();
+  if (!organization) return false;
+  std::vector<settings::Organization> offered;
+  for (const auto& [name, its] : state_.manager.mdm_configs().value()) offered.push_back(its);
+  LOG_INFO("mdm configs in update_settings").with("orgs_in_mdm_configs", offered);
+  return std::ranges::count(offered, *organization) > 0;
 }
 
 // After a change and its reversal the registration seems to fit, while the service may have the key

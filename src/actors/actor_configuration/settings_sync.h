@@ -20,7 +20,10 @@ class SettingsSync {
 
  private:
   Task<> register_anew(settings::SharedConfiguration settings);
-  Task<> give_up(SharedRegistration old, registration::RegistrationInvalidatedReason reason);
+  // False if its secrets should be kept for later and cannot be: the registration stays in force,
+  // since another one would overwrite them. The next change of the settings tries again.
+  Task<bool> give_up(SharedRegistration old, registration::RegistrationInvalidatedReason reason);
+  bool may_return(const registration::Registration& old) const;
   void follow_tunnel_protocol(const settings::GlobalConfiguration& settings);
 
   State& state_;

@@ -27,6 +27,9 @@ namespace {
 
 constexpr auto account_mismatch = registration::RegistrationInvalidatedReason::AccountMismatch;
 constexpr auto policy_patience = 15s;
+const api_request::RetryPolicy until_answered = api_request::Custom{
+    .backoff = backoff::Exponential{.min_delay = 2s, .max_delay = 15min, .jitter = true},
+    .max_rate_limit_attempts = std::numeric_limits<std::uint8_t>::max()};
 
 // ---- Finding the registration ----
 
@@ -100,6 +103,12 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
     LOG_WARN("Failed to persist recovered registration config to disk")
         .with("err", written.error());
   co_return completed;
+}
+
+bool is_absent(const StorageError& failure) {
+  const auto* io = failure.source ? failure.source->as<error::IoError>() : nullptr;
+  return failure.kind == NotFound ||
+         (failure.kind == Keyring && io && io->kind() == error::IoKind::not_found);
 }
 
 Task<Loaded> load(Subjects* subjects) {
@@ -213,7 +222,7 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
   auto verified = co_await verify(subjects, *std::move(completed));
   if (!verified) co_return IpcStatus::MissingRegistration;
   co_await bring_into_force(&state, std::make_shared<const Registration>(*verified));
-  co_return co_await subjects->active.replace_with_updated(*std::move(verified));
+  co_return co_await subjects->active.take_answer(*std::move(verified));
 }
 
 }  // namespace
@@ -226,6 +235,8 @@ Task<> preload_registration(Subjects* subjects) {
                               std::make_shared<const Registration>(*std::move(loaded)));
   } else {
     LOG_WARN("Failed to load Registration").with("error", loaded.error());
+    // Not after other failures: the next start may read the registration, and must find it fitting.
+    if (is_absent(loaded.error())) co_await subjects->active.leave_organization();
   }
   co_await ask_for_network_defaults(subjects);
   co_await subjects->sync.sync_registration_state();
@@ -238,7 +249,7 @@ void fetch_missing_config(Subjects* subjects) {
   const auto& found = subjects->state.awaits_config;
   if (!found) return;
   auto request = MissingConfigRequest::from_secrets(found->secrets, found->config_name);
-  request.retry_policy = api_request::Critical();
+  request.retry_policy = until_answered;
   subjects->api.spawn(std::move(request), [subjects](auto answered) {
     return on_missing_config(subjects, std::move(answered));
   });

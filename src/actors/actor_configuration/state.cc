@@ -42,7 +42,7 @@ Outcome<> State::ensure_not_frozen() const {
   return std::unexpected(IpcStatus::PackageUpdateInProgress);
 }
 
-bool State::skips(std::string_view command) const {
+bool State::is_frozen_for(std::string_view command) const {
   if (is_frozen)
     LOG_DEBUG("Skipping command as registration freeze is active.").with("command", command);
   return is_frozen;
@@ -80,6 +80,15 @@ void State::set_silently(RegistrationState state) {
     std::swap(current, state);
     return false;
   });
+}
+
+void State::end_refresh(SharedRegistration copy) {
+  registration::Registered registered{std::move(copy)};
+  if (is<registration::RefreshInProgress>()) {
+    registration.send(std::move(registered));
+  } else {
+    set_silently(std::move(registered));
+  }
 }
 
 Outcome<> outcome_of(settings_manager::Answer answer) {

@@ -33,8 +33,8 @@ struct State {
   Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
   // Every request that changes the registration checks this first.
   Outcome<> ensure_not_frozen() const;
-  // The same check for a command, which is dropped when it fails.
-  bool skips(std::string_view command) const;
+  // The same for a command, which is to be dropped then. Logs that.
+  bool is_frozen_for(std::string_view command) const;
 
   template <class Phase>
   bool is() const {
@@ -48,6 +48,9 @@ struct State {
 
   // Replaces the state without publishing it; the next change publishes both.
   void set_silently(registration::RegistrationState state);
+  // The registration in force is this copy of it. Published only if it was being refreshed: copies
+  // differ in nothing that others act upon.
+  void end_refresh(SharedRegistration copy);
 
   settings_manager::VaylSettingsManager manager;
   // Every value sent on this channel is published as RegistrationChanged.

@@ -31,7 +31,7 @@ struct Subjects {
   CertificateRenewal renewal{state, api, active, inbox};
   Enrolment enrolment{state, api, active, posture, inbox};
   SettingsSync sync{state, active, enrolment, rotation};
-  Deletion deletion{state, active, sync, posture, inbox};
+  Deletion deletion{state, active, enrolment, sync, posture, inbox};
   ManagedConfigurations managed{state, api, active, inbox};
   AccountQueries queries{state, api, virtual_networks, inbox};
   ConnectSwitch connect_switch{state, inbox};

@@ -13,6 +13,7 @@
 #include "api_endpoints/registration_upkeep.h"
 #include "async/testing.h"
 #include "bus/send.h"
+#include "fs/async.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "settings/global_configuration.h"
@@ -65,6 +66,23 @@ inline void answer(Call call, VaylRegistrationResponse response) {
 
 // The clock jumps only when every task waits, so after this the actor has done all that it can.
 inline async::Sleep settle() { return async::Sleep(async::after(1ms)); }
+
+// ---- Managed policies ----
+
+inline const std::string service_token =
+    "<key>auth_client_id</key><string>id</string>"
+    "<key>auth_client_secret</key><string>secret</string>";
+
+inline std::string configuration(const std::string& name, const std::string& organization,
+                                 std::string more = "") {
+  return "<dict><key>display_name</key><string>" + name +
+         "</string><key>organization</key><string>" + organization + "</string>" + more + "</dict>";
+}
+
+inline Task<> offer(std::string configurations) {
+  EXPECT_TRUE(co_await fs::async_::write(paths::mdm_path_override(),
+                                         "<array>" + configurations + "</array>"));
+}
 
 struct TestDevice {
   TestDevice() {
@@ -123,5 +141,26 @@ struct TestDevice {
   std::optional<ConfigurationActorInitOutput> output;
   bus::TestBus bus;
 };
+
+// ---- Enrolling ----
+
+inline void accept(Call call, const registration::Registration& as,
+                   bool with_the_key_that_was_sent = true) {
+  api_endpoints::Attempt attempt;
+  call.request.prepare_request_attempt(attempt).value();
+  auto response = response_for(as);
+  if (with_the_key_that_was_sent)
+    response.key = attempt.new_registration->keys.public_key.to_text();
+  call.reply.send({.result = api_endpoints::AnyAnswer::of(response),
+                   .context = {.attempt_context = attempt.new_registration}});
+}
+
+// Answers the first half of an unattended enrolment, and gives the second.
+inline Task<Call> sign_in(TestDevice* device) {
+  device->take<api_endpoints::ServiceTokenRegistrationRequest>().reply.send(
+      {api_endpoints::AnyAnswer::of(api_endpoints::ServiceTokenRegistrationResponse())});
+  co_await settle();
+  co_return device->take<api_endpoints::NewRegistrationRequest>();
+}
 
 }  // namespace actor_configuration

@@ -43,7 +43,7 @@ Task<IpcResponse> UserSwitch::on_fetched(Answered<Request> answered, StaleConfig
   LOG_INFO("Applying user switch registration from carried secrets")
       .with("org", config->organization())
       .with("config_name", config->config_name());
-  auto status = co_await active_.apply(
+  auto status = co_await active_.activate_parked(
       Registration::new_from_components(std::move(secrets), *std::move(config)));
   if (status == IpcStatus::Success) co_await sync_.sync_registration_state();
   co_return status;
@@ -51,7 +51,7 @@ Task<IpcResponse> UserSwitch::on_fetched(Answered<Request> answered, StaleConfig
 
 Task<> UserSwitch::fall_back(Request request, StaleConfig stale) {
   if (stale) {
-    co_await active_.apply(
+    co_await active_.activate_parked(
         *due_for_refresh(Registration::new_from_components(request.secrets, *std::move(stale))));
   } else if (std::holds_alternative<api_request::Standard>(request.retry_policy)) {
     LOG_WARN(

@@ -52,7 +52,7 @@ TpmStorageActor::TpmStorageActor(tpm::TpmStore store)
   inbox.handle(this, &TpmStorageActor::handle_add_orphaned_key);
   inbox.handle(this, &TpmStorageActor::handle_upgrade_key);
   inbox.handle(this, &TpmStorageActor::handle_remove_key);
-  inbox.handle(this, &TpmStorageActor::handle_delete_all);
+  inbox.handle(this, &TpmStorageActor::handle_delete_keys);
 }
 
 Task<> TpmStorageActor::run() {
@@ -105,9 +105,11 @@ Task<> TpmStorageActor::handle_remove_key(tpm::RemoveKey command) {
   }
 }
 
-Task<Result<bool>> TpmStorageActor::handle_delete_all(tpm::DeleteAllTpmKeys) {
+Task<Result<bool>> TpmStorageActor::handle_delete_keys(tpm::DeleteTpmKeys request) {
   auto table = CO_TRY(co_await Table::open());
   auto rows = CO_TRY(co_await table.call(tpm_keys::list_all));
+  std::erase_if(rows,
+                [&](const auto& row) { return std::ranges::count(request.keys, row.key_id) == 0; });
   LOG_INFO("DeleteAllKeys: deleting all tracked TPM keys").with("count", rows.size());
   auto now = utc_now();
   bool all_are_deleted = true;

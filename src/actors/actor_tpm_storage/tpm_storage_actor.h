@@ -10,7 +10,7 @@ namespace actor_tpm_storage {
 //
 //   a row is    after                                  and its key is deleted
 //   orphaned    AddOrphanedKey                         by the first cleanup 30 minutes later
-//   in use      UpgradeTpmKey                          only by DeleteAllTpmKeys
+//   in use      UpgradeTpmKey                          only by DeleteTpmKeys
 //   marked      RemoveKey, or a deletion that failed   like an orphaned one
 class TpmStorageActor : public bus::Actor {
  public:
@@ -22,7 +22,7 @@ class TpmStorageActor : public bus::Actor {
   async::Task<> handle_add_orphaned_key(tpm::AddOrphanedKey command);
   async::Task<error::Result<>> handle_upgrade_key(tpm::UpgradeTpmKey request);
   async::Task<> handle_remove_key(tpm::RemoveKey command);
-  async::Task<error::Result<bool>> handle_delete_all(tpm::DeleteAllTpmKeys);
+  async::Task<error::Result<bool>> handle_delete_keys(tpm::DeleteTpmKeys request);
   async::Task<> run_periodic_cleanup();
 
   const tpm::TpmStore store_;

@@ -87,17 +87,18 @@ ASYNC_TEST(TpmStorage, DeletesWhatNoRegistrationHasHadForHalfAnHour) {
 ASYNC_TEST(TpmStorage, KeepsTryingAKeyThatCouldNotBeDeletedWithTheOthers) {
   Mac mac;
   mac.hardware->stuck = 2;
-  for (std::uint8_t number : {1, 2, 3})
+  for (std::uint8_t number : {1, 2, 3, 4})
     EXPECT_TRUE(co_await bus::ask(tpm::UpgradeTpmKey{mine, key(number)}));
-  EXPECT_FALSE((co_await bus::ask(tpm::DeleteAllTpmKeys{})).value());
+  const std::vector asked = {key(1), key(2), key(3), key(9)};
+  EXPECT_FALSE((co_await bus::ask(tpm::DeleteTpmKeys{asked})).value());
   co_await async::sleep(61min);
-  EXPECT_THAT(mac.listed(), UnorderedElementsAre(2));
+  EXPECT_THAT(mac.listed(), UnorderedElementsAre(2, 4));
 
   mac.hardware->stuck = 0;
   co_await async::sleep(30min);
   EXPECT_THAT(mac.hardware->deleted, UnorderedElementsAre(1, 2, 3));
-  EXPECT_THAT(mac.listed(), IsEmpty());
-  EXPECT_TRUE((co_await bus::ask(tpm::DeleteAllTpmKeys{})).value());
+  EXPECT_THAT(mac.listed(), UnorderedElementsAre(4));
+  EXPECT_TRUE((co_await bus::ask(tpm::DeleteTpmKeys{asked})).value());
 }
 
 }  // namespace

@@ -115,8 +115,10 @@ Command new_command() {
   auto enroll = [=](Run* run) {
     if (auto named = run->given.optional(organization)) return enroll_in_organization(run, *named);
     if (!run->config) return fails_with(run->config.error());
-    if (const auto& managed = (*run->config)->organization)
-      return enroll_in_organization(run, managed->name);
+    const auto& settings = **run->config;
+    const bool has_service_token = settings.auth_client_id && settings.auth_client_secret;
+    if (settings.organization && !has_service_token)
+      return enroll_in_organization(run, settings.organization->name);
     return run->order(request::NewRegistration{});
   };
   return command("new", "Register this client (Must be run before first connection!)",

@@ -162,6 +162,11 @@ bool Connection::is_usable() const { return owner_->shared->lock()->accepts_stre
 
 async::Task<http::Result<>> Connection::closed() const { return wait_for_end(owner_->shared); }
 
+void Connection::demand_answer(async::Duration patience) const {
+  owner_->shared->lock()->demand_answer(async::now(), patience);
+  owner_->shared->work.notify_one();
+}
+
 void Connection::abort() const {
   owner_->shared->lock()->abort(Error::io(error::IoKind::connection_aborted));
 }

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "async/time.h"
 #include "http/message.h"
 #include "http2/config.h"
 
@@ -31,6 +32,8 @@ class Connection {
   bool is_usable() const;
   // Completes when the connection has ended, and does not keep it from ending.
   async::Task<http::Result<>> closed() const;
+  // Fails all streams unless the server answers a ping within `patience`.
+  void demand_answer(async::Duration patience) const;
   // Fails all streams and drops the transport without a word.
   void abort() const;
 

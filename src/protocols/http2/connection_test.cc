@@ -350,6 +350,23 @@ ASYNC_TEST(Pings, FindADeadServer) {
   EXPECT_THAT(co_await server.frames(), ElementsAre("PING liveness", "closed"));
 }
 
+ASYNC_TEST(Pings, AreAnsweredOnDemandOrEndTheConnection) {
+  TestServer server;
+  co_await server.greet();
+  auto fetching = server.fetch(request());
+  co_await server.frames();
+  server.client->demand_answer(5s);
+  EXPECT_THAT(co_await server.frames(), ElementsAre("PING liveness"));
+  co_await server.send(frame(ping, flag::ack, 0, "liveness"));
+  co_await async::sleep(1h);
+  EXPECT_FALSE(fetching.ended());
+
+  server.client->demand_answer(5s);
+  const async::Instant demanded_at = async::now();
+  EXPECT_EQ((co_await fetching.wait()).value(), "http2 error: keep-alive timed out");
+  EXPECT_EQ(async::now() - demanded_at, 5s);
+}
+
 ASYNC_TEST(Pings, ThatWereNeverSentAreReportedOnce) {
   const events::Capture log;
   TestServer server;

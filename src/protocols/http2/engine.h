@@ -49,6 +49,10 @@ class Engine {
   bool accepts_streams() const { return !refusal_; }
   // Says GOAWAY when the last stream has closed.
   void close_when_idle() { closes_when_idle_ = true; }
+  // Closes the connection unless the server answers a ping within `patience`.
+  void demand_answer(async::Instant now, async::Duration patience) {
+    pinger_.demand_answer(now, patience);
+  }
   const std::optional<Result<>>& outcome() const { return outcome_; }
 
   // ---- Streams ----

@@ -58,11 +58,13 @@ std::optional<std::uint32_t> Pinger::on_pong(async::Instant now) {
   return window;
 }
 
+void Pinger::demand_answer(async::Instant now, async::Duration patience) {
+  expires_at_ = std::min(expires_at_, now + patience);
+  wants_ping_ = !sent_at_;
+}
+
 bool Pinger::take_ping(async::Instant now, bool is_idle) {
-  if (expires_at_ == async::never && now >= timeout(is_idle)) {
-    expires_at_ = now + patience_;
-    wants_ping_ = !sent_at_;
-  }
+  if (expires_at_ == async::never && now >= timeout(is_idle)) demand_answer(now, patience_);
   if (!std::exchange(wants_ping_, false)) return false;
   sent_at_ = now;
   return true;

@@ -39,6 +39,8 @@ class Pinger {
   // The new window, if it grows.
   std::optional<std::uint32_t> on_pong(async::Instant now);
 
+  // Makes the connection expire unless a ping is answered within `patience`.
+  void demand_answer(async::Instant now, async::Duration patience);
   // True if a ping is to be sent now. `is_idle`: the connection has no streams.
   bool take_ping(async::Instant now, bool is_idle);
   bool has_expired(async::Instant now) const { return now >= expires_at_; }
@@ -50,7 +52,7 @@ class Pinger {
   const async::Duration patience_;
   const bool while_idle_;
   async::Instant last_read_;
-  async::Instant expires_at_ = async::never;  // set while a keep-alive waits for its answer
+  async::Instant expires_at_ = async::never;  // set while an answer is demanded
   std::optional<async::Instant> sent_at_;
   bool wants_ping_ = false;
 

@@ -46,7 +46,8 @@ bool may_send_again(const http::Error& failure, const http::Method& method, bool
   if (failure.kind() == canceled || (stream && stream->is_unprocessed())) return true;
   const bool has_died =
       failure.kind() == incomplete_message || failure.kind() == io || failure.kind() == body_write;
-  return has_died && was_kept && method.is_idempotent();
+  const bool was_silent = stream && stream->kind == http2::Error::Kind::keep_alive;
+  return ((has_died && was_kept) || was_silent) && method.is_idempotent();
 }
 
 // One request from its first connection to the head of its last response.
@@ -76,7 +77,7 @@ class Fetch {
   // and would fail every later request too.
   Error time_out() {
     client_.pool.forget(origin_);
-    return {Kind::request, request_.url, http::TimedOut()};
+    return {is_sent_ ? Kind::request : Kind::connect, request_.url, http::TimedOut()};
   }
 
  private:
@@ -96,6 +97,7 @@ class Fetch {
       const bool was_kept = connection.has_value();
       if (!was_kept) connection = CO_TRY(co_await connect());
 
+      is_sent_ = true;
       auto response = CO_TRY(co_await send_on(*connection));
       if (response) co_return Response{*std::move(response), request_.url, connection->remote};
       if (!spare || attempt == most_attempts ||
@@ -131,6 +133,7 @@ class Fetch {
   Client::State& client_;
   Request request_;
   std::string origin_;
+  bool is_sent_ = false;  // perhaps only in part
 };
 
 void add_defaults(const http::HeaderMap& defaults, http::HeaderMap& headers) {

@@ -23,7 +23,8 @@ class RequestBuilder;
 // Dropping either abandons the exchange.
 //
 // A request is sent again, on a new connection, only if its body is in memory and either the
-// server cannot have acted on it, or it is idempotent and met a kept connection that had died.
+// server cannot have acted on it, or it is idempotent and met a kept connection that had died, or
+// any that fell silent.
 class Client {
  public:
   explicit Client(Options options = {});
@@ -32,7 +33,8 @@ class Client {
   RequestBuilder request(http::Method method, url::Url url) const;
   RequestBuilder get(std::string_view url) const;
 
-  // New requests get new connections: those that are kept may lead where no route goes any more.
+  // For a change of the network: the connections may lead where no route goes any more. New requests
+  // get new ones, and those under way over HTTP/2 fail unless their server soon answers a ping.
   void forget_connections() const;
 
   struct State;

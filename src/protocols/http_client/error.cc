@@ -4,6 +4,7 @@
 
 #include "error/io_error.h"
 #include "http/error.h"
+#include "http2/error.h"
 #include "tls/handshake_error.h"
 
 namespace http_client {
@@ -27,6 +28,8 @@ Error::Error(const url::Url& url, http::StatusCode status) : Error(Kind::status,
 
 bool Error::is_timeout() const {
   const auto* io = cause_.as<error::IoError>();
+  const auto* http2 = cause_.as<http2::Error>();
+  if (http2 && http2->kind == http2::Error::Kind::keep_alive) return true;
   return cause_.as<http::TimedOut>() || (io && io->kind() == error::IoKind::timed_out);
 }
 

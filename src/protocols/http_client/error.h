@@ -32,7 +32,7 @@ class Error {
 
   Kind kind() const { return kind_; }
   bool is_connect() const { return kind_ == Kind::connect; }
-  bool is_timeout() const;  // the request's limit, or the system's
+  bool is_timeout() const;  // the request's limit, the system's, or that of a ping
   std::optional<http::StatusCode> status() const { return status_; }
   const error::Error* cause() const { return &cause_; }
 

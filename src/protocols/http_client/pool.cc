@@ -5,6 +5,8 @@
 namespace http_client {
 namespace {
 
+constexpr std::chrono::seconds patience_after_change(2);
+
 bool is_shared(const Connection& connection) {
   return std::holds_alternative<http2::Connection>(connection.protocol);
 }
@@ -57,9 +59,15 @@ void Pool::forget(const std::string& origin) {
 }
 
 void Pool::forget_all() {
-  std::vector<Entry> forgotten;  // they end without the lock
-  std::lock_guard lock(mutex_);
-  forgotten.swap(entries_);
+  std::vector<Entry> forgotten;
+  {
+    std::lock_guard lock(mutex_);
+    forgotten.swap(entries_);
+  }
+  for (const Entry& entry : forgotten) {
+    if (const auto* shared = std::get_if<http2::Connection>(&entry.connection.protocol))
+      shared->demand_answer(patience_after_change);
+  }
 }
 
 }  // namespace http_client

@@ -21,6 +21,8 @@ class Pool {
   void put(const std::string& origin, Connection connection);
   // Its connections no longer answer.
   void forget(const std::string& origin);
+  // After a change of the network. Exchanges that such a connection carries go on if its server
+  // still answers.
   void forget_all();
 
  private:

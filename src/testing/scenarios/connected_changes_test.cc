@@ -14,8 +14,7 @@ TEST_P(NewKeys, MakeANewTunnel) {
   const auto before = bed.tunnels();
   const std::string key = bed.devices().at(0).key;
   // The service answers a consumer through the tunnel that it has just taken the key from.
-  const bed::Outcome rotation = mac.run_cli({"tunnel", "rotate-keys"});
-  EXPECT_TRUE(rotation.status == 0 || GetParam().organization == "consumer") << rotation.errors;
+  mac.cli({"tunnel", "rotate-keys"});
   wait_for_tunnel_other_than(before);
   wait_for_protection();
   EXPECT_NE(bed.devices().at(0).key, key);

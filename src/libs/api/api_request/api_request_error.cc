@@ -142,6 +142,7 @@ DESCRIBE_RECORD(ApiError) {
 DESCRIBE_RECORD(HttpClientError) {
   record.field("status_code", status_code);
   record.field("error", error);
+  record.leave_out(may_have_arrived);
 }
 
 DESCRIBE_RECORD(AccessRequestFailed) {

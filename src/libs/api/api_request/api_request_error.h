@@ -81,6 +81,7 @@ struct ApiError {
 struct HttpClientError {
   std::optional<std::uint16_t> status_code;
   std::string error;
+  bool may_have_arrived = true;  // false if there was no connection
   RECORD(HttpClientError);
 };
 struct Timeout {};

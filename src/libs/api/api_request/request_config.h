@@ -55,7 +55,7 @@ struct RequestConfig {
   RetryPolicy retry_policy;
   std::optional<std::chrono::nanoseconds> timeout;  // the one of all requests when not set
   std::optional<PersistencePolicy> persistence;
-  // False: after a lost answer somebody must first find out what the service has made of it.
+  // False for what must not be done twice: a request that may have arrived is not sent again then.
   bool repeats_unanswered = true;
   bool log_request = false;
   bool log_response = false;

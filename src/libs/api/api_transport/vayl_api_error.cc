@@ -113,7 +113,8 @@ BackoffError usual_decision(const VaylApiError& error) {
   }
   if (auto* failure = std::get_if<http_client::Error>(&error)) {
     // Without the URL: clients are shown this text.
-    api_request::HttpClientError failed{.error = failure->cause()->to_text()};
+    api_request::HttpClientError failed{.error = failure->cause()->to_text(),
+                                        .may_have_arrived = !failure->is_connect()};
     if (is_connection_like(*failure)) return Transient{failed, std::nullopt};
     if (failure->is_timeout()) return Transient{api_request::Timeout(), std::nullopt};
     return Permanent{failed};

@@ -50,11 +50,13 @@ struct ForceFetchRegistrationImmediate {
   static constexpr auto kind = bus::ActorCommand::Configuration;
 };
 
-// The service no longer knows the registration. It is deleted if it is the active one.
+// The service no longer knows the registration. It is deleted if it is the active one and still has
+// the token that was refused, if one was sent.
 struct DetectedInvalidatedRegistration {
   static constexpr auto kind = bus::ActorCommand::Configuration;
   identifiers::RegistrationId registration_id;
   RegistrationInvalidatedReason reason{};
+  std::optional<identifiers::ApiToken> api_token = {};
 };
 
 // From the configuration actor: it has applied the answer to a rotation, or found it superseded.

@@ -83,12 +83,12 @@ async::Task<Result<>> AccountCertStore::install(
   }
 
   CO_TRY(co_await write_managed_file(ours, stale));
-  LOG_TRACE_TO(target, "Writing certs to store").with("total", missing.size());
-  CO_TRY(co_await write_to_store(missing));
   LOG_TRACE_TO(target, "Deleting certs from store").with("total", stale.size());
   if (auto left = co_await delete_from_store(stale); left != stale) {
     CO_TRY(co_await write_managed_file(ours, left));
   }
+  LOG_TRACE_TO(target, "Writing certs to store").with("total", missing.size());
+  CO_TRY(co_await write_to_store(missing));
   LOG_TRACE_TO(target, "Writing certs to cached file").with("total", account.size());
   CO_TRY(co_await write_to_cached_file(account));
   LOG_DEBUG_TO(target, "Done installing certificate(s)").with("total", certificates.size());

@@ -86,6 +86,15 @@ TEST_F(Roots, AFailedRemovalIsTriedAgain) {
   EXPECT_FALSE(is_trusted(a));
 }
 
+TEST_F(Roots, AWithdrawnRootGoesAlsoWhenAnotherCannotBeAdded) {
+  ASSERT_TRUE(install({a}));
+  std::filesystem::create_directory(tool + ".d");
+  std::filesystem::rename(tool, tool + ".d/security");
+  replace_tool("[ \"$1\" = delete-certificate ] && exec '" + tool + ".d/security' \"$@\"; exit 1");
+  EXPECT_FALSE(install({b}));
+  EXPECT_FALSE(is_trusted(a));
+}
+
 TEST_F(Roots, ARefusalOfTrustHidesNoOtherFailure) {
   auto first = std::min(a.certificate, b.certificate).to_text();
   replace_tool("[ \"$(/bin/cat \"$7\")\n\" = '" + first +

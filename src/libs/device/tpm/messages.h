@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <vector>
+
 #include "bus/names.h"
 #include "device_keys/key_id.h"
 #include "identifiers/identifiers.h"
@@ -30,10 +32,12 @@ struct RemoveKey {
   device_keys::KeyId key_id;
 };
 
-// Deletes all keys immediately. False when some could not be deleted; those are retried later.
-struct DeleteAllTpmKeys {
+// Deletes those of these keys that are in the table, immediately. False when some could not be
+// deleted; those are retried later.
+struct DeleteTpmKeys {
   static constexpr auto kind = bus::ActorRequest::DeleteAllTpmKeys;
   using Answer = bool;
+  std::vector<device_keys::KeyId> keys;
 };
 
 }  // namespace tpm

@@ -1,7 +1,10 @@
 #include "vayl_db/connection.h"
 
+#include <fcntl.h>
 #include <fmt/format.h>
 #include <sqlite3.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <map>
@@ -53,6 +56,18 @@ Row::Columns column_names(sqlite3_stmt* statement) {
     names->emplace_back(sqlite3_column_name(statement, column));
   }
   return names;
+}
+
+// Whoever can read one of the files can lock it, and keep every writer out. Files that exist are
+// not opened for this: closing one would release the locks that this process has on it.
+error::Result<> make_private(const std::string& path) {
+  int created = ::open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+  if (created >= 0) ::close(created);
+  for (const char* suffix : {"", "-wal", "-shm"}) {
+    if (::chmod((path + suffix).c_str(), 0600) != 0 && errno != ENOENT)
+      return std::unexpected(std::error_code(errno, std::generic_category()));
+  }
+  return {};
 }
 
 error::Result<Connection> open_with(const std::string& path, int flags) {
@@ -178,6 +193,7 @@ error::Result<> Connection::execute_batch(const char* statements) {
 }
 
 error::Result<Connection> open(const std::string& path) {
+  TRY(make_private(path), "failed to restrict access to the database at " + path);
   auto connection = TRY(open_with(
       path, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE | SQLITE_OPEN_URI | SQLITE_OPEN_NOMUTEX));
   TRY(connection.execute_batch("PRAGMA journal_mode = wal; PRAGMA synchronous = NORMAL"));

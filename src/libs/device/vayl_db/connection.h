@@ -95,7 +95,8 @@ class Connection {
   std::unique_ptr<State> state_;
 };
 
-error::Result<Connection> open(const std::string& path);  // creates a file that is missing
+// Creates a file that is missing. Only root can read it, nor any that stands beside it.
+error::Result<Connection> open(const std::string& path);
 error::Result<Connection> open_readonly(const std::string& path);
 
 }  // namespace vayl_db

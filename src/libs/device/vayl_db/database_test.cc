@@ -60,6 +60,25 @@ TEST_F(Database, EveryOlderSchemaMigratesAndKeepsItsRows) {
   }
 }
 
+TEST_F(Database, CanBeLockedByNobodyElse) {
+  using std::filesystem::perms;
+  const std::string files[] = {path, path + "-wal", path + "-shm"};
+  {
+    migrated();
+  }  // its last connection takes the other two along
+  for (const std::string& file : files) {
+    std::ofstream(file, std::ios::app).close();
+    std::filesystem::permissions(file, perms(0644));
+  }
+  auto older = migrated();
+  for (const std::string& file : files)
+    EXPECT_EQ(std::filesystem::status(file).permissions(), perms(0600)) << file;
+
+  auto created = open(path + "2").value();
+  EXPECT_TRUE(created.execute("CREATE TABLE t (x)"));
+  EXPECT_EQ(std::filesystem::status(path + "2-shm").permissions(), perms(0600));
+}
+
 TEST_F(Database, AFailedMigrationLeavesNothingAndANewerSchemaStays) {
   shell("CREATE TABLE t (x); CREATE INDEX vnet_selections ON t (x)");
   EXPECT_EQ(run_migrations(path).error().message(), "failed to run database migrations");

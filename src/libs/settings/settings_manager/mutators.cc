@@ -135,6 +135,13 @@ UserMutator forget_organization() {
   };
 }
 
+UserMutator keep_only_switch() {
+  return [](UserOverrides& user) {
+    user = {.version = UserOverridesVersion(), .always_on = user.always_on};
+    return Applied;
+  };
+}
+
 UserMutator upgrade(std::optional<settings::Organization> organization) {
   return [organization = std::move(organization)](UserOverrides& user) {
     if (!user.version) {

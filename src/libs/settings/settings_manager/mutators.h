@@ -75,6 +75,8 @@ UserMutator set_organization(settings::Organization organization);
 UserMutator start_anew(std::optional<settings::Organization> organization = {});
 // Forgets the preferences if they belong to an organisation.
 UserMutator forget_organization();
+// Forgets all preferences but the switch, which only its user turns off.
+UserMutator keep_only_switch();
 // Preferences of files from before there were versions get the current one, and the organisation.
 UserMutator upgrade(std::optional<settings::Organization> organization);
 

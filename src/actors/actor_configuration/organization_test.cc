@@ -1,0 +1,131 @@
+// How a device comes to an organisation, stays with it and gets away from it.
+
+#include "actor_configuration/test_device.h"
+#include "settings_manager/mutators.h"
+#include "text/base64.h"
+#include "text/bytes.h"
+
+namespace actor_configuration {
+namespace {
+
+using namespace api_endpoints;
+using registration::DetectedInvalidatedRegistration;
+using registration::Missing;
+using registration::Registered;
+
+std::string part(std::string_view text) {
+  return text::to_base64(text::bytes_of(text), text::Base64::url);
+}
+
+request::GuildRegistration signed_in_to(const std::string& team) {
+  return {secret::Text(part(R"({"alg":"RS256"})") + "." +
+                       part(R"({"exp":99999999999,"nbf":1,"aud":["x"],"iss":"https://)" + team +
+                            R"(.access.example.com","account_id":)"
+                            R"("8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})") +
+                       ".signature")};
+}
+
+std::string organization_of(const TestDevice& device) {
+  const auto& organization = device.output->settings.configuration().value()->organization;
+  return organization ? organization->name : "";
+}
+
+template <class Phase>
+bool is(const TestDevice& device) {
+  return std::holds_alternative<Phase>(device.state());
+}
+
+ASYNC_TEST(Organization, ThatRefusesTheUserLeavesAnotherChoice) {
+  for (bool is_prescribed : {false, true}) {
+    TestDevice device;
+    if (is_prescribed) co_await offer(configuration("work", "acme"));
+    co_await device.start();
+    auto enrolled = device.client_asks(signed_in_to("acme"));
+    co_await settle();
+    EXPECT_EQ(organization_of(device), "acme");
+    device.take<NewRegistrationRequest>().fail(api_request::ApiError{403, {}});
+    EXPECT_EQ(co_await enrolled.wait(), "ApiError");
+    EXPECT_EQ(organization_of(device), is_prescribed ? "acme" : "");
+  }
+}
+
+ASYNC_TEST(Organization, ThatHasDeletedTheDeviceLeavesAnotherChoice) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  EXPECT_EQ(organization_of(device), "acme");
+  co_await bus::send(DetectedInvalidatedRegistration{
+      stored.config.registration_id, registration::RegistrationInvalidatedReason::Revoked});
+  co_await settle();
+  EXPECT_TRUE(is<Missing>(device));
+  EXPECT_EQ(organization_of(device), "");
+}
+
+// As earlier versions left it.
+ASYNC_TEST(Organization, WithoutARegistrationIsForgottenByTheNextStart) {
+  TestDevice device;
+  CO_ASSERT(co_await fs::async_::write(paths::app_settings_path(),
+                                       R"({"version": 1, "organization": "acme"})"));
+  co_await device.start();
+  EXPECT_EQ(organization_of(device), "");
+}
+
+// ---- Unattended ----
+
+ASYNC_TEST(Unattended, EnrolmentIsRepeatedInASteadyNetworkAndWhenAClientAsks) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  device.take<ServiceTokenRegistrationRequest>().fail(api_request::Timeout());
+  co_await async::sleep(1min);
+  device.take<ServiceTokenRegistrationRequest>().fail(api_request::Timeout());
+  co_await settle();
+
+  auto asked = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  accept(co_await sign_in(&device), registration_with("acme"));
+  EXPECT_EQ(co_await asked.wait(), "Success");
+}
+
+ASYNC_TEST(Unattended, EnrolmentAfterADeletionKeepsTheSwitch) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  auto first = registration_with("acme");
+  accept(co_await sign_in(&device), first);
+  co_await settle();
+  const auto& settings = device.output->settings;
+  EXPECT_TRUE(co_await settings.update_user_prefs_with(settings_manager::set_always_on(true)));
+
+  co_await bus::send(DetectedInvalidatedRegistration{first.config.registration_id});
+  co_await settle();
+  accept(co_await sign_in(&device), registration_with("acme"));
+  co_await settle();
+  EXPECT_TRUE(is<Registered>(device));
+  EXPECT_TRUE(settings.configuration().value()->always_on);
+}
+
+// ---- Deleting ----
+
+ASYNC_TEST(Deletion, AlsoEndsAnEnrolmentThatIsUnderWay) {
+  TestDevice device;
+  co_await device.start();
+  auto delete_by = [&](int way) {
+    return way == 0   ? device.client_asks(request::DeleteRegistration{})
+           : way == 1 ? device.client_asks(request::DeleteAllRegistrations{})
+                      : device.client_asks(request::ResetSettings{});
+  };
+  for (int way : {0, 1, 2}) {
+    auto enrolling = device.client_asks(request::NewRegistration{});
+    co_await settle();
+    EXPECT_EQ(co_await delete_by(way).wait(), "Success");
+    accept(device.take<NewRegistrationRequest>(), registration_with(""));
+    EXPECT_EQ(co_await enrolling.wait(), "RegistrationMismatch");
+    co_await settle();
+    EXPECT_TRUE(is<Missing>(device));
+    device.take<DeleteRegistrationRequest>();  // the service has made it all the same
+  }
+}
+
+}  // namespace
+}  // namespace actor_configuration

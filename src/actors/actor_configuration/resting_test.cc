@@ -1,0 +1,100 @@
+// What a device that rests in some state asks of the device API. A state that lasts is a row here.
+
+#include "actor_configuration/test_device.h"
+#include "daemon_status/messages.h"
+#include "settings_manager/mutators.h"
+
+namespace actor_configuration {
+namespace {
+
+using namespace api_endpoints;
+using daemon_status::DaemonStatus;
+
+struct Rest {
+  std::string_view name;
+  // The last one lasts. More than one follow each other again and again, as attempts to connect do.
+  std::vector<DaemonStatus> statuses;
+  bool is_service_up = true;
+  int most_fetches = 0;  // in a day
+};
+
+const DaemonStatus connecting = daemon_status::Connecting();
+const DaemonStatus failed = daemon_status::Unable{daemon_status::HappyEyeballsFailed()};
+
+const Rest rests[] = {
+    {"connected", {connecting, daemon_status::Connected()}},
+    {"trusted network", {daemon_status::Disconnected{daemon_status::DisabledForWiFi()}}},
+    {"extension denied",
+     {connecting, daemon_status::Unable{daemon_status::PacketTunnelSetupRequired()}}},
+    {"edge down", {connecting, failed}, true, 40},
+    {"no internet", {connecting, failed}, false, 40},
+};
+
+// Answers the fetches that wait, and gives their number.
+int answer_fetches(TestDevice* device, const registration::Registration& stored, bool is_up) {
+  int count = 0;
+  for (; device->waiting<Fetch>() > 0; ++count) {
+    auto call = device->take<Fetch>();
+    is_up ? answer(std::move(call), response_for(stored)) : call.fail(api_request::Timeout());
+  }
+  device->calls.clear();
+  return count;
+}
+
+ASYNC_TEST(Resting, AsksNextToNothingInADay) {
+  for (const Rest& rest : rests) {
+    SCOPED_TRACE(rest.name);
+    TestDevice device;
+    auto stored = registration_with("acme");
+    co_await device.start_with(stored);
+    EXPECT_TRUE(co_await device.output->settings.update_user_prefs_with(
+        settings_manager::set_always_on(true)));
+    const bool is_trying = rest.statuses.back() == failed;
+    const auto end = async::after(24h);
+    int fetches = 0;
+    do {
+      co_await bus::send_update(daemon_status::ConnectionInProgress());
+      for (const DaemonStatus& status : rest.statuses) {
+        co_await bus::send_update(daemon_status::StatusChanged{status});
+        co_await async::sleep(is_trying || status != rest.statuses.back() ? 5500ms : 24h);
+        fetches += answer_fetches(&device, stored, rest.is_service_up);
+      }
+    } while (async::now() < end);
+    EXPECT_LE(fetches, rest.most_fetches);
+    EXPECT_EQ(fetches > 0, rest.most_fetches > 0);
+  }
+}
+
+ASYNC_TEST(Resting, WithAServiceTokenThatIsRefusedTriesAFewTimesAnHour) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  int attempts = 0;
+  for (const auto end = async::after(24h); async::now() < end; co_await async::sleep(10s)) {
+    if (device.waiting<ServiceTokenRegistrationRequest>() == 0) continue;
+    device.take<ServiceTokenRegistrationRequest>().fail(api_request::Timeout());
+    ++attempts;
+  }
+  EXPECT_GE(attempts, 45);
+  EXPECT_LE(attempts, 110);
+}
+
+// The device API has another name for the organisation than the policy.
+ASYNC_TEST(Resting, InADisagreementEnrolsAFewTimesADay) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  int enrolments = 0;
+  for (const auto end = async::after(24h); async::now() < end; co_await async::sleep(10s)) {
+    if (device.waiting<ServiceTokenRegistrationRequest>() == 0) continue;
+    auto enrolled = registration_with("acme-inc");
+    enrolled.config.policy->support_url = "https://help.acme.example";
+    accept(co_await sign_in(&device), enrolled);
+    ++enrolments;
+  }
+  EXPECT_GE(enrolments, 5);
+  EXPECT_LE(enrolments, 15);
+}
+
+}  // namespace
+}  // namespace actor_configuration
