@@ -2,8 +2,10 @@
 
 #include "actor_configuration/configuration_actor.h"
 
+#include "actor_configuration/connect_switch.h"
 #include "async/testing.h"
 #include "bus/testing.h"
+#include "daemon_status/messages.h"
 #include "fs/async.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
@@ -53,6 +55,15 @@ ASYNC_TEST(ConfigurationActor, PublishesBothEndsOfAnOverride) {
   EXPECT_EQ(until, async::now() + 1h);
   EXPECT_EQ((co_await bus::ask(GetSuppressionPolicy{})).value(), until);
   EXPECT_EQ((co_await changes.receive())->until, std::nullopt);
+}
+
+ASYNC_TEST(ConfigurationActor, TellsOfEachWishToBeConnected) {
+  Mac mac;
+  auto wishes = mac.bus.listen<daemon_status::Connect>();
+  co_await mac.start();
+  for (bool on : {true, true, false}) EXPECT_TRUE(co_await bus::ask(SetAlwaysOn{on}));
+  for (bool is_told : {true, true, false})
+    EXPECT_EQ((co_await async::timeout(1s, wishes.receive())).has_value(), is_told);
 }
 
 ASYNC_TEST(ConfigurationActor, EndsTheBusWithTheUserSessions) {

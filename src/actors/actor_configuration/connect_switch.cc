@@ -1,5 +1,7 @@
 #include "actor_configuration/connect_switch.h"
 
+#include "bus/send.h"
+#include "daemon_status/messages.h"
 #include "device_info/device_info.h"
 #include "device_info/identity.h"
 #include "events/log.h"
@@ -16,7 +18,10 @@ ConnectSwitch::ConnectSwitch(State& state, bus::Inbox& inbox) : state_(state) {
 
 Task<vayl_ipc::Outcome<>> ConnectSwitch::on_set_always_on(SetAlwaysOn request) {
   co_await audit(request);
-  co_return co_await set_always_on(request.always_on);
+  auto outcome = co_await set_always_on(request.always_on);
+  // A switch that is on already changes no settings, which would begin the next attempt.
+  if (outcome && request.always_on) co_await bus::send(daemon_status::Connect{});
+  co_return outcome;
 }
 
 Task<vayl_ipc::Outcome<>> ConnectSwitch::set_always_on(bool always_on) {

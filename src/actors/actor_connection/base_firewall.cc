@@ -60,6 +60,7 @@ Task<firewall::Result<>> BaseFirewall::switch_on(Wanted wanted, ConnectionRules 
                                         : std::optional(settings.apple_connectivity_check));
   allow_exclusions(builder, wanted);
   CO_TRY(co_await builder.commit_with_captive_lock(std::move(reverted), commander_));
+  is_on_ = true;
 
   if (!has_network && !captive_lock_ && settings.captive_portal.value_or(0) != 0) {
     LOG_DEBUG("Allowing captive portal detection in a no-network state");
@@ -72,7 +73,9 @@ Task<firewall::Result<>> BaseFirewall::switch_off(ConnectionRules rules) {
   FirewallTransactionBuilder builder;
   if (rules == ConnectionRules::Reset) builder.reset();
   auto reverted = revert_captive_lock(builder.stop());
-  return builder.commit_with_captive_lock(std::move(reverted), commander_);
+  CO_TRY(co_await builder.commit_with_captive_lock(std::move(reverted), commander_));
+  is_on_ = false;
+  co_return {};
 }
 
 Task<firewall::Result<>> BaseFirewall::reset() {

@@ -29,6 +29,8 @@ class BaseFirewall {
   // Removes the rules that connections and portal detection have added, and no others.
   async::Task<firewall::Result<>> reset();
 
+  bool is_on() const { return is_on_; }
+
   // These two do not wait for the engine.
   void allow_non_primary_interfaces(const network_info::NetworkInfo& network) const;
   // Closes the window in which the system could look for a portal, which allowed all DNS.
@@ -47,6 +49,7 @@ class BaseFirewall {
       firewall::FirewallTransactionBuilder& builder);
 
   firewall::FirewallCommander commander_;
+  bool is_on_ = false;
   std::optional<firewall::CaptiveLock> captive_lock_;
 };
 

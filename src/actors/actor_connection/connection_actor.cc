@@ -46,6 +46,7 @@ ConnectionActor::ConnectionActor(ConnectionActorArgs arguments)
   forward(&ConnectionRunLoop::on_disconnect);
   forward(&ConnectionRunLoop::on_reconnect);
   forward(&ConnectionRunLoop::on_restart);
+  forward(&ConnectionRunLoop::on_connect);
 
   forward_request<daemon_status::GracefulConnectionShutdown>(shutdown_, "Failed to ack shutdown");
   forward_request<daemon_status::GetDaemonStatus>(messages_, "Failed to send daemon status");
@@ -62,7 +63,9 @@ ConnectionActor::ConnectionActor(ConnectionActorArgs arguments)
   const char* no_response = "Failed to send IPC response";
   forward_request<Reconnect>(messages_, no_response);
   forward_request<ReconnectFreshMetal>(messages_, no_response);
-  forward_request<FlushConnectionLog>(messages_, no_response);
+  inbox.handle([this](FlushConnectionLog, bus::Reply<FlushConnectionLog> reply) {
+    messages_.sender.send(loop_.on_flush(std::move(reply)));
+  });
   forward_request<EnableFrequentConnectionStats>(messages_, no_response);
   forward_request<DisableFrequentConnectionStats>(messages_, no_response);
 }

@@ -7,6 +7,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
+#include "product/service_addresses.h"
 #include "settings/global_configuration.h"
 
 namespace actor_connection {
@@ -23,6 +24,15 @@ bool is_how_a_lost_network_shows(const ConnectionStartupFailure& failure) {
   return std::holds_alternative<HappyEyeballsFailed>(failure) ||
          std::holds_alternative<ConnectivityCheckFailed>(failure) ||
          std::holds_alternative<CaptivePortalTimedOut>(failure);
+}
+
+// With these, the API's addresses are looked up and its requests go out meanwhile.
+std::vector<ip::Address> built_in_service_addresses() {
+  std::vector<ip::Address> addresses(product::doh_addresses.begin(), product::doh_addresses.end());
+  for (const auto& hosts : {product::consumer_api_addresses, product::organization_api_addresses,
+                            product::fedramp_api_addresses})
+    addresses.insert(addresses.end(), hosts.begin(), hosts.end());
+  return addresses;
 }
 
 }  // namespace
@@ -108,7 +118,9 @@ auto ConnectionRunLoop::connect_now_and_update_status() -> Task<ConnectOutcome> 
 // False when the controller still holds another.
 Task<bool> ConnectionRunLoop::install_connection() {
   auto registration = situation_.registration.get_registration();
-  auto portal_window = captive_portal_fw_until(*registration, *situation_.settings);
+  follow_portal();
+  attempt_context_ = {};
+  auto portal_window = portal_limit_.window(situation_);
   LOG_INFO("Installing connection").with("captive_portal_fw_until", portal_window);
 
   auto fixed_ips = calculate_fixed_fw_ips(situation_, co_await calculate_api_ip_exclusion());
@@ -127,6 +139,7 @@ Task<bool> ConnectionRunLoop::install_connection() {
       .status = ConnectingStatusUpdater(std::move(statuses.sender)),
       .captive_portal_fw_until = portal_window,
       .captive_lock = firewall_.take_captive_lock(),
+      .attempt_context = attempt_context_,
   };
   if (!controller_.set_connection(*host_, std::move(order))) co_return false;
   status_receiver_ = std::move(statuses.receiver);
@@ -141,11 +154,34 @@ auto ConnectionRunLoop::fail_connect(std::string error) -> Task<ConnectOutcome> 
 }
 
 auto ConnectionRunLoop::reconnect(DisconnectReason reason) -> Task<ConnectOutcome> {
+  if (reason.kind != DisconnectReason::ConnectivityChanged) attempts_.begin_anew();
   recheck_.disarm();
   bool stays_down = !situation_.always_on() && !controller_.has_connection();
-  co_await disconnect(std::move(reason));
+  const bool is_under_way =
+      state() == State::DnsDelay && is_same_network(network_at_start_, situation_.network);
+  co_await disconnect(is_under_way ? status_while_waiting() : std::move(reason));
   if (stays_down) co_return ConnectOutcome::Skipped;
   co_return co_await connect_with_dns_restore_delay();
+}
+
+// Why the last connection has ended is published already, and stays true until the next begins: a
+// user's access to the local network depends on it.
+auto ConnectionRunLoop::status_while_waiting() const -> StatusAfterDisconnect {
+  DaemonStatus status = derived_daemon_status();
+  bool is_told = status == DaemonStatus(Disconnected{Manual{}}) &&
+                 std::holds_alternative<Disconnected>(current_status_);
+  return is_told ? current_status_ : status;
+}
+
+void ConnectionRunLoop::follow_portal() {
+  if (auto seen = attempt_context_.facts().captive_portal)
+    portal_limit_.on_portal(*std::move(seen));
+  portal_limit_.on_network(situation_.network);
+}
+
+void ConnectionRunLoop::forget_portal() {
+  attempt_context_ = {};
+  portal_limit_.begin_anew();
 }
 
 // ---- Disconnecting ----
@@ -166,8 +202,10 @@ Task<> ConnectionRunLoop::disconnect(StatusAfterDisconnect after) {
 
 Task<> ConnectionRunLoop::stop_connection() {
   status_receiver_.reset();
+  log_flushes_ = {};
   auto began = async::now();
   co_await controller_.stop();
+  if (std::exchange(has_left_uplink_, false)) forget_last_uplink();
   LOG_INFO("Connection stopped").with("elapsed_ms", in_milliseconds(async::now() - began));
 }
 
@@ -180,6 +218,7 @@ Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFai
         co_await virtual_network_.handle_vnet_refusal(situation_.registration.get_registration());
 
   auto status = failure.status();
+  attempts_.on_failure(status ? record::to_debug(*status) : "other");
   bool has_network = situation_.has_primary_interface() || situation_.network.captive_network;
   if (!has_network && is_how_a_lost_network_shows(failure)) status.reset();
   co_await disconnect(status ? StatusAfterDisconnect(*status) : Derived{});
@@ -232,11 +271,18 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall(ConnectionRules rules
   LOG_INFO("Aligning firewall state");
   if (!wants_base_firewall(situation_)) co_return co_await firewall_.switch_off(rules);
 
+  BaseFirewall::Wanted wanted{situation_, {}, std::nullopt};
+  // A connection that does without the firewall has no tunnel, whose plan would add the split.
+  if (!controller_.has_connection() || !firewall_.is_on())
+    wanted.fallback_split = split_tunnel_cache_;
+  // The look-up of the API's addresses takes seconds, in which nothing else may leave.
+  if (!firewall_.is_on()) {
+    wanted.api_ips = built_in_service_addresses();
+    CO_TRY(co_await firewall_.switch_on(wanted, rules));
+  }
   // Consumers too: their requests take the tunnel's routes, but must find a way when no tunnel
   // works, which may be because the service has another key by now.
-  BaseFirewall::Wanted wanted{situation_, co_await host_->routable_api_ips(situation_.settings),
-                              std::nullopt};
-  if (!controller_.has_connection()) wanted.fallback_split = split_tunnel_cache_;
+  wanted.api_ips = co_await host_->routable_api_ips(situation_.settings);
   co_return co_await firewall_.switch_on(std::move(wanted), rules);
 }
 

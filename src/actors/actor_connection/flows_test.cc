@@ -71,6 +71,27 @@ ASYNC_TEST(States, AreLoggedWithWhatHasChangedThem) {
                             "from=Connected to=ShuttingDown event=shutdown"}));
 }
 
+ASYNC_TEST(Switch, BeginsTheNextAttemptAlsoWhenItIsOnAlready) {
+  using namespace connection_errors;
+  World world;
+  const NetworkExtensionConnectError needs_approval{
+      NetworkExtensionConnectError::PacketTunnelCannotStart,
+      {PacketTunnelStartFailure::SetupRequired, PacketTunnelSetup::VpnConfigurationApproval}};
+  world.host->start_failures = {
+      {VaylStartupError::NetworkExtension,
+       NetworkExtensionStartupError{NetworkExtensionStartupError::Connect, needs_approval}}};
+  co_await world.start();
+  co_await sleep(1h);
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "PacketTunnelSetupRequired"}));
+
+  for (int i = 0; i < 2; ++i) {
+    co_await bus::send(daemon_status::Connect{});
+    co_await sleep(1min);
+    EXPECT_EQ(world.attempts(), 2);
+  }
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "Connected"}));
+}
+
 ASYNC_TEST(DnsDelay, EndsAfterFiveSecondsOrWhenTheResolversAreBack) {
   World world;
   world.network = with_own_resolver(home());
@@ -143,6 +164,29 @@ ASYNC_TEST(FailedStart, IsNotFollowedUpOnceARestartHasConnected) {
   co_await sleep(1min);
   EXPECT_EQ(world.attempts(), 2);
   EXPECT_EQ(world.host->rechecks, 0);
+}
+
+ASYNC_TEST(FailedStart, TeachesNothingAboutTheNetworkThatFollowsDuringIt) {
+  World world;
+  world.host->start_failures = {failed_check, failed_check};
+  co_await world.start();
+  co_await sleep(start_takes + 5200ms);
+  EXPECT_EQ(world.attempts(), 2);
+  co_await world.move_to(cafe());
+  co_await sleep(1min);
+  EXPECT_EQ(world.host->orders[2].attempt_context.facts().protocol_race_preference,
+            ProtocolRacePreference::AsConfigured);
+}
+
+ASYNC_TEST(FailedStart, IsLoggedInFullUntilThreeHaveFailedAlike) {
+  World world;
+  world.host->start_failures.assign(5, failed_check);
+  co_await world.start();
+  co_await sleep(1min);
+  EXPECT_EQ(world.host->muted_starts, (std::vector{false, false, false, true, true, true}));
+  co_await bus::send(daemon_status::Reconnect{});
+  co_await world.settle();
+  EXPECT_FALSE(world.host->muted_starts.back());
 }
 
 ASYNC_TEST(FailedStart, TwiceOverHttp3SwapsTheRaceUntilTheUplinkChanges) {
@@ -232,6 +276,27 @@ ASYNC_TEST(Firewall, LetsTheSystemLookForAPortalOnlyWhileThereIsNoNetwork) {
   EXPECT_EQ(world.rules(), connected);
 }
 
+ASYNC_TEST(Firewall, IsUpBeforeTheAddressesOfTheApiAreFound) {
+  World world;
+  world.host->api_lookup_takes = 10s;
+  co_await world.start();
+  EXPECT_THAT(world.rules(), HasSubstr("block return out from any to any"));
+  co_await sleep(11s);
+  EXPECT_THAT(world.rules(), HasSubstr(api_address.to_text()));
+}
+
+ASYNC_TEST(Firewall, IsUpBeforeAConnectionWithoutOneGivesWayToATunnel) {
+  World world;
+  world.settings.operation_mode = settings::OperationMode::DnsOverHttps;
+  co_await world.start_connected();
+  EXPECT_EQ(world.rules(), "");
+  std::string at_stop;
+  world.host->on_stop = [&] { at_stop = world.rules(); };
+  world.settings.operation_mode = settings::OperationMode::Vayl;
+  co_await world.publish_settings();
+  EXPECT_THAT(at_stop, HasSubstr("block return out from any to any"));
+}
+
 ASYNC_TEST(Firewall, ClosesDnsAlsoWhenTheNetworkComesDuringAStart) {
   World world;
   world.network = {};
@@ -304,6 +369,28 @@ ASYNC_TEST(Shutdown, GoesBeforeWaitingMessagesAndTakesNoMore) {
   co_await sleep(1min);
   EXPECT_EQ(world.attempts(), 2);
   EXPECT_EQ((co_await world.bus.stop()).kind, bus::BusRunResult::Kind::Shutdown);
+}
+
+ASYNC_TEST(Requests, AreNotHeldUpByALogThatHangs) {
+  World world;
+  co_await world.start_connected();
+  world.host->log_hangs = true;
+  auto flushing = async::spawn("flush", bus::ask(FlushConnectionLog{}, bus::no_timeout));
+  co_await world.settle();
+  EXPECT_TRUE(co_await bus::ask(daemon_status::GetDaemonStatus{}));
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  EXPECT_EQ(world.story.back(), "Manual");
+  EXPECT_FALSE((co_await flushing.wait()).value());
+}
+
+ASYNC_TEST(Shutdown, TakesNoLongerThanTheServiceWaitsAlsoWhenTheExtensionHangs) {
+  World world;
+  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  world.retirement_hangs = true;
+  co_await world.start_connected();
+  world.host->stop_takes = 7s;
+  EXPECT_TRUE(co_await bus::ask(daemon_status::GracefulConnectionShutdown{}, 10s));
 }
 
 ASYNC_TEST(Shutdown, OfTheBusStopsTheConnectionInOrder) {

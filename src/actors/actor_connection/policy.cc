@@ -133,14 +133,20 @@ DaemonStatus disconnected_reason(const Situation& situation, const DaemonStatus&
 }
 
 settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
-                                          const settings::GlobalConfiguration& settings) {
+                                          const settings::GlobalConfiguration& settings,
+                                          async::Instant first_seen) {
   if (!std::holds_alternative<registration::VaylAccount::Team>(registration.config.account))
     return settings::EndTime::indefinitely();
   std::uint64_t seconds = settings.captive_portal.value_or(0);
   if (seconds == 0) return {};
   // More would not fit the clock.
   constexpr std::uint64_t century = 100ULL * 365 * 24 * 3600;
-  return settings::EndTime::until(async::after(std::chrono::seconds(std::min(seconds, century))));
+  return settings::EndTime::until(first_seen + std::chrono::seconds(std::min(seconds, century)));
+}
+
+bool measures_network(const settings::GlobalConfiguration& settings) {
+  return settings.operation_mode == settings::OperationMode::VaylProxy ||
+         (has_tunnel(settings.operation_mode) && !uses_network_extension(settings));
 }
 
 bool wants_base_firewall(const Situation& situation) {

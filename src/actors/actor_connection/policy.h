@@ -61,9 +61,13 @@ daemon_status::DaemonStatus disconnected_reason(const Situation& situation,
                                                 const daemon_status::DaemonStatus& current,
                                                 const std::optional<DisconnectReason>& fallback);
 
-// How long a connect that begins now may keep the firewall open for a portal's login.
+// Until when the firewall may be open for the login to a portal that was first seen then.
 settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
-                                          const settings::GlobalConfiguration& settings);
+                                          const settings::GlobalConfiguration& settings,
+                                          async::Instant first_seen = async::now());
+
+// Whether the connection that these settings ask for measures the way to the edge.
+bool measures_network(const settings::GlobalConfiguration& settings);
 
 // Whether the firewall blocks traffic while there is no tunnel.
 bool wants_base_firewall(const Situation& situation);

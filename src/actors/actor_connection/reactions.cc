@@ -49,9 +49,10 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
   const bool is_outdated =
       replaced && settings::requires_restart(*replaced->previous, *situation_.settings);
   // A connection that is about to end keeps the firewall as it is. The new base rules without its
-  // successor's split tunnel would open what both policies protect.
-  const bool is_aligned =
-      (is_outdated && has_connection) || co_await align_firewall(ConnectionRules::Keep);
+  // successor's split tunnel would open what both policies protect. One that did without a firewall
+  // leaves nothing to keep.
+  const bool keeps_firewall = is_outdated && has_connection && firewall_.is_on();
+  const bool is_aligned = keeps_firewall || co_await align_firewall(ConnectionRules::Keep);
   const bool restart = is_outdated || !is_aligned;
   const bool connection_stays = !restart && has_connection && always_on;
   if (replaced && !connection_stays) review_session_affinity(*replaced->previous);
@@ -75,6 +76,7 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
 Task<> ConnectionRunLoop::stay_down(WhyDown why) {
   // A connect that is only put off would else go ahead, and without the base firewall.
   dns_restore_deadline_ = async::never;
+  forget_portal();
   if (why == WhyDown::AsBefore && !controller_.has_connection()) co_return;
 
   DaemonStatus status = disconnected_reason(situation_, current_status_, std::nullopt);
@@ -181,17 +183,26 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
       situation_.settings->firewall_scope == settings::FirewallScope::DefaultRouteInterfaces)
     firewall_.allow_non_primary_interfaces(update.info());
 
+  follow_portal();
   if (state() != State::Connecting) co_return co_await respond_to(std::move(update.changes));
   LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
+  has_left_uplink_ |= is_another_uplink(update.changes);
   if (!had_network && situation_.has_primary_interface()) firewall_.on_network_found();
-  // Such a network may bar the way to the edge, and the start would go on for ever behind the
+  // The login to a portal has opened the firewall for everybody, and only for the portal's network.
+  auto portal = attempt_context_.facts().captive_portal;
+  const bool has_left_portal = portal && !is_same_network(portal->network, situation_.network);
+  if (has_left_portal)
+    invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
+  // A trusted network may bar the way to the edge, and the start would go on for ever behind the
   // firewall.
-  if (trusted_network_reason(situation_)) co_await reconnect({DisconnectReason::NetworkChanged});
+  if (has_left_portal || trusted_network_reason(situation_))
+    co_await reconnect({DisconnectReason::NetworkChanged});
 }
 
 // A start goes on while the network changes, and has been made for the one in which it began.
 Task<> ConnectionRunLoop::catch_up_with_network() {
-  auto missed = network_info::classify_changes(std::move(network_at_start_), situation_.network);
+  if (std::exchange(has_left_uplink_, false)) forget_last_uplink();
+  auto missed = network_info::classify_changes(network_at_start_, situation_.network);
   if (missed.empty()) co_return;
   // Without a tunnel the connection is tied to no interface: it only has to learn the resolvers.
   VaylConnectionType* connection = controller_.connected();
@@ -201,19 +212,18 @@ Task<> ConnectionRunLoop::catch_up_with_network() {
 
 Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
   VaylConnectionType* connection = controller_.connected();
-  Standing standing{.is_connected = connection != nullptr,
+  // A connection to the edge notices a portal by itself. A resolver that the portal bars only falls
+  // silent.
+  const auto mode = situation_.settings->operation_mode;
+  const bool is_only_dns = proxies_dns(mode) && !has_tunnel(mode);
+  Standing standing{.is_connected = connection && !is_only_dns,
                     .awaits_dns_restore = state() == State::DnsDelay};
   if (connection) {
     auto tunnel = connection->tunnel_name();
     if (tunnel && has_primary_named(changes.to, *tunnel)) co_return;  // the tunnel's own doing
     standing.tunnel_source = connection->tunnel_local_endpoint();
   }
-  if (is_another_uplink(changes)) {
-    LOG_DEBUG("Resetting H2 idle timeout store on network change");
-    edge_dialer::reset_h2_store();
-    LOG_DEBUG("Resetting learned connection preferences on network change");
-    controller_.forget_preferences();
-  }
+  if (is_another_uplink(changes)) forget_last_uplink();
 
   switch (respond_to_network_changes(changes, *situation_.settings, standing)) {
     case NetworkResponse::Nothing:
@@ -241,6 +251,13 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
       }
       break;
   }
+}
+
+void ConnectionRunLoop::forget_last_uplink() {
+  LOG_DEBUG("Resetting H2 idle timeout store on network change");
+  edge_dialer::reset_h2_store();
+  LOG_DEBUG("Resetting learned connection preferences on network change");
+  controller_.forget_preferences();
 }
 
 Task<> ConnectionRunLoop::on_power_status_changed(network_info::PowerStatusChanged update) {
@@ -296,6 +313,13 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
     co_await recheck_.cancel();
     co_await connect_with_dns_restore_delay();
   }
+}
+
+Task<> ConnectionRunLoop::on_connect(Connect) {
+  if (controller_.has_connection()) co_return;
+  attempts_.begin_anew();
+  forget_portal();
+  co_await on_restart({});
 }
 
 // ---- What outlasts a connection. One that runs keeps the caches that it was given. ----

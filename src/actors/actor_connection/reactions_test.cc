@@ -32,7 +32,14 @@ ASYNC_TEST(Settings, AreTheOnlyReasonOfTheReconnectThatGrantsAccessToTheLocalNet
   co_await world.move_to(with_own_resolver(home()));
   world.settings.lan_access_time = settings::EndTime::indefinitely();
   co_await world.publish_settings();
-  co_await world.move_to(home());
+  world.settings.support_url = "https://help.example";
+  co_await world.publish_settings();
+  NetworkInfo with_v6 = with_own_resolver(home());
+  with_v6.v6_ifaces = with_v6.v4_ifaces;
+  with_v6.v6_ifaces[0].addr = *ip::Address::from_text("2001:db8::2");
+  co_await world.move_to(with_v6);
+  with_v6.setup_dns.clear();
+  co_await world.move_to(with_v6);
   co_await sleep(start_takes);
   EXPECT_EQ(world.take_story(), (Texts{"SettingsChanged", "Connecting", "Connected"}));
 }
@@ -215,6 +222,65 @@ ASYNC_TEST(Network, ThatChangesDuringAStartIsFollowedAfterIt) {
             daemon_status::DaemonStatus(daemon_status::Connected{{}, ip::Address(192, 168, 2, 2)}));
 }
 
+ASYNC_TEST(Network, IsNotSearchedForPortalsWhileThereIsNone) {
+  World world;
+  world.network = {};
+  world.host->start_failures = {{VaylStartupError::NoNetwork}};
+  co_await world.start();
+  co_await sleep(1h);
+  EXPECT_EQ(world.host->rechecks, 0);
+  EXPECT_EQ(world.attempts(), 1);
+  co_await world.move_to(home());
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
+ASYNC_TEST(Portal, HasTheFirewallOpenForAsLongAsTheOrganisationAllows) {
+  World world;
+  world.settings.captive_portal = 60;
+  world.host->has_portal = true;
+  co_await world.start();
+  EXPECT_NEAR(co_await world.seconds_open(10min), 60, 1);
+  EXPECT_EQ(world.story.back(), "CaptivePortalTimedOut");
+  co_await world.move_to({});
+  co_await world.move_to(home());
+  EXPECT_EQ(co_await world.seconds_open(10min), 0);
+
+  EXPECT_TRUE(co_await bus::ask(connection_requests::Reconnect{}));
+  EXPECT_NEAR(co_await world.seconds_open(10min), 60, 1);
+  co_await world.move_to(cafe());
+  EXPECT_NEAR(co_await world.seconds_open(10min), 60, 1);
+  world.host->has_portal = false;
+  co_await sleep(1min);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
+ASYNC_TEST(Portal, KeepsItsOpenFirewallForItsOwnNetworkAndThroughOtherSettings) {
+  World world;
+  world.settings.captive_portal = 600;
+  world.host->has_portal = true;
+  co_await world.start();
+  world.settings.support_url = "https://help.example";
+  co_await world.publish_settings();
+  EXPECT_EQ(world.rules(), "");
+
+  world.host->has_portal = false;
+  co_await world.move_to(cafe());
+  EXPECT_THAT(world.rules(), HasSubstr("block return out from any to any"));
+  co_await sleep(start_takes);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
+ASYNC_TEST(Portal, ThatTheSystemReportsIsFollowedWhereNoTunnelWouldNotice) {
+  World world;
+  world.settings.operation_mode = settings::OperationMode::DnsOverHttps;
+  co_await world.start_connected();
+  NetworkInfo captive = home();
+  captive.captive_network = true;
+  co_await world.move_to(captive);
+  EXPECT_EQ(world.attempts(), 2);
+}
+
 ASYNC_TEST(Wake, ReconnectsUnlessTheChecksPassWithinThreeSeconds) {
   World world;
   co_await world.start_connected();
@@ -240,6 +306,13 @@ ASYNC_TEST(Health, ShowsInTheStatusAlsoOfTheNextConnection) {
   co_await bus::send(daemon_status::Reconnect{});
   co_await sleep(1min);
   EXPECT_EQ(world.status, expected);
+
+  // Nobody would ever correct it there.
+  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  co_await world.publish_settings();
+  co_await sleep(1min);
+  EXPECT_EQ(world.status,
+            daemon_status::DaemonStatus(daemon_status::Connected{{}, ip::Address(192, 168, 1, 2)}));
 }
 
 const auto chosen = numbered<VirtualNetworkId>(1);

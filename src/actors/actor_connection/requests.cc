@@ -1,18 +1,36 @@
 // What the actor is asked.
 
 #include "actor_connection/run_loop.h"
+#include "async/join.h"
 #include "events/log.h"
 #include "extension_commands/retirement.h"
 
 namespace actor_connection {
 
 using namespace connection_requests;
+using namespace std::chrono_literals;
 using vayl_ipc::IpcStatus;
+
+namespace {
+
+// The service waits ten seconds for both steps. An extension that hangs takes seven for the first.
+constexpr auto longest_shutdown = 9s;
+constexpr async::Duration longest_retirement = 5s;
+
+Task<> flush_log(VaylConnectionType* connection, bus::Reply<FlushConnectionLog> reply) {
+  auto flushed = co_await connection->flush_connection_log();
+  reply.send(!flushed ? IpcStatus::Timeout : *flushed ? IpcStatus::Success : IpcStatus::OtherError);
+}
+
+}  // namespace
 
 Task<> ConnectionRunLoop::answer(daemon_status::GracefulConnectionShutdown) {
   LOG_DEBUG("connection actor shutting down gracefully");
+  const async::Instant deadline = async::after(longest_shutdown);
   co_await begin_shutdown();
-  if (auto retired = co_await extension_commands::await_packet_tunnel_retirement(); !retired)
+  auto retired = co_await extension_commands::await_packet_tunnel_retirement(
+      std::min(longest_retirement, deadline - async::now()));
+  if (!retired)
     LOG_WARN("Packet tunnel retirement unsettled at shutdown").with("unsettled", retired.error());
 }
 
@@ -53,6 +71,7 @@ Task<GetDefaultDnsFallbacks::Answer> ConnectionRunLoop::answer(GetDefaultDnsFall
 }
 
 Task<IpcStatus> ConnectionRunLoop::answer(Reconnect) {
+  forget_portal();
   auto outcome = co_await reconnect({DisconnectReason::ReconnectRequested});
   co_return outcome == ConnectOutcome::Failed ? IpcStatus::ReconnectFailed : IpcStatus::Success;
 }
@@ -63,12 +82,14 @@ Task<IpcStatus> ConnectionRunLoop::answer(ReconnectFreshMetal) {
   co_return co_await answer(Reconnect{});
 }
 
-Task<IpcStatus> ConnectionRunLoop::answer(FlushConnectionLog) {
-  auto* connection = controller_.connected();
-  if (!connection) co_return IpcStatus::VaylNotConnected;
-  auto flushed = co_await connection->flush_connection_log();
-  if (!flushed) co_return IpcStatus::Timeout;
-  co_return *flushed ? IpcStatus::Success : IpcStatus::OtherError;
+Task<> ConnectionRunLoop::on_flush(bus::Reply<FlushConnectionLog> reply) {
+  while (co_await async::poll_once(log_flushes_.next())) {
+  }
+  if (auto* connection = controller_.connected()) {
+    log_flushes_.spawn("connection log flush", flush_log(connection, std::move(reply)));
+  } else {
+    reply.send(IpcStatus::VaylNotConnected);
+  }
 }
 
 Task<IpcStatus> ConnectionRunLoop::answer(EnableFrequentConnectionStats) {

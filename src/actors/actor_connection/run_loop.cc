@@ -58,7 +58,7 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
            [](auto call) { return Event{"message", std::move(call)}; }),
         on(receive_from(status_receiver_ ? &*status_receiver_ : nullptr),
            [this](auto status) { return Event{"connection_status", on_connection_status(status)}; }),
-        on(controller_.drive(),
+        on(drive_connection(),
            [this](auto result) { return Event{"connection_driver", on_drive_result(result)}; }),
         on(recheck_.finished(),
            [this](auto end) { return Event{"connectivity_recheck_result", on_recheck_finished(end)}; }),
@@ -70,6 +70,8 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
            [this](auto) { return Event{"check_firewall", run_firewall_watcher_checks()}; }));
     // clang-format on
     auto guard = watcher.in_branch(event.arm);
+    // What others ask for is always told.
+    auto scope = event.arm == "message" ? events::mute(false) : attempts_.enter();
     if (!event.handler) {
       LOG_DEBUG("connection actor shutting down");
       co_await begin_shutdown();
@@ -79,6 +81,11 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
     co_await std::move(*event.handler);
     log_state_change(event.arm);
   }
+}
+
+Task<DriveResult> ConnectionRunLoop::drive_connection() {
+  auto scope = attempts_.enter();
+  co_return co_await controller_.drive();
 }
 
 ConnectionRunLoop::State ConnectionRunLoop::state() const {
@@ -113,6 +120,8 @@ Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> s
     status_receiver_.reset();
   } else if (auto* established = std::get_if<ConnectionEstablished>(&*status)) {
     virtual_network_.on_connected();
+    // Nobody would correct what was measured of the last connection.
+    if (!measures_network(*situation_.settings)) network_health_ = {};
     co_await publish_status(Connected{network_health_, established->local_address});
   } else {
     co_await publish_status(std::get<Connecting>(*status));
@@ -127,23 +136,38 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
     LOG_WARN("Connection experienced runtime error").with("error", *broken);
     co_await handle_connection_runtime_failure(broken->to_failure());
   } else {
+    attempts_.begin_anew();
     LOG_DEBUG("Connection startup completed");
     if (auto desired = std::exchange(pending_qlog_, std::nullopt)) co_await apply_qlog(*desired);
     co_await catch_up_with_network();
   }
 }
 
+// Without a network there is no portal to look for, and the next network connects by itself.
 Task<> ConnectionRunLoop::on_recheck_due() {
+  if (!situation_.has_primary_interface() && !situation_.network.captive_network) {
+    recheck_.arm(recheck_delay);
+    co_return;
+  }
   recheck_.spawn(
       host_, situation_.network,
       firewall_.holds_captive_lock() ? std::nullopt : std::optional(firewall_.commander()));
-  co_return;
 }
 
 Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outcome) {
-  if (recheck_.finish(outcome)) {
+  bool is_worth_it = recheck_.finish(outcome);
+  if (outcome && outcome->verdict && is_portal(*outcome->verdict)) {
+    follow_portal();
+    portal_limit_.on_portal({situation_.network, async::now()});
+    if (portal_limit_.is_over(situation_)) {
+      co_await publish_status(Unable{CaptivePortalTimedOut{}});
+      is_worth_it = false;
+    }
+  }
+  if (is_worth_it) {
     co_await reconnect({DisconnectReason::ConnectivityChanged});
   } else if (situation_.always_on()) {
+    attempts_.on_failure(outcome ? outcome->to_debug() : "no connectivity recheck");
     recheck_.arm(recheck_delay);
   }
 }

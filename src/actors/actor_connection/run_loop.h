@@ -2,10 +2,13 @@
 
 #include "actor_connection/base_firewall.h"
 #include "actor_connection/controller.h"
+#include "actor_connection/portal_limit.h"
 #include "actor_connection/recheck.h"
 #include "actor_connection/virtual_network.h"
+#include "async/task_set.h"
 #include "bus/reply.h"
 #include "daemon_status/messages.h"
+#include "events/repetition.h"
 #include "network_info/messages.h"
 #include "settings_manager/messages.h"
 #include "snapshots/messages.h"
@@ -67,6 +70,7 @@ class ConnectionRunLoop {
   Task<> on_disconnect(daemon_status::Disconnect command);
   Task<> on_reconnect(daemon_status::Reconnect);
   Task<> on_restart(daemon_status::Restart);
+  Task<> on_connect(daemon_status::Connect);
 
   // ---- Requests ----
   Task<> answer(daemon_status::GracefulConnectionShutdown);
@@ -82,9 +86,11 @@ class ConnectionRunLoop {
       connection_requests::GetDefaultDnsFallbacks);
   Task<vayl_ipc::IpcStatus> answer(connection_requests::Reconnect);
   Task<vayl_ipc::IpcStatus> answer(connection_requests::ReconnectFreshMetal);
-  Task<vayl_ipc::IpcStatus> answer(connection_requests::FlushConnectionLog);
   Task<vayl_ipc::IpcStatus> answer(connection_requests::EnableFrequentConnectionStats);
   Task<vayl_ipc::IpcStatus> answer(connection_requests::DisableFrequentConnectionStats);
+  // Answers from a task beside the loop, which an extension that hangs would hold up for half a
+  // minute.
+  Task<> on_flush(bus::Reply<connection_requests::FlushConnectionLog> reply);
 
  private:
   using ConnectionRules = BaseFirewall::ConnectionRules;
@@ -124,6 +130,7 @@ class ConnectionRunLoop {
   static constexpr std::chrono::seconds recheck_delay{5};
 
   // ---- The other events ----
+  Task<DriveResult> drive_connection();
   Task<> startup_reconcile();
   Task<> on_connection_status(std::optional<daemon_status::ConnectionStatus> status);
   Task<> on_drive_result(DriveResult result);
@@ -145,6 +152,9 @@ class ConnectionRunLoop {
   Task<ConnectOutcome> reconnect(DisconnectReason reason);
   Task<> disconnect(StatusAfterDisconnect after);
   Task<> stop_connection();
+  StatusAfterDisconnect status_while_waiting() const;
+  void follow_portal();
+  void forget_portal();
   Task<> handle_connection_startup_failure(daemon_status::ConnectionStartupFailure failure);
   Task<> handle_connection_runtime_failure(daemon_status::ConnectionRuntimeFailure failure);
   Task<> begin_shutdown();
@@ -161,6 +171,7 @@ class ConnectionRunLoop {
   Task<> stay_down(WhyDown why);
   void review_session_affinity(const settings::GlobalConfiguration& previous);
   Task<> respond_to(network_info::NetworkChanges changes);
+  void forget_last_uplink();
   Task<> catch_up_with_network();
   Task<> reconnect_if_lost_in_sleep();
   Task<> apply_qlog(bool desired);
@@ -179,19 +190,25 @@ class ConnectionRunLoop {
   bool packet_tunnel_retired_ = false;
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
-  // For when the start has completed.
-  std::optional<bool> pending_qlog_;
+  events::Repetition attempts_{"Connecting"};
+  // What the last start has learnt, also while it runs.
+  connect_attempt::ConnectionAttemptContext attempt_context_;
   network_info::NetworkInfo network_at_start_;
+  // For when the start has ended.
+  std::optional<bool> pending_qlog_;
+  bool has_left_uplink_ = false;
 
   // State that is kept from one connection to the next.
   split_tunnel::DynamicSplitTunnelCache split_tunnel_cache_;
   edge_dialer::ConnectionIdCache connection_id_cache_;
   VirtualNetworkChoice virtual_network_;
+  PortalLimit portal_limit_;
 
   BaseFirewall firewall_;
   ConnectivityRecheck recheck_;
   std::optional<async::Receiver<daemon_status::ConnectionStatus>> status_receiver_;
   VaylConnectionController controller_;
+  async::TaskSet<> log_flushes_;  // of the running connection
 };
 
 std::string_view to_text(ConnectionRunLoop::State state);

@@ -81,6 +81,9 @@ struct PlayedHost : ConnectionHost {
   std::deque<VaylStartupError> start_failures;  // the starts after them succeed
   std::optional<bool> tunnel_works = true;      // none: the check hangs
   bool network_works = true;
+  bool has_portal = false;  // to which nobody logs in
+  bool log_hangs = false;
+  async::Duration api_lookup_takes{}, stop_takes{};
   async::UnboundedChannel<VaylRuntimeError> failures = async::unbounded_channel<VaylRuntimeError>();
 
   std::deque<ConnectionOrder> orders;  // without their captive locks
@@ -89,6 +92,7 @@ struct PlayedHost : ConnectionHost {
   int filter_checks = 0;
   int dns_reapplied = 0;
   std::vector<bool> qlog;
+  std::vector<bool> muted_starts;  // whether the log leaves them out
   std::function<void()> on_stop = [] {};
 
   struct Connection : VaylConnectionType {
@@ -96,6 +100,7 @@ struct PlayedHost : ConnectionHost {
         : host(host), order(order), lock(std::exchange(order.captive_lock, std::nullopt)) {}
 
     Task<Start> start(async::CancellationToken cancellation) override {
+      host.muted_starts.push_back(events::is_muted());
       order.status.advance_stage(daemon_status::CheckingNetwork{});
       order.attempt_context.set(&connect_attempt::AttemptFacts::last_tunnel_protocol,
                                 vayl_stats::TunnelConnectionProtocol::Http3);
@@ -105,6 +110,7 @@ struct PlayedHost : ConnectionHost {
       std::ignore = co_await firewall::FirewallTransactionBuilder()
                         .allow_interface("utun9", {{172, 16, 0, 2}})
                         .commit(order.firewall);
+      if (host.has_portal) co_return co_await wait_for_login(cancellation);
       if (co_await async::timeout(start_takes, cancellation.cancelled())) co_return std::nullopt;
       lock.reset();
       if (host.start_failures.empty()) {
@@ -115,8 +121,24 @@ struct PlayedHost : ConnectionHost {
       host.start_failures.pop_front();
       co_return std::unexpected(failure);
     }
+    Task<Start> wait_for_login(async::CancellationToken cancellation) {
+      order.attempt_context.set(&connect_attempt::AttemptFacts::captive_portal,
+                                {{order.network.value(), async::now()}});
+      async::Instant end = async::after(start_takes);
+      if (!order.captive_portal_fw_until.is_none()) {
+        end = order.captive_portal_fw_until.instant();
+        if (!lock) lock = co_await firewall::CaptiveLock::allow_captive_detection(order.firewall);
+        lock = co_await firewall::CaptiveLock::transition_to_captive_login(*std::move(lock));
+      }
+      auto cancelled = co_await async::timeout_at(end, cancellation.cancelled());
+      lock.reset();
+      if (cancelled) co_return std::nullopt;
+      co_return std::unexpected(
+          VaylStartupError{VaylStartupError::CaptivePortalConnectionAttemptTimeout});
+    }
     Task<> stop() override {
       host.on_stop();
+      co_await async::sleep(host.stop_takes);
       --host.running;
       co_return;
     }
@@ -147,7 +169,10 @@ struct PlayedHost : ConnectionHost {
       host.qlog.push_back(state == tunnel_protocol::ConnectionLogState::Enabled);
       co_return state;
     }
-    Task<std::optional<bool>> flush_connection_log() override { co_return std::nullopt; }
+    Task<std::optional<bool>> flush_connection_log() override {
+      if (host.log_hangs) co_await async::sleep(32s);
+      co_return std::nullopt;
+    }
     Task<bool> set_frequent_connection_stats(bool) override { co_return true; }
 
     PlayedHost& host;
@@ -162,11 +187,13 @@ struct PlayedHost : ConnectionHost {
     return std::make_unique<Connection>(*this, orders.emplace_back(std::move(order)));
   }
   Task<std::vector<ip::Address>> routable_api_ips(settings::SharedConfiguration) override {
+    co_await async::sleep(api_lookup_takes);
     co_return std::vector{api_address};
   }
   Task<ConnectivityRecheck::Result> check_connectivity(NetworkInfo) override {
     ++rechecks;
     co_await async::sleep(100ms);
+    if (has_portal) co_return {captive_portal::Detection()};
     if (network_works) co_return {};
     co_return {std::unexpected(captive_portal::DetectionError::BadNetwork)};
   }
@@ -188,7 +215,10 @@ struct World {
       status = update.status;
       if (story.empty() || story.back() != in_short(status)) story.push_back(in_short(status));
     });
-    bus.fake([this](extension_commands::RetirePacketTunnel) { ++retirements; });
+    bus.fake([this](extension_commands::RetirePacketTunnel command) {
+      ++retirements;
+      if (retirement_hangs) unsettled.push_back(std::move(command));
+    });
     bus.fake([this](snapshots::PathEvidence) { ++evidence; });
     bus.add<ConnectionActor>(
         ConnectionActorArgs{{std::make_shared<const Settings>(settings), registration, network},
@@ -221,6 +251,15 @@ struct World {
   // The statuses since the last call.
   Texts take_story() { return std::exchange(story, {}); }
   std::string rules() { return firewall.filter().rules(); }
+  // For how many seconds of that time the filter lets everything pass.
+  Task<int> seconds_open(async::Duration time) {
+    int open = 0;
+    for (async::Instant end = async::after(time); async::now() < end;) {
+      open += rules().empty();
+      co_await async::sleep(1s);
+    }
+    co_return open;
+  }
   std::size_t attempts() const { return host->orders.size(); }
 
   Settings settings;
@@ -231,6 +270,8 @@ struct World {
   daemon_status::DaemonStatus status;
   Texts story;
   int retirements = 0;
+  bool retirement_hangs = false;
+  std::vector<extension_commands::RetirePacketTunnel> unsettled;
   int evidence = 0;
 
   firewall::TestFirewall firewall;

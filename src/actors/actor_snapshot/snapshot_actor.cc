@@ -17,7 +17,8 @@ constexpr std::uint64_t most_bytes = 25 << 20;
 SnapshotActor::SnapshotActor(std::string directory)
     : Actor(bus::ActorName::Snapshot), directory_(std::move(directory)) {
   inbox.handle([this](snapshots::HappyEyeballs command) {
-    start("Happy Eyeballs Failure", check_happy_eyeballs(std::move(command)));
+    if (races_.take_if_now())
+      start("Happy Eyeballs Failure", check_happy_eyeballs(std::move(command)));
   });
   inbox.handle([this](snapshots::PathEvidence command) {
     start("Path Evidence", check_path_evidence(std::move(command)));

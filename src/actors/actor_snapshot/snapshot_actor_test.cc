@@ -72,6 +72,20 @@ ASYNC_TEST_ON_THREADS(SnapshotActor, MakesTenAtATime) {
   EXPECT_EQ(files().size(), 10u);
 }
 
+ASYNC_TEST(SnapshotActor, RecordsAFailedRaceEveryTwelveMinutes) {
+  platform::TemporaryRoot root;
+  events::Capture log("snapshots-collection");
+  bus::TestBus bus;
+  bus.add<SnapshotActor>(paths::snapshots_dir());
+  bus.start();
+  for (async::Instant end = async::after(1h); async::now() < end;) {
+    co_await bus::send(snapshots::HappyEyeballs{});
+    co_await async::sleep(11s);
+  }
+  auto is_start = [](const std::string& line) { return line.contains("Started snapshot"); };
+  EXPECT_EQ(std::ranges::count_if(log.lines(), is_start), 5);
+}
+
 Task<Sections> never_ends() {
   co_await async::sleep_until(async::never);
   co_return Sections();

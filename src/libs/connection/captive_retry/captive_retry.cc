@@ -6,6 +6,7 @@
 #include "connection_config/connection_platform.h"
 #include "daemon_status/messages.h"
 #include "events/log.h"
+#include "events/repetition.h"
 #include "vayl_ipc/transient_update.h"
 
 namespace captive_retry {
@@ -44,7 +45,7 @@ class RetryLoop {
 
  private:
   async::Task<AttemptOutcome> connect_and_detect(network_info::NetworkInfo network);
-  async::Task<> detect(captive_portal::Config config);
+  async::Task<> detect(network_info::NetworkInfo network);
   async::Task<> open_for_login();
   void advance_stage();
   async::Task<bool> should_try_again(AttemptFailure failure);
@@ -58,9 +59,11 @@ class RetryLoop {
   std::optional<captive_portal::Verdict> verdict_;  // of this pass, once it is there
   std::optional<CaptiveLock> lock_;
   PortalReminder reminder_;
+  events::Repetition passes_{"Connecting on this network"};
 };
 
 async::Task<bool> RetryLoop::run() {
+  auto scope = passes_.enter();
   while (true) {
     network_info::NetworkInfo network = config_->network_info.value();
     context_.set(&AttemptFacts::captive_portal_ssid, network.ssid());
@@ -68,7 +71,12 @@ async::Task<bool> RetryLoop::run() {
 
     AttemptOutcome outcome = co_await connect_and_detect(std::move(network));
     bool again = false;
-    if (!outcome) again = co_await should_try_again(outcome.error());
+    if (outcome) {
+      passes_.begin_anew();
+    } else {
+      again = co_await should_try_again(outcome.error());
+      passes_.on_failure(to_debug(verdict_.value()));
+    }
     advance_stage();
     if (!again) co_return outcome.has_value();
     co_await async::sleep(connect_attempt_delay);
@@ -79,7 +87,7 @@ async::Task<bool> RetryLoop::run() {
 async::Task<AttemptOutcome> RetryLoop::connect_and_detect(network_info::NetworkInfo network) {
   verdict_.reset();
   async::PinnedTask attempt(attempt_.run(stage_));
-  async::PinnedTask detection(detect(config_->platform->captive_portal_config(std::move(network))));
+  async::PinnedTask detection(detect(std::move(network)));
   auto outcome = co_await async::select(
       async::on(attempt, [](AttemptOutcome first) { return std::optional(std::move(first)); }),
       async::on(detection, [] { return std::optional<AttemptOutcome>(); }));
@@ -88,9 +96,12 @@ async::Task<AttemptOutcome> RetryLoop::connect_and_detect(network_info::NetworkI
   co_return std::move(*outcome);
 }
 
-async::Task<> RetryLoop::detect(captive_portal::Config config) {
-  captive_portal::Verdict verdict = co_await detect_(std::move(config));
+async::Task<> RetryLoop::detect(network_info::NetworkInfo network) {
+  captive_portal::Verdict verdict =
+      co_await detect_(config_->platform->captive_portal_config(network));
   if (verdict && *verdict) {
+    if (!context_.facts().captive_portal)
+      context_.set(&AttemptFacts::captive_portal, {{std::move(network), async::now()}});
     // In this order, or the user would be sent to a page that the firewall keeps out of reach.
     co_await open_for_login();
     reminder_.announce((*verdict)->trigger_url);

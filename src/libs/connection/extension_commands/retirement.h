@@ -8,6 +8,7 @@
 
 #include "async/oneshot.h"
 #include "async/task.h"
+#include "async/time.h"
 #include "bus/names.h"
 #include "record/record.h"
 
@@ -25,7 +26,8 @@ ENUMERATION(UnsettledRetirement);
 
 // Completes when the bus has the command.
 async::Task<> retire_packet_tunnel();
-// Completes when it has been carried out, or after five seconds.
-async::Task<std::expected<void, UnsettledRetirement>> await_packet_tunnel_retirement();
+// Completes when it has been carried out, or after `limit`.
+async::Task<std::expected<void, UnsettledRetirement>> await_packet_tunnel_retirement(
+    async::Duration limit = std::chrono::seconds(5));
 
 }  // namespace extension_commands

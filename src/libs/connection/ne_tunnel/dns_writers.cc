@@ -40,12 +40,25 @@ class TunnelDnsWriter final : public system_dns::SystemDnsWriter {
 };
 
 Task<ConnectResult<void>> published_dns(extension_commands::NeConnectSenders senders) {
+  using packet_tunnel_types::Disconnected, packet_tunnel_types::Failed;
+  using packet_tunnel_types::PublishingDns;
   auto state = senders.subscribe_state();
-  auto is_publishing = [](const std::optional<ProviderState>& now) {
-    return now && std::holds_alternative<packet_tunnel_types::PublishingDns>(*now);
+  auto is_settled = [](const std::optional<ProviderState>& now) {
+    return now &&
+           (std::holds_alternative<PublishingDns>(*now) || std::holds_alternative<Failed>(*now) ||
+            std::holds_alternative<Disconnected>(*now));
+  };
+  auto outcome_of = [](const std::optional<std::optional<ProviderState>>& settled) {
+    using Error = NetworkExtensionConnectError;
+    if (!settled) return ConnectResult<void>(std::unexpect, Error{Error::Unreachable});
+    if (std::holds_alternative<PublishingDns>(**settled)) return ConnectResult<void>();
+    LOG_WARN("Packet tunnel provider ended the DNS-only session").with("state", *settled);
+    bool has_failed = std::holds_alternative<Failed>(**settled);
+    return ConnectResult<void>(std::unexpect, Error{has_failed ? Error::DataPlaneSetupFailed
+                                                               : Error::ProviderDisconnected});
   };
   co_return co_await async::select(
-      on(state.wait_for(is_publishing), [](const auto&) { return ConnectResult<void>(); }),
+      on(state.wait_for(is_settled), outcome_of),
       on(start_given_up(senders.subscribe_start_status()),
          [](auto error) { return ConnectResult<void>(std::unexpect, error); }));
 }

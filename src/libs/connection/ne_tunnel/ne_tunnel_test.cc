@@ -170,6 +170,25 @@ ASYNC_TEST(RouteUpdater, FoldsAddressesIntoOneUpdateAndTellsThoseWhoWaitOfAFailu
             VaylRuntimeError::NetworkExtensionSettingsUpdateFailed);
 }
 
+ASYNC_TEST(DnsOnlySession, HearsAtOnceThatTheExtensionHasFailed) {
+  for (ProviderState state : {ProviderState(Failed{PacketTunnelFailureReason::SetupFailed}),
+                              ProviderState(Disconnected{})}) {
+    bus::TestBus bus;
+    auto cycles = bus.listen<BeginConnectCycle>();
+    bus.start();
+    DnsOnlySession session(ip::Address(172, 16, 0, 2), ip::Address(0xfd00, 0, 0, 0, 0, 0, 0, 2),
+                           true);
+    auto installing = async::spawn("install", session.install({}, {}));
+    NeConnectSenders senders = (co_await cycles.receive())->senders;
+    senders.report_start_status({Status::Started});
+    senders.report_state(senders.connect_cycle_id(), state);
+    auto installed = co_await async::timeout(1s, installing.wait());
+    CO_ASSERT(installed && *installed);
+    const auto* failure = (*installed)->error().as<connection_errors::DnsOnlySessionFailure>();
+    EXPECT_TRUE(failure && !failure->error.connect.is_timeout());
+  }
+}
+
 ASYNC_TEST(DnsOnlySession, TellsWhyItCannotStartAndIsNotLostOnceWithdrawn) {
   bus::TestBus bus;
   auto cycles = bus.listen<BeginConnectCycle>();

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "captive_portal/detection.h"
+#include "connection_config/connection_platform.h"
 #include "connection_errors/dns_only_failure.h"
 #include "connectivity_check/dns_checks.h"
 #include "dns_proxy/reverse_zones.h"
@@ -12,6 +14,7 @@
 #include "platform/paths.h"
 #include "product/service_addresses.h"
 #include "proxying_dns/access_jwt_cache.h"
+#include "proxying_dns/portal_watch.h"
 #include "proxying_dns/split_answers.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
@@ -86,6 +89,11 @@ Task<VaylRuntimeError> for_ever(Task<> task) {
   throw std::logic_error("a task has ended that never does");
 }
 
+Task<captive_portal::Verdict> detect_portal(connection_config::SharedConnectionConfig config) {
+  return captive_portal::check_captive_portal(
+      config->platform->captive_portal_config(config->network_info.value()));
+}
+
 std::vector<ip::Address> upstream_addresses(const DnsStart& start) {
   std::vector<ip::Address> addresses = start.resolvers.ips();
   addresses.erase(std::ranges::unique(addresses).begin(), addresses.end());
@@ -152,6 +160,11 @@ Task<StartupResult<>> ProxyingDns::connect(DnsStart start) {
   dns_proxy::SharedDnsProxyConfig shared = co_await proxy_config(&start);
   shared.bind_permit = std::move(bound.permit);
   start_statistics(start.log_sender);
+  if (!has_tunnel) {
+    tasks_.spawn("Portal watch", watch_for_portal(start.log_sender.subscribe(), [config = config_] {
+                   return detect_portal(config);
+                 }));
+  }
   config_->status.advance_stage(daemon_status::ConfiguringLocalDnsProxy{});
   tasks_.spawn(has_tunnel ? "Run VAYL+DNS" : "Run DNS",
                run_proxy(dns_proxy::serve_dns({.mode = start.kind,

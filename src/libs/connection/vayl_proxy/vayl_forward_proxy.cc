@@ -76,6 +76,12 @@ Task<StartupResult<>> VaylForwardProxy::connect(
 Task<StartupResult<>> VaylForwardProxy::connect_inner(
     std::shared_ptr<const registration::Registration> registration, std::uint16_t port) {
   SPAN_DEBUG(span, "connect_inner");
+  // Before the edge is asked for a connection, which would be for nothing if another program has
+  // the port.
+  const ip::SocketAddress address{ip::Address(127, 0, 0, 1), port};
+  auto socket = forward_proxy::ForwardProxy::bind(address);
+  if (!socket) co_return std::unexpected(co_await failure_to_listen(address, socket.error()));
+
   auto messages = async::channel<ConnectionMessage>(ConnectionCommander::channel_capacity);
   auto start = async::oneshot<tunnel_protocol::Result<EdgeReached>>();
   auto end = async::oneshot<TunnelConnectionError>();
@@ -94,16 +100,16 @@ Task<StartupResult<>> VaylForwardProxy::connect_inner(
 
   config_->status.advance_stage(daemon_status::ConfiguringForwardProxy{});
   if (!edge->connect_tcp) co_return invalid_key("Forward proxy requires a MASQUE tunnel");
-  CO_TRY(co_await listen(port, {std::move(edge->connect_tcp), resolution_for(*registration)}));
+  CO_TRY(co_await listen(address, *std::move(socket),
+                         {std::move(edge->connect_tcp), resolution_for(*registration)}));
   commander_ = ConnectionCommander(std::move(messages.sender));
   tasks_.spawn("Proxy maintenence task", wait_for_end(std::move(end.receiver)));
   co_return {};
 }
 
-Task<StartupResult<>> VaylForwardProxy::listen(std::uint16_t port,
+Task<StartupResult<>> VaylForwardProxy::listen(ip::SocketAddress address, async::TcpSocket socket,
                                                forward_proxy::Connector connector) {
-  const ip::SocketAddress address{ip::Address(127, 0, 0, 1), port};
-  auto proxy = forward_proxy::ForwardProxy::create(address, std::move(connector));
+  auto proxy = forward_proxy::ForwardProxy::listen(std::move(socket), std::move(connector));
   if (!proxy) co_return std::unexpected(co_await failure_to_listen(address, proxy.error()));
   listener_ = async::local_address(proxy->listener.descriptor()).value_or(address);
   tasks_.spawn("Proxy run task", serve(*std::move(proxy)));

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "async/tcp.h"
 #include "connection_config/component_tasks.h"
 #include "connection_config/connection_config.h"
 #include "edge/location.h"
@@ -43,7 +44,8 @@ class VaylForwardProxy {
  private:
   async::Task<StartupResult<>> connect_inner(
       std::shared_ptr<const registration::Registration> registration, std::uint16_t port);
-  async::Task<StartupResult<>> listen(std::uint16_t port, forward_proxy::Connector connector);
+  async::Task<StartupResult<>> listen(ip::SocketAddress address, async::TcpSocket socket,
+                                      forward_proxy::Connector connector);
 
   connection_config::SharedConnectionConfig config_;
   tunnel_loop::ConnectionCommander commander_;

@@ -38,6 +38,12 @@ struct Restart {
   static constexpr auto kind = bus::ActorCommand::Connection;
 };
 
+// Somebody wants the connection that the settings ask for. Without one, the next attempt begins
+// now.
+struct Connect {
+  static constexpr auto kind = bus::ActorCommand::Connection;
+};
+
 // Tells the connection actor the network's health, which the status shows while connected.
 struct NetworkHealthChanged {
   static constexpr auto kind = bus::ActorUpdateName::NetworkHealthChanged;

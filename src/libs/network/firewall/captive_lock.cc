@@ -1,5 +1,6 @@
 #include "firewall/captive_lock.h"
 
+#include <atomic>
 #include <stdexcept>
 #include <utility>
 
@@ -26,6 +27,11 @@ async::Task<> report_expiry(Answer answer, const char* kind) {
 
 }  // namespace
 
+CaptiveLock::CaptiveLock(FirewallCommander commander) : commander_(std::move(commander)) {
+  static std::atomic<std::uint64_t> last = 0;
+  number_ = ++last;
+}
+
 async::Task<std::optional<CaptiveLock>> CaptiveLock::allow_captive_detection(
     FirewallCommander commander) {
   if (!commander.is_running()) {
@@ -34,8 +40,8 @@ async::Task<std::optional<CaptiveLock>> CaptiveLock::allow_captive_detection(
   }
   // Before the wait, so that whoever gives up during it leaves nothing open.
   CaptiveLock lock(commander);
-  auto state = co_await state_of(
-      commander.send(FirewallTransactionBuilder().allow_captive_portal_detection(true).changes_));
+  auto state = co_await state_of(commander.send(
+      FirewallTransactionBuilder().allow_captive_portal_detection(lock.number_, true).changes_));
   if (state == FirewallState::Enabled) co_return lock;
   if (!state) {
     LOG_WARN("Firewall engine is stopped").with("err", state.error());
@@ -64,10 +70,13 @@ async::Task<std::optional<CaptiveLock>> CaptiveLock::transition_to_captive_login
 }
 
 CaptiveLock::CaptiveLock(CaptiveLock&& other) noexcept
-    : commander_(std::exchange(other.commander_, std::nullopt)), is_login_(other.is_login_) {}
+    : commander_(std::exchange(other.commander_, std::nullopt)),
+      number_(other.number_),
+      is_login_(other.is_login_) {}
 
 CaptiveLock& CaptiveLock::operator=(CaptiveLock other) noexcept {
   std::swap(commander_, other.commander_);
+  std::swap(number_, other.number_);
   std::swap(is_login_, other.is_login_);
   return *this;
 }

@@ -6,7 +6,7 @@ namespace firewall {
 
 // An exception for a captive portal, in force for as long as it is held.
 //
-//   detection   DNS and the ports 80 and 443 of every address are open
+//   detection   DNS and the ports 80 and 443 of every address are open, while any such lock is held
 //   login       the rules are unloaded altogether
 //
 // Dropping the lock takes the exception back without waiting for that.
@@ -31,9 +31,11 @@ class CaptiveLock {
   void disarm() && { commander_.reset(); }
 
  private:
-  explicit CaptiveLock(FirewallCommander commander) : commander_(std::move(commander)) {}
+  friend FirewallTransactionBuilder;
+  explicit CaptiveLock(FirewallCommander commander);
 
   std::optional<FirewallCommander> commander_;  // while armed
+  std::uint64_t number_;                        // of this lock alone
   bool is_login_ = false;
 };
 

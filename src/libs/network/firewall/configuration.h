@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -51,7 +52,7 @@ struct FirewallConfiguration {
   std::vector<DnsResolver> dns_resolvers_in_tunnel;
   // For the system's captive-portal assistant; even an empty list opens DNS.
   std::optional<std::vector<ip::Network>> apple_captive_subnets;
-  bool allow_captive_portal_detection = false;
+  std::set<std::uint64_t> captive_portal_detections;  // the numbers of the locks that need it open
 
   void reset_overrides();
 };

@@ -1,7 +1,10 @@
 #include "firewall/engine.h"
 
+#include <algorithm>
+
 #include "async/time.h"
 #include "events/log.h"
+#include "events/repetition.h"
 #include "firewall/ruleset.h"
 #include "firewall/ruleset_manager.h"
 #include "stats/recorder.h"
@@ -12,15 +15,16 @@ namespace {
 
 // What the rules should be, whatever a failed load has left them as.
 //
-//               Start    Stop      EnterCaptiveLogin   LeaveCaptiveLogin
-//   unloaded    loaded   unloaded  unloaded            unloaded
-//   loaded      loaded   unloaded  set_aside           loaded
-//   set_aside   loaded   unloaded  set_aside           loaded
+//               Start      Stop      EnterCaptiveLogin   LeaveCaptiveLogin
+//   unloaded    loaded     unloaded  unloaded            unloaded
+//   loaded      loaded     unloaded  set_aside           loaded
+//   set_aside   set_aside  unloaded  set_aside           loaded
 enum class Wish { unloaded, loaded, set_aside };
 
 Wish after(Wish wish, EngineChange change) {
-  if (change == EngineChange::Start) return Wish::loaded;
-  if (change == EngineChange::Stop || wish == Wish::unloaded) return Wish::unloaded;
+  if (change == EngineChange::Stop) return Wish::unloaded;
+  if (change == EngineChange::Start) return wish == Wish::set_aside ? wish : Wish::loaded;
+  if (wish == Wish::unloaded) return Wish::unloaded;
   return change == EngineChange::EnterCaptiveLogin ? Wish::set_aside : Wish::loaded;
 }
 
@@ -35,14 +39,19 @@ class RunLoop {
       batch.push_back(std::move(*first));
       while (auto next = queue.try_receive()) batch.push_back(std::move(*next));
 
-      auto answer = co_await act(take_in(batch));
-      for (FirewallTransaction& transaction : batch) transaction.reply.send(answer);
+      co_await handle(std::move(batch));
     }
     co_await filter_.unload_ruleset();
     LOG_INFO("Firewall engine terminated");
   }
 
  private:
+  async::Task<> handle(std::vector<FirewallTransaction> batch) {
+    auto scope = events::mute(std::ranges::all_of(batch, &FirewallTransaction::is_muted));
+    auto answer = co_await act(take_in(batch));
+    for (FirewallTransaction& transaction : batch) transaction.reply.send(answer);
+  }
+
   // Answers the batch's last change of the engine.
   std::optional<EngineChange> take_in(const std::vector<FirewallTransaction>& batch) {
     std::optional<EngineChange> last;

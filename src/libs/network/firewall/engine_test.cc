@@ -111,7 +111,8 @@ ASYNC_TEST(Engine, EndsAlikeHoweverChangesFallIntoBatches) {
       {{Start, Stop}, false},
       {{Start, EnterCaptiveLogin}, false},
       {{Start, EnterCaptiveLogin, LeaveCaptiveLogin}, true},
-      {{Start, EnterCaptiveLogin, Start}, true},
+      {{Start, EnterCaptiveLogin, Start}, false},
+      {{Start, EnterCaptiveLogin, Start, LeaveCaptiveLogin}, true},
       {{Start, Stop, LeaveCaptiveLogin}, false},
       {{Start, EnterCaptiveLogin, Stop, LeaveCaptiveLogin}, false},
       {{EnterCaptiveLogin, LeaveCaptiveLogin}, false},
@@ -183,6 +184,19 @@ ASYNC_TEST(CaptiveLock, OpensForAsLongAsItIsHeld) {
   lock.reset();
   co_await firewall.settled();
   EXPECT_EQ(firewall.filter().rules(), closed);
+}
+
+ASYNC_TEST(CaptiveLock, StaysOpenForTheOthersThatHoldOne) {
+  TestFirewall firewall;
+  co_await start(&firewall);
+  auto recheck = co_await CaptiveLock::allow_captive_detection(firewall.commander());
+  auto attempt = co_await CaptiveLock::allow_captive_detection(firewall.commander());
+  recheck.reset();
+  co_await firewall.settled();
+  EXPECT_THAT(firewall.filter().rules(), HasSubstr(probe_rule));
+  attempt.reset();
+  co_await firewall.settled();
+  EXPECT_THAT(firewall.filter().rules(), Not(HasSubstr(probe_rule)));
 }
 
 ASYNC_TEST(CaptiveLock, ALoginThatIsGivenUpHalfWayIsReverted) {

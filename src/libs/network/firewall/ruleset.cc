@@ -227,7 +227,7 @@ std::vector<Rule> build_rules(const FirewallConfiguration& config) {
       batch.open_tcp(system_window, at(network));
   }
   batch.filter_subnets(Action::pass, config.allowed_subnets);
-  if (config.allow_captive_portal_detection) {
+  if (!config.captive_portal_detections.empty()) {
     batch.open_dns(daemon_window);
     // For the daemon's own probes: users can bring about the failures that open this window.
     batch.open_tcp(daemon_window, any_host(http_port), root);

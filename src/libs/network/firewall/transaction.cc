@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "events/log.h"
+#include "events/repetition.h"
 #include "firewall/captive_lock.h"
 
 namespace firewall {
@@ -43,7 +44,7 @@ async::Task<Result<>> disarm_after(async::Task<Result<>> commit, std::optional<C
 async::OneshotReceiver<Result<FirewallState>> FirewallCommander::send(
     FirewallChanges changes) const {
   auto [reply, answer] = async::oneshot<Result<FirewallState>>();
-  queue_.send({std::move(changes), std::move(reply)});
+  queue_.send({std::move(changes), events::is_muted(), std::move(reply)});
   return std::move(answer);
 }
 
@@ -173,14 +174,18 @@ Builder& Builder::set_apple_captive(std::optional<std::vector<ip::Network>> netw
 }
 
 Builder& Builder::revert_captive_portal_lock(const CaptiveLock& lock) {
-  allow_captive_portal_detection(false);
+  allow_captive_portal_detection(lock.number_, false);
   return lock.is_login() ? order(EngineChange::LeaveCaptiveLogin) : *this;
 }
 
-Builder& Builder::allow_captive_portal_detection(bool allow) {
-  return configure([allow](Configuration& config) {
+Builder& Builder::allow_captive_portal_detection(std::uint64_t lock, bool allow) {
+  return configure([lock, allow](Configuration& config) {
     LOG_DEBUG("Firewall {} captive portal detection", allow ? "allow" : "disallow");
-    config.allow_captive_portal_detection = allow;
+    if (allow) {
+      config.captive_portal_detections.insert(lock);
+    } else {
+      config.captive_portal_detections.erase(lock);
+    }
   });
 }
 

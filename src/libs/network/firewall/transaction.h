@@ -31,6 +31,7 @@ struct FirewallChanges {
 
 struct FirewallTransaction {
   FirewallChanges changes;
+  bool is_muted = false;  // in the log, as its sender is
   async::OneshotSender<Result<FirewallState>> reply;
 };
 
@@ -94,7 +95,7 @@ class FirewallTransactionBuilder {
 
  private:
   friend class CaptiveLock;
-  Builder& allow_captive_portal_detection(bool allow);
+  Builder& allow_captive_portal_detection(std::uint64_t lock, bool allow);
   Builder& configure(std::function<void(FirewallConfiguration&)> change);
   Builder& order(EngineChange change);
 

@@ -75,12 +75,14 @@ class AcceptLoop {
 
 }  // namespace
 
-platform::Result<ForwardProxy> ForwardProxy::create(const ip::SocketAddress& address,
-                                                    Connector connector) {
+platform::Result<async::TcpSocket> ForwardProxy::bind(const ip::SocketAddress& address) {
   sockets::TcpSocketBuilder builder;
   builder.bind_address = address;
   builder.no_delay = builder.reuse_address = true;
-  auto socket = TRY(builder.create_and_bind());
+  return builder.create_and_bind();
+}
+
+platform::Result<ForwardProxy> ForwardProxy::listen(async::TcpSocket socket, Connector connector) {
   auto listener = TRY(std::move(socket).listen(backlog));
   return ForwardProxy{std::move(listener), std::move(connector)};
 }

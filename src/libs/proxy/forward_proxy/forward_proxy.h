@@ -1,6 +1,7 @@
 // The local proxy: SOCKS4, SOCKS4a, SOCKS5, HTTP CONNECT and plain HTTP on one port.
 //
-//   auto proxy = TRY(ForwardProxy::create({loopback, 40000}, {.connect_tcp = through_the_edge}));
+//   auto socket = TRY(ForwardProxy::bind({loopback, 40000}));
+//   auto proxy = TRY(ForwardProxy::listen(std::move(socket), {.connect_tcp = through_the_edge}));
 //   auto task = async::spawn("proxy", run(std::move(proxy)));
 //
 // Each client has a task (client_session.h), which reads what it wants (greeting.h), has that
@@ -14,9 +15,9 @@
 namespace forward_proxy {
 
 struct ForwardProxy {
-  // Listens from now on.
-  static platform::Result<ForwardProxy> create(const ip::SocketAddress& address,
-                                               Connector connector);
+  // Takes the address, at which clients are refused until the second call.
+  static platform::Result<async::TcpSocket> bind(const ip::SocketAddress& address);
+  static platform::Result<ForwardProxy> listen(async::TcpSocket socket, Connector connector);
 
   async::TcpListener listener;
   Connector connector;

@@ -29,7 +29,8 @@ const ip::Address loopback(127, 0, 0, 1);
 class Rig {
  public:
   explicit Rig(Connector connector = {connect_directly}) {
-    auto created = ForwardProxy::create({loopback, 0}, std::move(connector)).value();
+    auto bound = ForwardProxy::bind({loopback, 0}).value();
+    auto created = ForwardProxy::listen(std::move(bound), std::move(connector)).value();
     socket = async::Descriptor(platform::Descriptor(dup(created.listener.descriptor().get())));
     proxy = async::spawn("proxy", run(std::move(created)));
   }
@@ -136,7 +137,7 @@ ASYNC_TEST_ON_THREADS(ForwardProxy, EndsWithAllItsClientsAtAFatalFailure) {
     if (target.host == "full") co_return std::unexpected(ConnectTcpError::fatal("no streams"));
     co_return co_await connect_directly(target);
   }});
-  EXPECT_EQ(ForwardProxy::create(rig.address(), {}).error(), std::errc::address_in_use);
+  EXPECT_EQ(ForwardProxy::bind(rig.address()).error(), std::errc::address_in_use);
   TcpStream earlier = co_await rig.open_relay();
   TcpStream last = (co_await TcpStream::connect(rig.address())).value();
   CO_ASSERT(co_await last.write_all("CONNECT full:1 HTTP/1.1\r\n\r\n"));
@@ -157,7 +158,8 @@ class Curl : public bed::Scenario {
 
  private:
   static Task<> serve_during(HostnameResolution resolution, std::function<void()> work) {
-    auto proxy = ForwardProxy::create({loopback, 40000}, {connect_directly, resolution}).value();
+    auto socket = ForwardProxy::bind({loopback, 40000}).value();
+    auto proxy = ForwardProxy::listen(std::move(socket), {connect_directly, resolution}).value();
     auto task = async::spawn("proxy", run(std::move(proxy)));
     co_await async::blocking(std::move(work));
   }

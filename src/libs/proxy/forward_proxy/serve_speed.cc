@@ -14,7 +14,9 @@ namespace {
 using namespace forward_proxy;
 
 async::Task<error::IoError> serve(ip::SocketAddress local) {
-  auto proxy = async::spawn("proxy", run(ForwardProxy::create(local, {connect_directly}).value()));
+  auto socket = ForwardProxy::bind(local).value();
+  auto proxy = async::spawn(
+      "proxy", run(ForwardProxy::listen(std::move(socket), {connect_directly}).value()));
   co_return (co_await proxy.wait()).value();
 }
 

@@ -2,6 +2,8 @@
 
 #include <stdexcept>
 
+#include "events/repetition.h"
+
 namespace logger {
 
 namespace {
@@ -47,7 +49,7 @@ bool DaemonLog::wants(const events::CallSite& site, const events::OpenSpan* span
 void DaemonLog::on_event(const events::Event& event) {
   auto note = event.site.note.load(std::memory_order_relaxed);
   if (note & admitted) {
-    write_texts(event, (note & all_topics) | topics_of(event.span));
+    if (!events::is_muted()) write_texts(event, (note & all_topics) | topics_of(event.span));
     if (note & structured) sinks_.structured->on_event(event);
     sinks_.crash_reports->on_event(event);
   }

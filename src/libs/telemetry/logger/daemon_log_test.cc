@@ -5,6 +5,7 @@
 #include <map>
 
 #include "events/log.h"
+#include "events/repetition.h"
 #include "events/span.h"
 
 namespace logger {
@@ -99,6 +100,18 @@ TEST_F(DaemonLogs, EventsGoWhereTheirTargetsSay) {
     LOG_INFO("no longer the innermost");
     EXPECT_THAT(take_names(), UnorderedElementsAre("stdout", "main"));
   }
+}
+
+TEST_F(DaemonLogs, KeepRepetitionsForSupportAndCrashReports) {
+  dynamic_->set_filter(Filter::parse("debug"));
+  {
+    auto scope = events::mute(true);
+    LOG_ERROR_TO("captive_portal", "the same again");
+    EXPECT_THAT(take_names(), UnorderedElementsAre("dynamic"));
+    EXPECT_THAT(crashes_->messages, ElementsAre("the same again"));
+  }
+  LOG_INFO("news");
+  EXPECT_THAT(take_names(), UnorderedElementsAre("stdout", "main", "dynamic"));
 }
 
 TEST_F(DaemonLogs, HaveTheirForms) {

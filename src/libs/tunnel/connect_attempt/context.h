@@ -5,13 +5,20 @@
 #include <optional>
 #include <string>
 
+#include "async/time.h"
 #include "connect_attempt/stage.h"
 #include "edge/connection_choices.h"
+#include "network_info/network_info.h"
 #include "vayl_stats/vayl_stats.h"
 
 namespace connect_attempt {
 
 enum class AttemptedComponent : std::uint8_t { Tunnel, DnsProxy };
+
+struct PortalSighting {
+  network_info::NetworkInfo network;
+  async::Instant at;
+};
 
 struct AttemptFacts {
   // Facts that the controller has learnt from earlier connections.
@@ -22,6 +29,7 @@ struct AttemptFacts {
 
   // Facts that the attempts record for the controller.
   std::optional<std::string> captive_portal_ssid;
+  std::optional<PortalSighting> captive_portal;  // the first
   std::optional<ConnectAttemptStage> last_stage;
   std::optional<AttemptedComponent> last_attempted_component;
   std::optional<vayl_stats::TunnelConnectionProtocol> last_tunnel_protocol;

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+
+#include "actor_connection/policy.h"
+#include "connect_attempt/context.h"
+
+namespace actor_connection {
+
+// For how long the firewall may be opened for the login to a network's captive portal. An
+// organisation limits that (`captive_portal`), or a portal that nobody logs in to would keep it
+// open for good. The time runs from when the network's portal was first seen, through all attempts
+// that the daemon makes by itself. Another network, or somebody who asks for the connection, begins
+// it anew.
+//
+// For the run loop only.
+class PortalLimit {
+ public:
+  void on_portal(connect_attempt::PortalSighting seen);
+  void on_network(const network_info::NetworkInfo& network);
+  void begin_anew() { first_.reset(); }
+
+  // Until when a connect that begins now may keep the firewall open. Nothing once the time is over.
+  settings::EndTime window(const Situation& situation) const;
+  bool is_over(const Situation& situation) const;
+
+ private:
+  settings::EndTime until(const Situation& situation) const;
+
+  std::optional<connect_attempt::PortalSighting> first_;
+};
+
+// Whether the Mac has not moved between the two, whatever addresses have come or gone. Without an
+// interface it is nowhere.
+bool is_same_network(const network_info::NetworkInfo& one, const network_info::NetworkInfo& other);
+
+}  // namespace actor_connection
