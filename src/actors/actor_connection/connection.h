@@ -55,6 +55,8 @@ class VaylConnectionType {
   virtual async::Task<connection_errors::VaylRuntimeError> get_next_task_map_error() = 0;
 
   virtual async::Task<bool> validate_connectivity() = 0;
+  // Whether its routes were made for another local network, and lead astray in this one.
+  virtual bool is_outdated_by(const network_info::NetworkInfo& network) const = 0;
   virtual void reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) = 0;
 
   // The local addresses of the connections to the edge: the tunnel's and the local proxy's.

@@ -60,7 +60,8 @@ bool lists_own_resolver(const NetworkInfo& network) {
 NetworkResponse respond_to_network_changes(const NetworkChanges& changes,
                                            const settings::GlobalConfiguration& settings,
                                            const Standing& standing) {
-  if (has_lost_its_source(changes, standing.tunnel_source)) return NetworkResponse::Reconnect;
+  if (has_lost_its_source(changes, standing.tunnel_source) || standing.is_outdated)
+    return NetworkResponse::Reconnect;
   if (changes.contains(CaptiveNetworkDetected) && !standing.is_connected)
     return NetworkResponse::Reconnect;
   if (changes.empty() && !changes.to.should_reapply(network_info::advertised_dns_targets))

@@ -28,6 +28,8 @@ bool lists_own_resolver(const network_info::NetworkInfo& network);
 struct Standing {
   bool is_connected = false;
   std::optional<ip::Address> tunnel_source = {};  // from which the edge is reached
+  // The local network may come after the address through which the tunnel was made.
+  bool is_outdated = false;
   bool awaits_dns_restore = false;
 };
 

@@ -222,6 +222,7 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
     auto tunnel = connection->tunnel_name();
     if (tunnel && has_primary_named(changes.to, *tunnel)) co_return;  // the tunnel's own doing
     standing.tunnel_source = connection->tunnel_local_endpoint();
+    standing.is_outdated = connection->is_outdated_by(changes.to);
   }
   if (is_another_uplink(changes)) forget_last_uplink();
 

@@ -128,6 +128,8 @@ ASYNC_TEST(SplitTunnelCache, OutlastsAReconnectButNotTheNetworkOrTheRegistration
   EXPECT_TRUE(cache().snapshot().empty());
 }
 
+const ip::Network private_range({192, 168, 0, 0}, 16);
+
 ASYNC_TEST(Network, ReconnectsOnlyWhenTheTunnelHasLostItsAddress) {
   World world;
   co_await world.start_connected();
@@ -203,6 +205,7 @@ ASYNC_TEST(Network, ThatIsTrustedEndsAStartFromAnotherAtOnce) {
 
 ASYNC_TEST(Network, ThatChangesDuringAStartIsFollowedAfterIt) {
   World world;
+  world.settings.split_config.ips = {{private_range, {}}};
   co_await world.start();
   NetworkInfo other_resolver = home();
   other_resolver.dns_servers = {{{192, 168, 1, 53}, 53}};
@@ -279,6 +282,36 @@ ASYNC_TEST(Portal, ThatTheSystemReportsIsFollowedWhereNoTunnelWouldNotice) {
   captive.captive_network = true;
   co_await world.move_to(captive);
   EXPECT_EQ(world.attempts(), 2);
+}
+
+// The router of a local network, and resolvers beside it, are reached past the tunnel.
+ASYNC_TEST(Network, ThatTheRoutesWereNotMadeForIsMadeUpForWhereTheyLeadThere) {
+  for (bool takes_private_range : {true, false}) {
+    World world;
+    if (!takes_private_range) world.settings.split_config.ips = {{private_range, {}}};
+    NetworkInfo complete = home();
+    complete.v6_ifaces = complete.v4_ifaces;
+    complete.v6_ifaces[0].addr = {0x2001, 0xdb8, 0, 0, 0, 0, 0, 2};
+    complete.v6_ifaces[0].network = {{0x2001, 0xdb8, 0, 0, 0, 0, 0, 0}, 64};
+    world.network = complete;
+    world.network.v4_ifaces.clear();
+    co_await world.start();
+    co_await world.move_to(complete);
+    EXPECT_EQ(world.attempts(), 1);
+    co_await sleep(1min);
+    EXPECT_EQ(world.attempts(), takes_private_range ? 2 : 1);
+    EXPECT_EQ(world.story.back(), "Connected");
+
+    NetworkInfo further_resolver = complete;
+    further_resolver.dns_servers.push_back({{192, 168, 1, 53}, 53});
+    co_await world.move_to(further_resolver);
+    co_await sleep(1min);
+    EXPECT_EQ(world.attempts(), takes_private_range ? 3 : 1);
+
+    co_await world.move_to(complete);
+    co_await sleep(1min);
+    EXPECT_EQ(world.attempts(), takes_private_range ? 3 : 1) << "without one that has gone";
+  }
 }
 
 ASYNC_TEST(Wake, ReconnectsUnlessTheChecksPassWithinThreeSeconds) {

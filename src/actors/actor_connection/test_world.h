@@ -105,8 +105,11 @@ struct PlayedHost : ConnectionHost {
       order.attempt_context.set(&connect_attempt::AttemptFacts::last_tunnel_protocol,
                                 vayl_stats::TunnelConnectionProtocol::Http3);
       source = order.network.read([](const NetworkInfo& network) {
-        return network.v4_ifaces.empty() ? ip::Address() : network.v4_ifaces[0].addr;
+        for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces})
+          if (!interfaces->empty()) return interfaces->front().addr;
+        return ip::Address();
       });
+      lan = local_network(order.network.value());
       std::ignore = co_await firewall::FirewallTransactionBuilder()
                         .allow_interface("utun9", {{172, 16, 0, 2}})
                         .commit(order.firewall);
@@ -149,6 +152,13 @@ struct PlayedHost : ConnectionHost {
       if (!host.tunnel_works) co_await async::sleep_until(async::never);
       co_return *host.tunnel_works;
     }
+    bool is_outdated_by(const NetworkInfo& network) const override {
+      return is_outdated(order.split_config.configured_tunnel_routing(), lan,
+                         local_network(network));
+    }
+    split_tunnel::LanRangeConfig local_network(const NetworkInfo& network) const {
+      return split_tunnel::lan_range_config(*order.settings, network);
+    }
     void reapply_dns_and_fallbacks(const network_info::NetworkChanges&) override {
       ++host.dns_reapplied;
     }
@@ -179,6 +189,7 @@ struct PlayedHost : ConnectionHost {
     ConnectionOrder& order;
     std::optional<firewall::CaptiveLock> lock;
     ip::Address source;
+    split_tunnel::LanRangeConfig lan;
   };
 
   bool is_ready() const override { return true; }

@@ -1,5 +1,7 @@
 #include "actor_connectivity/connectivity_actor.h"
 
+#include <algorithm>
+
 #include "async/blocking.h"
 #include "config_store/watch.h"
 #include "error/try.h"
@@ -20,7 +22,8 @@ constexpr auto summary_period = 30s;
 
 error::IoResult<NetworkInfo> collect_initial_network_info() {
   auto info = network_info::collect();
-  if (info && info->vayl_dns_servers_configured()) {
+  // A network that itself names such an address would have the user's own servers cleared.
+  if (info && std::ranges::any_of(info->setup_dns, network_info::is_advertised_dns_target)) {
     LOG_WARN("System DNS requires forced clear");
     if (auto cleared = network_info::force_clear_dns()) {
       LOG_INFO("Force-cleared system DNS");

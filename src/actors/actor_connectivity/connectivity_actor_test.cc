@@ -87,6 +87,14 @@ NETWORK_TEST(ConnectivityActor, ClearsLeftOverResolversAndUndoesAnOverwrittenFil
   EXPECT_EQ(mac->read("/etc/resolv.conf"), enforced);
 }
 
+NETWORK_TEST(ConnectivityActor, KeepsTheUsersResolversWhereTheNetworkNamesTheDaemons) {
+  CO_ASSERT(set_dns({"en0"}, std::array{test_network::address("192.0.2.9")}, {}));
+  mac->write("/var/db/platform/network/en0.dns", "nameserver 127.0.2.2\n");
+  Daemon daemon;
+  co_await daemon.start();
+  EXPECT_EQ(daemon.first.setup_dns, std::vector{test_network::address("192.0.2.9")});
+}
+
 NETWORK_TEST(ConnectivityActor, TellsOfSleepAndWake) {
   mac->write("/var/db/platform/power/events", "sleep\n");  // before the daemon's time
   auto announce = [&](std::string word) {

@@ -39,6 +39,9 @@ class DaemonConnection : public VaylConnectionType {
   Task<bool> validate_connectivity() override {
     co_return (co_await connection_.validate_connectivity()).has_value();
   }
+  bool is_outdated_by(const network_info::NetworkInfo& network) const override {
+    return connection_.is_outdated_by(network);
+  }
   void reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) override {
     connection_.reapply_dns_and_fallbacks(changes);
   }

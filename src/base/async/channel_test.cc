@@ -152,6 +152,28 @@ ASYNC_TEST(Broadcast, TellsASlowReceiverWhatItMissed) {
   EXPECT_EQ((co_await slow.receive()).error().missed, 0u);
 }
 
+ASYNC_TEST(Broadcast, KeepsOnlyWhatSomebodyAwaits) {
+  BroadcastSender<std::shared_ptr<int>> sender(100);
+  auto value = std::make_shared<int>();
+  auto send_ten = [&] {
+    for (int i = 0; i < 10; ++i) sender.send(value);
+  };
+  send_ten();
+  EXPECT_EQ(value.use_count(), 1);
+  auto fast = sender.subscribe();
+  {
+    auto slow = sender.subscribe();
+    send_ten();
+    for (int i = 0; i < 10; ++i) EXPECT_TRUE(co_await fast.receive());
+    EXPECT_TRUE(co_await slow.receive());
+    EXPECT_EQ(value.use_count(), 1 + 9);
+  }
+  EXPECT_EQ(value.use_count(), 1);
+  send_ten();
+  EXPECT_TRUE(co_await fast.receive());
+  EXPECT_EQ(value.use_count(), 1 + 9);
+}
+
 // What is too old for a broadcast may use it as it goes.
 ASYNC_TEST(Broadcast, DestroysOldValuesWithoutItsLock) {
   struct Subscriber {
@@ -159,6 +181,7 @@ ASYNC_TEST(Broadcast, DestroysOldValuesWithoutItsLock) {
     ~Subscriber() { (void)channel->subscribe(); }
   };
   BroadcastSender<std::shared_ptr<Subscriber>> sender(1);
+  auto slow = sender.subscribe();
   sender.send(std::make_shared<Subscriber>(&sender));
   sender.send(nullptr);
   co_return;

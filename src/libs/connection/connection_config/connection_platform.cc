@@ -41,8 +41,9 @@ StartupResult<PreparedTunnel> DesktopPlatform::configure_tun(
 }
 
 std::unique_ptr<split_tunnel::RouteApplier> DesktopPlatform::route_applier(
-    std::optional<std::string> interface, std::optional<network_info::LocalAreaNetwork> lan) const {
-  return std::make_unique<split_tunnel::DesktopRouteApplier>(std::move(interface), lan);
+    std::optional<std::string> interface, std::vector<split_tunnel::LinkResolver> resolvers) const {
+  return std::make_unique<split_tunnel::DesktopRouteApplier>(std::move(interface),
+                                                             std::move(resolvers));
 }
 
 }  // namespace connection_config

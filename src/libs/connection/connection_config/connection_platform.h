@@ -45,7 +45,7 @@ class ConnectionPlatform {
       const TunInterfaceConfig& config) const = 0;
   virtual std::unique_ptr<split_tunnel::RouteApplier> route_applier(
       std::optional<std::string> interface,
-      std::optional<network_info::LocalAreaNetwork> lan) const = 0;
+      std::vector<split_tunnel::LinkResolver> resolvers) const = 0;
 };
 
 class DesktopPlatform : public ConnectionPlatform {
@@ -59,7 +59,7 @@ class DesktopPlatform : public ConnectionPlatform {
       const TunInterfaceConfig& config) const override;
   std::unique_ptr<split_tunnel::RouteApplier> route_applier(
       std::optional<std::string> interface,
-      std::optional<network_info::LocalAreaNetwork> lan) const override;
+      std::vector<split_tunnel::LinkResolver> resolvers) const override;
 };
 
 }  // namespace connection_config

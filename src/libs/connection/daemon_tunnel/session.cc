@@ -175,16 +175,15 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Reach
   if (asked_.dns_split)
     LOG_INFO("DNS resolver connection is being made {} of the tunnel",
              asked_.dns_split->inside_tunnel ? "inside" : "outside");
-  auto plan = tunnel_data_plane::connection_routing(config_, asked_.dns_split)
-                  .plan(asked_.routing, peer.address);
+  auto routing = tunnel_data_plane::connection_routing(config_, asked_.dns_split);
+  auto plan = routing.plan(asked_.routing, peer.address);
   PreparedTunnel tunnel = CO_TRY(co_await bring_up_device(&reached, plan));
 
   config_.status.advance_stage(stage::SettingRoutes{});
   auto range = async::watch(plan.include_ranges);
   auto routes = split_tunnel::VaylRouteManager::create(
       std::move(range.sender),
-      config_.platform->route_applier(tunnel.interface_name,
-                                      config_.split_config.lan.included_if_configured));
+      config_.platform->route_applier(tunnel.interface_name, routing.lan.resolvers));
   if (!routes)
     co_return std::unexpected(VaylStartupError::io(routes.error(), "create route manager"));
 
@@ -194,7 +193,8 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Reach
   using tunnel_loop::ConnectionCommander;
   auto messages =
       async::channel<tunnel_loop::ConnectionMessage>(ConnectionCommander::channel_capacity);
-  co_return Ready{.for_front = {.info = {.fixed_addresses = plan.fixed_ranges,
+  co_return Ready{.for_front = {.info = {.lan = std::move(routing.lan),
+                                         .fixed_addresses = plan.fixed_ranges,
                                          .route_manager = *std::move(routes)},
                                 .peer = peer,
                                 .metal_info = connection->protocol().metal_info(),

@@ -172,6 +172,7 @@ firewall::FirewallTransactionBuilder NeTunnel::allow_tunnel(Start* start,
                                                             const NeConnected& connected) {
   connected_peer_ = connected.peer_addr;
   cycle_.senders().set_source_address_if_unset(connected.source_ip);
+  start->routing = tunnel_data_plane::connection_routing(*config_, start->asked.dns_split);
   start->plan = start->routing.plan(start->asked.routing, connected.peer_addr.address);
 
   config_->status.advance_stage(daemon_status::ConfiguringFirewallRules{});
@@ -193,13 +194,13 @@ Task<StartupResult<TunnelConnectionInfo>> NeTunnel::start_serving(Start* start) 
   tasks_.spawn("Network Extension settings writer",
                apply_writes(std::move(start->document), std::move(writes.receiver), cycle_.id()));
   PacketTunnelSettingsUpdater settings(std::move(writes.sender));
-  TunnelConnectionInfo info{start->plan.fixed_ranges, tunnel_dns_writer(settings), nullptr};
+  TunnelConnectionInfo info{start->routing.lan, start->plan.fixed_ranges,
+                            tunnel_dns_writer(settings), nullptr};
 
   if (!config_->settings->enforce_routes) {
     auto routes = split_tunnel::VaylRouteManager::create(
         std::move(range.sender),
-        config_->platform->route_applier(tunnel_name_,
-                                         config_->split_config.lan.included_if_configured));
+        config_->platform->route_applier(tunnel_name_, start->routing.lan.resolvers));
     if (!routes)
       co_return std::unexpected(VaylStartupError::io(routes.error(), "create route manager"));
     info.route_manager = *std::move(routes);

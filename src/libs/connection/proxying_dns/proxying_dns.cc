@@ -7,7 +7,6 @@
 #include "connection_config/connection_platform.h"
 #include "connection_errors/dns_only_failure.h"
 #include "connectivity_check/dns_checks.h"
-#include "dns_proxy/reverse_zones.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -55,12 +54,12 @@ class DnsConnectAttempt final : public connect_attempt::ConnectAttempt {
   dns_resolver::Resolver resolver_;
 };
 
-// An empty one when there is none to be read.
-Task<dns_resolver::SystemConfig> get_initial_dns_config() {
+// None when it cannot be read.
+Task<std::optional<dns_resolver::SystemConfig>> get_initial_dns_config() {
   if (std::error_code error;
       !std::filesystem::exists(platform::resolve("/etc/resolv.conf"), error)) {
     LOG_WARN("\"/etc/resolv.conf\" does not exist. Creating default DNS configuration");
-    co_return {};
+    co_return dns_resolver::SystemConfig();
   }
   auto system = co_await dns_resolver::read_system_config();
   if (system) {
@@ -70,7 +69,7 @@ Task<dns_resolver::SystemConfig> get_initial_dns_config() {
   LOG_WARN("Failed to read system DNS configuration; disabling default DNS fallbacks")
       .with("error", system.error());
   stats::StatisticsRecorder::counter("initial_dns_config_failure", "connection_status").increment();
-  co_return {};
+  co_return std::nullopt;
 }
 
 Task<error::Result<>> probe_health() {
@@ -106,14 +105,17 @@ std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
     const settings::GlobalConfiguration& settings, const split_tunnel::ActiveSplitConfig& split) {
   std::vector<dns_proxy::FallbackDomain> domains;
   for (const settings::FallbackDomain& domain : settings.fallback_domains) {
-    if (auto name = dns::Name::from_text(domain.suffix))
-      domains.push_back({*name, domain.dns_server});
+    auto name = dns::Name::from_text(domain.suffix);
+    if (!name) continue;
+    // An empty list names no servers either.
+    bool has_servers = domain.dns_server && !domain.dns_server->empty();
+    domains.push_back({*name, has_servers ? domain.dns_server : std::nullopt});
   }
-  for (const ip::Network& network : split.all_excluded_ips()) {
-    std::vector<dns::Name> zones = dns_proxy::get_arpa_reverses(network);
-    LOG_TRACE("mapping PTR").with("net", network).with("out", zones);
-    for (dns::Name& zone : zones) domains.push_back({std::move(zone)});
-  }
+  // One rule for all, since an include list leaves out networks by the hundred thousand.
+  auto is_excluded = [excluded = split_tunnel::IpRange(split.all_excluded_ips())](
+                         const ip::Network& network) { return excluded.contains(network); };
+  for (auto zone : {"in-addr.arpa.", "ip6.arpa."})
+    domains.push_back({dns::Name::from_text(zone).value(), {}, is_excluded});
   return domains;
 }
 
@@ -200,8 +202,10 @@ Task<dns_proxy::SharedDnsProxyConfig> ProxyingDns::proxy_config(DnsStart* start)
                                          .tls_error_flag = tls_interception_seen_,
                                          .health_probe = probe_health};
   if (!config_->settings->disable_auto_fallback) {
-    shared.system = co_await get_initial_dns_config();
-    shared.fallback_updates = fallback_servers_->subscribe();
+    if (auto system = co_await get_initial_dns_config()) {
+      shared.system = *std::move(system);
+      shared.fallback_updates = fallback_servers_->subscribe();
+    }
   }
   if (start->route_manager) {
     const auto& [v4, v6] = config_->interface;

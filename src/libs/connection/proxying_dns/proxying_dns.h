@@ -82,7 +82,7 @@ class ProxyingDns {
   std::optional<system_dns::DnsSettingsManager> settings_manager_;
 };
 
-// The fallback domains of the settings, followed by the reverse zones of all excluded networks.
+// The fallback domains of the settings, followed by the reverse names of all excluded addresses.
 std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
     const settings::GlobalConfiguration& settings, const split_tunnel::ActiveSplitConfig& split);
 

@@ -1,5 +1,6 @@
 #include "proxying_dns/split_answers.h"
 
+#include <deque>
 #include <unordered_map>
 
 #include "events/log.h"
@@ -11,53 +12,69 @@ using dns::Name;
 using dns::Record;
 using dns::RecordType;
 
-// The names that the question leads to, each with the name that it counts for.
-using Names = std::unordered_map<Name, Name>;
+// Whoever runs a network may send aliases by the thousand.
+constexpr int most_steps = 16;
 
-Names split_tunnel_additional_names(const dns_resolver::Lookup& lookup,
-                                    const dns_proxy::SpeaksFor& speaks_for) {
-  std::unordered_multimap<Name, const Record*> leading_on;
-  for (const Record& record : lookup.answers) {
-    if (record.type == RecordType::CNAME || record.type == RecordType::MX ||
-        record.type == RecordType::NS || record.type == RecordType::SRV)
-      leading_on.emplace(record.name, &record);
+// A name that the question leads to.
+struct Found {
+  Name name;
+  bool is_believed = true;          // the server speaks for it
+  const Found* alias_of = nullptr;  // none for the question, and for servers of a domain
+  int steps = 0;
+  std::vector<ip::Address> addresses = {};
+
+  std::vector<std::string> names() const {
+    std::vector<std::string> names;
+    for (const Found* found = this; found; found = found->alias_of)
+      if (found->is_believed) names.push_back(found->name.to_text());
+    return names;
   }
-  Names names = {{lookup.question.name, lookup.question.name}};
-  for (std::vector<Name> found = {lookup.question.name}; !found.empty();) {
-    const Name name = std::move(found.back());
-    found.pop_back();
-    for (auto [next, last] = leading_on.equal_range(name); next != last; ++next) {
-      auto target = next->second->target();
-      if (!target || names.contains(*target)) continue;
-      bool is_believed = speaks_for(*target);
-      if (!is_believed && next->second->type != RecordType::CNAME) continue;
-      names.emplace(*target, is_believed ? *target : names.at(name));
-      found.push_back(*std::move(target));
-    }
-  }
-  return names;
+};
+
+bool leads_on(const Record& record) {
+  return record.type == RecordType::CNAME || record.type == RecordType::MX ||
+         record.type == RecordType::NS || record.type == RecordType::SRV;
 }
 
 }  // namespace
 
-std::vector<split_tunnel::AnswerRecord> records_to_check(const dns_resolver::Lookup& lookup,
-                                                         const dns_proxy::SpeaksFor& speaks_for) {
-  const Names names = split_tunnel_additional_names(lookup, speaks_for);
-  std::vector<split_tunnel::AnswerRecord> records;
-  for (const auto* section : {&lookup.answers, &lookup.additionals}) {
-    for (const Record& record : *section) {
-      auto owner = names.find(record.name);
-      if (owner == names.end()) continue;
-      if (auto address = record.address()) {
-        records.push_back({owner->second.to_text(), *address});
-      } else if (auto alias = record.type == RecordType::CNAME ? record.target() : std::nullopt) {
-        auto target = names.find(*alias);
-        if (target != names.end() && target->second != owner->second)
-          records.push_back({owner->second.to_text(), target->second.to_text()});
+std::vector<split_tunnel::AnsweredHost> hosts_to_check(const dns_resolver::Lookup& lookup,
+                                                       const dns_proxy::SpeaksFor& speaks_for) {
+  std::unordered_multimap<Name, const Record*> leading_on;
+  for (const Record& record : lookup.answers)
+    if (leads_on(record)) leading_on.emplace(record.name, &record);
+
+  std::deque<Found> all{{lookup.question.name}};  // does not move what it holds
+  std::unordered_map<Name, Found*> by_name{{lookup.question.name, &all.front()}};
+  for (std::size_t next = 0; next < all.size() && all[next].steps < most_steps; ++next) {
+    const Found& found = all[next];
+    for (auto [at, end] = leading_on.equal_range(found.name); at != end; ++at) {
+      const bool is_alias = at->second->type == RecordType::CNAME;
+      auto target = at->second->target();
+      if (!target) continue;
+      if (by_name.contains(*target)) {
+        if (is_alias)
+          LOG_DEBUG("Encountered circular CNAME {} => {}", found.name.to_text(), target->to_text());
+        continue;
       }
+      const bool is_believed = speaks_for(*target);
+      if (!is_believed && !is_alias) continue;
+      all.push_back({*target, is_believed, is_alias ? &found : nullptr, found.steps + 1});
+      by_name.emplace(*std::move(target), &all.back());
     }
   }
-  return records;
+
+  for (const auto* section : {&lookup.answers, &lookup.additionals}) {
+    for (const Record& record : *section) {
+      auto owner = by_name.find(record.name);
+      if (auto address = record.address(); address && owner != by_name.end())
+        owner->second->addresses.push_back(*address);
+    }
+  }
+  std::vector<split_tunnel::AnsweredHost> hosts;
+  for (Found& found : all)
+    if (!found.addresses.empty()) hosts.push_back({found.names(), std::move(found.addresses)});
+  return hosts;
 }
 
 dns_proxy::AnswerHook split_tunnel_hook(
@@ -66,7 +83,7 @@ dns_proxy::AnswerHook split_tunnel_hook(
   return [=](const dns_resolver::Result<dns_resolver::Lookup>& lookup,
              const dns_proxy::SpeaksFor& speaks_for) -> std::optional<async::Task<>> {
     if (!lookup) return std::nullopt;
-    auto update = tracker->check_split_tunnel(records_to_check(*lookup, speaks_for));
+    auto update = tracker->check_split_tunnel(hosts_to_check(*lookup, speaks_for));
     if (!update) LOG_WARN("Failure in split tunnel").with("error", update.error());
     if (!update || !*update) return std::nullopt;
     return coordinator->submit(std::move(**update));

@@ -6,23 +6,6 @@ using connection_errors::VaylStartupError;
 using edge::EdgeProtocolChoice;
 using firewall::FirewallTransactionBuilder;
 
-namespace {
-
-// Without a DNS proxy the system goes on asking the network's resolvers. Those that share a link
-// with the Mac are reached there, whatever the split tunnel says of their addresses.
-std::vector<ip::SocketAddress> neighbouring_resolvers(const network_info::NetworkInfo& network) {
-  std::vector<ip::SocketAddress> found;
-  for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces}) {
-    for (const network_info::Interface& interface : *interfaces) {
-      for (const ip::SocketAddress& server : network.dns_servers)
-        if (interface.network.contains(server.address)) found.push_back(server);
-    }
-  }
-  return found;
-}
-
-}  // namespace
-
 EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registration,
                                    settings::MasqueProtocolSettings masque) {
   if (of_registration == settings::VaylTunnelProtocol::Wireguard)
@@ -40,8 +23,9 @@ EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registration,
 
 split_tunnel::ConnectionRouting connection_routing(
     const connection_config::ConnectionConfig& config, const DnsSplit& dns_split) {
-  split_tunnel::ConnectionRouting routing{.fixed = config.fixed_ips,
-                                          .lan = config.split_config.lan};
+  split_tunnel::ConnectionRouting routing{
+      .fixed = config.fixed_ips,
+      .lan = split_tunnel::lan_range_config(*config.settings, config.network_info.value())};
   if (dns_split)
     (dns_split->inside_tunnel ? routing.extra_included : routing.extra_excluded) = dns_split->ips();
   return routing;
@@ -60,14 +44,23 @@ FirewallTransactionBuilder make_preconnect_firewall_transaction(
 void allow_dns_resolvers(FirewallTransactionBuilder& transaction,
                          const connection_config::ConnectionConfig& config,
                          const DnsSplit& dns_split) {
-  if (!dns_split) {
-    transaction.allow_dns_resolvers(neighbouring_resolvers(config.network_info.value()),
-                                    {firewall::Protocol::Udp, firewall::Protocol::Tcp});
-  } else if (dns_split->inside_tunnel) {
+  const network_info::NetworkInfo network = config.network_info.value();
+  allow_network_resolvers(transaction, network.non_vayl_dns_servers(), network);
+  if (!dns_split) return;
+  if (dns_split->inside_tunnel) {
     transaction.allow_dns_resolvers_in_tunnel(dns_split->endpoints, dns_split->protocols);
   } else {
     transaction.allow_dns_resolvers(dns_split->endpoints, dns_split->protocols);
   }
+}
+
+void allow_network_resolvers(FirewallTransactionBuilder& transaction,
+                             std::span<const ip::Address> resolvers,
+                             const network_info::NetworkInfo& network) {
+  std::vector<ip::Address> allowed;
+  for (const auto& resolver : split_tunnel::resolvers_on_own_links(resolvers, network))
+    allowed.push_back(resolver.address);
+  transaction.allow_network_resolvers(std::move(allowed));
 }
 
 VaylStartupError firewall_failure(const firewall::Error& error) {

@@ -15,6 +15,7 @@ using DnsSplit = std::optional<connection_config::DnsResolverSplitConfig>;
 edge::EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registration,
                                          settings::MasqueProtocolSettings masque);
 
+// For the network as it is now: its addresses may have come since the start began.
 split_tunnel::ConnectionRouting connection_routing(
     const connection_config::ConnectionConfig& config, const DnsSplit& dns_split);
 
@@ -24,6 +25,12 @@ firewall::FirewallTransactionBuilder make_preconnect_firewall_transaction(
 void allow_dns_resolvers(firewall::FirewallTransactionBuilder& transaction,
                          const connection_config::ConnectionConfig& config,
                          const DnsSplit& dns_split);
+// Those of them that share a link with the Mac are reached there, whatever the split tunnel says of
+// their addresses. Without a DNS proxy the system asks them; with one the proxy does, for the names
+// of the local network.
+void allow_network_resolvers(firewall::FirewallTransactionBuilder& transaction,
+                             std::span<const ip::Address> resolvers,
+                             const network_info::NetworkInfo& network);
 
 // A failure of the firewall makes the start fail, so that nothing connects without a filter.
 connection_errors::VaylStartupError firewall_failure(const firewall::Error& error);

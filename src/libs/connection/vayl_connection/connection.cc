@@ -9,6 +9,7 @@
 #include "network_info/primary_kind.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "tunnel_data_plane/preparations.h"
 #include "vayl_connection/components.h"
 #include "vayl_connection/start_stats.h"
 
@@ -236,8 +237,28 @@ Task<connection_errors::VaylRuntimeError> VaylConnection::get_next_task_map_erro
   return parts_->next_error();
 }
 
+bool VaylConnection::is_outdated_by(const network_info::NetworkInfo& network) const {
+  return parts_->tunnel &&
+         split_tunnel::is_outdated(parts_->routing, parts_->tunnel_info.lan,
+                                   split_tunnel::lan_range_config(*config_->settings, network));
+}
+
 void VaylConnection::reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes) {
   if (parts_->dns) parts_->dns->reapply_dns_and_fallbacks(changes);
+  if (parts_->tunnel) follow_network_resolvers(changes);
+}
+
+void VaylConnection::follow_network_resolvers(const network_info::NetworkChanges& changes) {
+  using enum network_info::NetworkChangeDisposition;
+  if (!changes.contains(DnsServersChanged) && !changes.contains(PrimaryInterfacesChanged)) return;
+  std::vector<ip::Address> resolvers = changes.to.non_vayl_dns_servers();
+  // The user's own, which the network does not show while the daemon's are in their place.
+  for (const ip::SocketAddress& fallback :
+       default_fallbacks().value_or(std::set<ip::SocketAddress>()))
+    resolvers.push_back(fallback.address);
+  firewall::FirewallTransactionBuilder rules;
+  tunnel_data_plane::allow_network_resolvers(rules, resolvers, changes.to);
+  rules.fire_and_forget(config_->firewall);
 }
 
 Task<> VaylConnection::stop() {

@@ -77,6 +77,8 @@ class VaylConnection {
   // Gives the system its resolvers back while the tunnel is still there, then stops all components.
   async::Task<> stop();
 
+  // Whether the tunnel's routes were made for another local network, and lead astray in this one.
+  bool is_outdated_by(const network_info::NetworkInfo& network) const;
   // Called after each change of the network. Never waits.
   void reapply_dns_and_fallbacks(const network_info::NetworkChanges& changes);
 
@@ -114,6 +116,7 @@ class VaylConnection {
   async::Task<StartupResult<>> validate_connection_component_startup(std::string component);
   async::Task<StartupResult<>> validate(bool report_stages);
   async::Task<StartupResult<>> run_checks(bool report_stages);
+  void follow_network_resolvers(const network_info::NetworkChanges& changes);
 
   const connection_config::SharedConnectionConfig config_;
   std::unique_ptr<Components> parts_;  // never null; empty once stopped

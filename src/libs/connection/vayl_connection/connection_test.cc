@@ -118,6 +118,22 @@ ASYNC_TEST(Connection, IsStoppedWhenItsStartIsCancelled) {
   EXPECT_THAT(mac.calls, ElementsAre("connect 1280", "stop", "stop"));
 }
 
+ASYNC_TEST(Connection, HasTheNetworksNewResolversReachedOnTheirLink) {
+  TunnelOnly mac;
+  co_await mac.start();
+  network_info::NetworkInfo renewed = mac.network.value();
+  renewed.v4_ifaces[0].network = {{192, 168, 1, 0}, 24};
+  renewed.dns_servers = {{{192, 168, 1, 53}, 53}, {{192, 0, 2, 1}, 53}};
+  firewall::FirewallTransactionBuilder()
+      .start({}, firewall::CatchAllPolicy::Deny)
+      .fire_and_forget(mac.firewall.commander());
+  mac.connection->reapply_dns_and_fallbacks(
+      network_info::classify_changes(mac.network.value(), renewed));
+  co_await mac.firewall.settled();
+  EXPECT_THAT(mac.firewall.filter().rules(),
+              AllOf(HasSubstr("192.168.1.53 port = 53"), testing::Not(HasSubstr("192.0.2.1"))));
+}
+
 ASYNC_TEST(Connection, CountsAFailedCheckBehindAPortal) {
   using connect_attempt::AttemptFacts;
   using Stage = connect_attempt::ConnectAttemptStage;

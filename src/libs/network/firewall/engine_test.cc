@@ -48,6 +48,7 @@ ASYNC_TEST(Engine, BuildsTheRulesInTheirOrder) {
           .allow_tunnel(Protocol::Udp, {edge_v6, edge, edge_v6})
           .allow_tunnel(Protocol::Tcp, {edge})
           .allow_dns_resolvers({{address("192.0.2.54"), 853}}, {Protocol::Tcp})
+          .allow_network_resolvers({address("10.0.0.1")})
           .set_apple_captive({{network("17.0.0.0/8")}})
           .set_allowed_subnets({network("10.0.0.0/8")})
           .add_dropped_subnets({network("fd00::/8")})
@@ -86,6 +87,10 @@ pass out quick inet proto tcp from any to 192.0.2.1 port = 443 keep state
 pass out quick inet proto icmp from any to 192.0.2.1 icmp-type echoreq
 pass out quick inet proto tcp from any to 192.0.2.54 port = 853
 pass in quick inet proto tcp from 192.0.2.54 port = 853 to any
+pass out quick inet proto udp from any to 10.0.0.1 port = 53
+pass in quick inet proto udp from 10.0.0.1 port = 53 to any
+pass out quick inet proto tcp from any to 10.0.0.1 port = 53
+pass in quick inet proto tcp from 10.0.0.1 port = 53 to any
 pass out quick proto udp from any to any port = 53 keep state label "window 1"
 pass out quick proto tcp from any to 17.0.0.0/8 keep state label "window 1"
 pass out quick from any to 10.0.0.0/8

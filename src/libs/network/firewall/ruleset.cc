@@ -205,6 +205,8 @@ void allow_service(PolicyBatch& batch, const FirewallConfiguration& config) {
   }
   for (const ip::Address& edge : edges) batch.allow_ping(edge);
   for (const DnsResolver& resolver : config.dns_resolvers) batch.allow_no_state(resolver, "", {});
+  for (const ip::Address& resolver : config.network_resolvers)
+    batch.allow_no_state({{resolver, dns_port}, {Protocol::Udp, Protocol::Tcp}}, "", {});
 }
 
 }  // namespace

@@ -140,6 +140,13 @@ Builder& Builder::allow_dns_resolvers(const std::vector<ip::SocketAddress>& reso
   });
 }
 
+Builder& Builder::allow_network_resolvers(std::vector<ip::Address> resolvers) {
+  return configure([resolvers = std::move(resolvers)](Configuration& config) {
+    LOG_DEBUG("Firewall allow resolvers of the network: {}", resolvers);
+    config.network_resolvers = resolvers;
+  });
+}
+
 Builder& Builder::allow_anycast_excluded_ips(std::vector<ip::Address> addresses) {
   return configure([addresses = std::move(addresses)](Configuration& config) {
     LOG_DEBUG("Firewall allow anycast ips: {}", addresses);

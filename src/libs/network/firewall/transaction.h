@@ -74,6 +74,7 @@ class FirewallTransactionBuilder {
   Builder& add_dropped_subnets(std::vector<ip::Network> networks);
   Builder& allow_dns_resolvers(const std::vector<ip::SocketAddress>& resolvers,
                                const std::vector<Protocol>& protocols);
+  Builder& allow_network_resolvers(std::vector<ip::Address> resolvers);
   Builder& allow_anycast_excluded_ips(std::vector<ip::Address> addresses);
   Builder& allow_speedtest_excluded_ips(std::vector<ip::Address> addresses);
   Builder& allow_customer_managed_endpoints(std::vector<ip::Address> addresses);

@@ -54,27 +54,53 @@ void drop_conflicts(SplitConfig& included, const std::vector<SplitAddress>& requ
   });
 }
 
-LanRangeConfig lan_range(const settings::GlobalConfiguration& settings,
-                         const network_info::NetworkInfo& network) {
+network_info::LocalAreaNetworkResult usable_network(const settings::GlobalConfiguration& settings,
+                                                    const network_info::NetworkInfo& network) {
   bool granted = !settings.lan_access_time.is_none();
-  auto lan = !granted && settings.allow_unrestricted_lan_override
-                 ? network.local_area_network_unrestricted()
-                 : network.local_area_network();
-  if (!lan) {
-    LOG_WARN("Failed to get valid LAN range for split tunnel configuration")
-        .with("reason", lan.error())
-        .with("network_info", network.to_line());
-    return {};
-  }
-  if (!granted) return {.included_if_configured = *lan};
+  return !granted && settings.allow_unrestricted_lan_override
+             ? network.local_area_network_unrestricted()
+             : network.local_area_network();
+}
 
+// The Mac's neighbours, as far as the policy allows: of a wide network only those around its own
+// address.
+ip::Network granted_range(const settings::GlobalConfiguration& settings,
+                          const network_info::LocalAreaNetwork& lan, const ip::Address& own) {
   std::uint32_t size = settings.lan_allow_settings.subnet_size.get();
-  if (size <= lan->subnet.prefix()) return {.excluded = lan->subnet};
-  LOG_DEBUG("Clamping LAN network to configured subnet size").with("lan", *lan).with("size", size);
-  return {.excluded = ip::Network(lan->subnet.address(), size)};
+  if (size <= lan.subnet.prefix()) return lan.subnet;
+  LOG_DEBUG("Clamping LAN network to configured subnet size").with("lan", lan).with("size", size);
+  return ip::Network(own, size).masked();
 }
 
 }  // namespace
+
+std::vector<LinkResolver> resolvers_on_own_links(std::span<const ip::Address> resolvers,
+                                                 const network_info::NetworkInfo& network) {
+  std::vector<LinkResolver> found;
+  for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces}) {
+    for (const network_info::Interface& interface : *interfaces) {
+      for (const ip::Address& resolver : resolvers)
+        if (interface.network.contains(resolver)) found.push_back({resolver, interface.network});
+    }
+  }
+  return found;
+}
+
+LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
+                                const network_info::NetworkInfo& network) {
+  LanRangeConfig config{.resolvers =
+                            resolvers_on_own_links(network.non_vayl_dns_servers(), network)};
+  // Enforced routes win however wide they are.
+  if (settings.enforce_routes)
+    for (LinkResolver& resolver : config.resolvers)
+      resolver.link = ip::Network(resolver.address, 0);
+  auto lan = usable_network(settings, network);
+  if (!lan) return config;
+  config.local_network = *lan;
+  if (!settings.lan_access_time.is_none())
+    config.excluded = granted_range(settings, *lan, network.v4_ifaces.front().addr);
+  return config;
+}
 
 TunnelRouting ActiveSplitConfig::configured_tunnel_routing() const {
   TunnelRouting routing{.mode = config.mode};
@@ -101,7 +127,12 @@ ActiveSplitConfig active_split_config(const settings::GlobalConfiguration& setti
       config.hosts.push_back({.host = std::string(host)});
     }
   }
-  return {std::move(config), lan_range(settings, network)};
+  if (auto lan = usable_network(settings, network); !lan) {
+    LOG_WARN("Failed to get valid LAN range for split tunnel configuration")
+        .with("reason", lan.error())
+        .with("network_info", network.to_line());
+  }
+  return {std::move(config), lan_range_config(settings, network)};
 }
 
 std::vector<ip::Network> exclude_addrs_from(const std::optional<IpRange>& inside,

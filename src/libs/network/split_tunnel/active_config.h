@@ -25,13 +25,25 @@ struct TunnelRouting {
   std::string_view to_text() const { return is_include() ? "Include-only" : "Exclude-only"; }
 };
 
-// How traffic to the local network is routed. Neither member is set if there is no usable one.
-struct LanRangeConfig {
-  // The user has been granted access: this stays out of the tunnel.
-  std::optional<ip::Network> excluded;
-  // Not granted: if the routing takes this into the tunnel, all of it but its gateway goes there.
-  std::optional<network_info::LocalAreaNetwork> included_if_configured;
+// A resolver of the network that shares a link with the Mac.
+struct LinkResolver {
+  ip::Address address;
+  ip::Network link;  // whose route to the resolver loses only against those inside this network
 };
+std::vector<LinkResolver> resolvers_on_own_links(std::span<const ip::Address> resolvers,
+                                                 const network_info::NetworkInfo& network);
+
+// The parts of the local network that stay out of the tunnel, whatever the routing says.
+struct LanRangeConfig {
+  // The part to which the user has been granted access.
+  std::optional<ip::Network> excluded = {};
+  // The gateway of this, through which the tunnel itself leaves. None on an unusable network.
+  std::optional<network_info::LocalAreaNetwork> local_network = {};
+  std::vector<LinkResolver> resolvers = {};
+};
+
+LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
+                                const network_info::NetworkInfo& network);
 
 // The split tunnel of the settings, extended by the exceptions that every connection needs, for one
 // network.

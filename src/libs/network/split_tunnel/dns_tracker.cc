@@ -9,34 +9,6 @@
 
 namespace split_tunnel {
 
-namespace {
-
-using Aliases = std::map<std::string, std::string>;  // from a CNAME's target to its owner
-
-// The name, and those that have led to it.
-std::vector<std::string> names_leading_to(std::string name, const Aliases& aliases) {
-  std::vector<std::string> names{std::move(name)};
-  for (auto alias = aliases.find(names.back()); alias != aliases.end();
-       alias = aliases.find(names.back())) {
-    if (std::ranges::count(names, alias->second) != 0) {
-      LOG_DEBUG("Encountered circular CNAME {} => {}", alias->second, alias->first);
-      break;
-    }
-    names.push_back(alias->second);
-  }
-  return names;
-}
-
-void add_alias(Aliases& aliases, const std::string& owner, std::string target) {
-  if (owner == target) {
-    LOG_DEBUG("Encountered circular CNAME {} => {}", owner, target);
-  } else {
-    aliases[std::move(target)] = owner;
-  }
-}
-
-}  // namespace
-
 HostMatcher::HostMatcher(const settings::SplitConfig& config) {
   for (const settings::SplitHost& entry : config.hosts) add(entry.host);
   if (config.mode == settings::SplitConfig::Include) {
@@ -77,18 +49,21 @@ DnsSplitTracker::DnsSplitTracker(const settings::SplitConfig& config, DynamicSpl
 }
 
 error::IoResult<std::optional<PendingSplitUpdate>> DnsSplitTracker::check_split_tunnel(
-    std::span<const AnswerRecord> records) {
-  Aliases aliases;
+    std::span<const AnsweredHost> hosts) {
   Findings found;
   std::lock_guard lock(mutex_);
-  for (const AnswerRecord& record : records) {
-    std::string owner = settings::normalize_domain(record.owner);
-    if (const auto* target = std::get_if<std::string>(&record.data)) {
-      add_alias(aliases, owner, settings::normalize_domain(*target));
-      continue;
-    }
-    for (const std::string& name : names_leading_to(std::move(owner), aliases)) {
-      TRY(add_host_locked(name, std::get<ip::Address>(record.data), found));
+  for (const auto& [names, addresses] : hosts) {
+    auto listed = std::ranges::find_if(names, [&](const std::string& name) {
+      return hosts_.matches(settings::normalize_domain(name));
+    });
+    for (const ip::Address& address : addresses) {
+      if (fixed_.contains(address)) continue;
+      if (listed != names.end()) {
+        TRY(add_host_locked(*listed, address, found));
+      } else if (tracked_.contains(address)) {
+        LOG_WARN("Host {} => {} matches tunnel rules but is not specified via hosts list.",
+                 names.front(), address);
+      }
     }
   }
   if (found.addresses.empty() && found.waits.empty()) return std::nullopt;
@@ -102,15 +77,7 @@ error::IoResult<std::optional<PendingSplitUpdate>> DnsSplitTracker::check_split_
 
 error::IoResult<> DnsSplitTracker::add_host_locked(const std::string& name,
                                                    const ip::Address& address, Findings& findings) {
-  if (fixed_.contains(address)) return {};
   auto tracked = tracked_.find(address);
-  if (!hosts_.matches(name)) {
-    if (tracked != tracked_.end()) {
-      LOG_WARN("Host {} => {} matches tunnel rules but is not specified via hosts list.", name,
-               address);
-    }
-    return {};
-  }
   if (tracked != tracked_.end() && !tracked->second.firewall_failed()) {
     findings.waits.push_back(tracked->second.done);
     return {};

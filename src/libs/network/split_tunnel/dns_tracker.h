@@ -2,16 +2,16 @@
 
 #include <map>
 #include <mutex>
-#include <variant>
 
 #include "split_tunnel/update_coordinator.h"
 
 namespace split_tunnel {
 
-// Of a DNS answer, a record that matters here: A or AAAA with its address, CNAME with its target.
-struct AnswerRecord {
-  std::string owner;
-  std::variant<ip::Address, std::string> data;
+// Addresses of a DNS answer, and the names by which they were found: the one that has them, and
+// those that have led to it.
+struct AnsweredHost {
+  std::vector<std::string> names;  // at least one
+  std::vector<ip::Address> addresses;
 };
 
 // The host names of a split tunnel. "*.example.org" is every name below that domain, "*example.org"
@@ -41,7 +41,7 @@ class DnsSplitTracker {
 
   // Asks for the routes of an answer's new addresses. Nothing when it has no address of a host.
   error::IoResult<std::optional<PendingSplitUpdate>> check_split_tunnel(
-      std::span<const AnswerRecord> records);
+      std::span<const AnsweredHost> hosts);
 
  private:
   struct TrackedAddress {

@@ -55,12 +55,12 @@ struct Connection {
   }
 
   // Ends when the answer may go on.
-  async::TaskHandle<> answer(std::vector<AnswerRecord> records) {
+  async::TaskHandle<> answer(std::vector<AnsweredHost> hosts) {
     return async::spawn("answer",
-                        coordinator.submit(tracker.check_split_tunnel(records).value().value()));
+                        coordinator.submit(tracker.check_split_tunnel(hosts).value().value()));
   }
   async::TaskHandle<> answer(std::string_view ip) {
-    return answer({{"wiki.example", address(ip)}});
+    return answer({{{"wiki.example"}, {address(ip)}}});
   }
 
   Task<> confirm_routes() {
@@ -79,10 +79,8 @@ struct Connection {
 
 ASYNC_TEST(DnsSplitTracker, HoldsAnswersUntilRouteAndRuleAreInForce) {
   Connection connection(SplitConfig::Exclude);
-  auto first = connection.answer({{"Wiki.Example.", std::string("a.cdn.example.")},
-                                  {"A.cdn.example.", std::string("b.cdn.example.")},
-                                  {"b.cdn.example.", address("203.0.113.9")},
-                                  {"b.cdn.example.", address("192.0.2.53")}});
+  auto first = connection.answer({{{"b.cdn.example.", "A.cdn.example.", "Wiki.Example."},
+                                   {address("203.0.113.9"), address("192.0.2.53")}}});
   auto second = connection.answer("203.0.113.9");
   co_await connection.routes->resolved();
   co_await async::sleep(1s);
@@ -102,15 +100,11 @@ ASYNC_TEST(DnsSplitTracker, HoldsAnswersUntilRouteAndRuleAreInForce) {
   EXPECT_EQ(next.routes->pending_update().generation, 0);
 }
 
-ASYNC_TEST(DnsSplitTracker, IgnoresFixedAddressesAndOtherNamesAndSurvivesCircles) {
+ASYNC_TEST(DnsSplitTracker, IgnoresFixedAddressesAndOtherNames) {
   Connection connection(SplitConfig::Include);
-  const AnswerRecord as_the_edge{"wiki.example", address("192.0.2.53")};
-  EXPECT_FALSE(connection.tracker.check_split_tunnel(std::span(&as_the_edge, 1)).value());
-  std::vector<AnswerRecord> records{{"a.example", std::string("a.example")},
-                                    {"a.example", std::string("b.example")},
-                                    {"b.example", std::string("a.example")},
-                                    {"b.example", address("203.0.113.9")}};
-  EXPECT_FALSE(connection.tracker.check_split_tunnel(records).value());
+  const std::vector<AnsweredHost> hosts = {{{"wiki.example"}, {address("192.0.2.53")}},
+                                           {{"b.example", "a.example"}, {address("203.0.113.9")}}};
+  EXPECT_FALSE(connection.tracker.check_split_tunnel(hosts).value());
   co_return;
 }
 

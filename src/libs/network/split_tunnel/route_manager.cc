@@ -22,19 +22,12 @@ RouteUpdateBarrier applied() { co_return {}; }
 
 RouteUpdateBarrier RouteManager::route_update_barrier() { return applied(); }
 
-std::vector<ip::Network> DesktopRouteApplier::wanted_routes(IpRange range) {
-  if (auto lan = std::exchange(lan_, std::nullopt); lan && exclude_lan_gateway(range, *lan)) {
-    LOG_INFO("Adding LAN inclusion using gateway exclusion").with("lan", *lan);
-    gateway_kept_out_ = lan->gateway;
-  }
-  if (gateway_kept_out_) range.remove(*gateway_kept_out_);
-  return range.networks();
-}
-
-// By what is installed, not by how the range has changed: around the gateway the two differ.
+// By what is installed, not by how the range has changed: around the resolvers the two differ.
 error::IoResult<> DesktopRouteApplier::apply(const IpRange& range) {
   if (!interface_) return {};
-  std::vector<ip::Network> wanted = wanted_routes(range), added, removed;
+  IpRange routed = range;
+  leave_to_their_link(resolvers_, routed);
+  std::vector<ip::Network> wanted = routed.networks(), added, removed;
   std::ranges::set_difference(wanted, installed_, std::back_inserter(added));
   std::ranges::set_difference(installed_, wanted, std::back_inserter(removed));
   if (added.empty() && removed.empty()) return {};

@@ -6,8 +6,7 @@
 #include "async/task.h"
 #include "async/watch.h"
 #include "error/io_error.h"
-#include "network_info/network_info.h"
-#include "split_tunnel/ip_range.h"
+#include "split_tunnel/active_config.h"
 
 namespace split_tunnel {
 
@@ -36,20 +35,15 @@ class RouteApplier {
 // For the daemon's own tunnel device. The routes disappear with the device.
 class DesktopRouteApplier final : public RouteApplier {
  public:
-  // Without an interface it does nothing. If the first range has all of `lan`, the gateway stays
-  // out of every range.
-  DesktopRouteApplier(std::optional<std::string> interface,
-                      std::optional<network_info::LocalAreaNetwork> lan)
-      : interface_(std::move(interface)), lan_(lan) {}
+  // Without an interface it does nothing. The resolvers are reached on their own link.
+  DesktopRouteApplier(std::optional<std::string> interface, std::vector<LinkResolver> resolvers)
+      : interface_(std::move(interface)), resolvers_(std::move(resolvers)) {}
 
   error::IoResult<> apply(const IpRange& range) override;
 
  private:
-  std::vector<ip::Network> wanted_routes(IpRange range);
-
-  std::optional<std::string> interface_;
-  std::optional<network_info::LocalAreaNetwork> lan_;  // until the first range has come
-  std::optional<ip::Address> gateway_kept_out_;
+  const std::optional<std::string> interface_;
+  const std::vector<LinkResolver> resolvers_;
   std::set<ip::Network> installed_;
 };
 

@@ -10,6 +10,9 @@ namespace split_tunnel {
 namespace {
 
 constexpr ip::Address unspecified_v4, unspecified_v6(0, 0, 0, 0, 0, 0, 0, 0);
+// No DNS answer has these routed: a host may be known as 0.0.0.0 or ::1.
+constexpr ip::Network own_addresses[] = {
+    {{0, 0, 0, 0}, 8}, {{127, 0, 0, 0}, 8}, {{0, 0, 0, 0, 0, 0, 0, 0}, 127}};
 
 std::vector<ip::Address> joined(std::initializer_list<std::vector<ip::Address>> lists) {
   std::vector<ip::Address> all;
@@ -27,17 +30,41 @@ IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing) {
   return listed.invert();
 }
 
-bool exclude_lan_gateway(IpRange& range, const network_info::LocalAreaNetwork& lan) {
-  return range.contains(lan.subnet) && lan.subnet.contains(lan.gateway) &&
-         range.remove(lan.gateway);
+// Only where it is needed: the routes that are left around a removed address are narrow, and take
+// all its neighbours into the tunnel.
+void leave_to_their_link(std::span<const LinkResolver> resolvers, IpRange& routes) {
+  auto is_taken = [&](const LinkResolver& resolver) {
+    return std::ranges::any_of(routes.networks(), [&](const ip::Network& route) {
+      return route.contains(resolver.address) && resolver.link.contains(route);
+    });
+  };
+  for (auto taken = std::ranges::find_if(resolvers, is_taken); taken != resolvers.end();
+       taken = std::ranges::find_if(resolvers, is_taken)) {
+    routes.remove(taken->address);
+  }
+}
+
+// Resolvers that have gone may stay out: while the daemon's own are configured, the network does
+// not show those of the user. So may all of a network that the Mac has left for none.
+bool is_outdated(const TunnelRouting& routing, const LanRangeConfig& made_for,
+                 const LanRangeConfig& present) {
+  auto routes_around = [&](const LanRangeConfig& lan) {
+    IpRange routes = ConnectionRouting{.lan = lan}.plan(routing, std::nullopt).include_ranges;
+    leave_to_their_link(lan.resolvers, routes);
+    return routes;
+  };
+  LanRangeConfig wanted = present.local_network ? present : made_for;
+  for (const auto* resolvers : {&present.resolvers, &made_for.resolvers})
+    wanted.resolvers.insert(wanted.resolvers.end(), resolvers->begin(), resolvers->end());
+  return routes_around(wanted) != routes_around(made_for);
 }
 
 TunnelRoutingPlan ConnectionRouting::plan(const TunnelRouting& routing,
                                           std::optional<ip::Address> edge) const {
   SPAN_INFO(span, "calculate_include_ip_range");
-  TunnelRoutingPlan plan{
-      calculate_include_ip_range_from_routing(routing),
-      joined({fixed.anycast_excludes, fixed.fixed_excluded_ips, extra_excluded})};
+  TunnelRoutingPlan plan{calculate_include_ip_range_from_routing(routing),
+                         joined({fixed.anycast_excludes, fixed.fixed_excluded_ips, extra_excluded}),
+                         IpRange(own_addresses)};
   if (edge) plan.excluded_addrs.insert(plan.excluded_addrs.begin(), *edge);
 
   IpRange& range = plan.include_ranges;
@@ -50,6 +77,12 @@ TunnelRoutingPlan ConnectionRouting::plan(const TunnelRouting& routing,
     plan.fixed_ranges.add(address);
   }
   if (lan.excluded) range.remove(*lan.excluded);
+  if (lan.local_network && range.remove(lan.local_network->gateway) && edge)
+    LOG_INFO("Adding LAN inclusion using gateway exclusion").with("lan", *lan.local_network);
+  if (routing.is_include()) {  // else a listed host may share these addresses
+    if (lan.local_network) plan.fixed_ranges.add(lan.local_network->gateway);
+    for (const LinkResolver& resolver : lan.resolvers) plan.fixed_ranges.add(resolver.address);
+  }
   LOG_TRACE("{}", range);
   return plan;
 }
@@ -70,7 +103,7 @@ ConnectionRouting::StartRoutes ConnectionRouting::provider_start_routes(
 
 SplitTunnelRoutes ConnectionRouting::provider_split_routes(IpRange include_ranges,
                                                            const TunnelRouting& routing) const {
-  if (lan.included_if_configured) exclude_lan_gateway(include_ranges, *lan.included_if_configured);
+  leave_to_their_link(lan.resolvers, include_ranges);
   if (routing.is_include()) return packet_tunnel_types::IncludeRoutes{include_ranges.networks()};
   include_ranges.add(ip::Network(unspecified_v4, 8));
   include_ranges.add(ip::Network(unspecified_v6, 16));
@@ -95,7 +128,7 @@ SplitFirewallOperation fallback_firewall_operation(const ActiveSplitConfig& acti
                                                    const FixedIps& fixed,
                                                    const DynamicSplitTunnelCache& cache) {
   TunnelRouting routing = cache.widen_subnets(active.configured_tunnel_routing());
-  ConnectionRouting without_tunnel{.fixed = fixed, .lan = active.lan};
+  ConnectionRouting without_tunnel{.fixed = fixed, .lan = {.excluded = active.lan.excluded}};
   return split_firewall_operation(routing, without_tunnel.plan(routing, std::nullopt));
 }
 

@@ -23,9 +23,13 @@ struct TunnelRoutingPlan {
 // The range that the routing alone sends into the tunnel.
 IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing);
 
-// Keeps the gateway out, through which the tunnel itself leaves, when the whole local network goes
-// in. Tells whether it did.
-bool exclude_lan_gateway(IpRange& range, const network_info::LocalAreaNetwork& lan);
+// Removes the resolvers that these routes would take from their own link.
+void leave_to_their_link(std::span<const LinkResolver> resolvers, IpRange& routes);
+
+// Whether a tunnel that was made for one local network has to be made anew for the present one: its
+// routes take what should be reached there, or leave out what is no more there.
+bool is_outdated(const TunnelRouting& routing, const LanRangeConfig& made_for,
+                 const LanRangeConfig& present);
 
 using packet_tunnel_types::SplitTunnelRoutes;
 
@@ -37,6 +41,7 @@ struct ConnectionRouting {
   std::vector<ip::Address> extra_excluded;  // resolvers beside the tunnel
   std::vector<ip::Address> extra_included;  // and in it
 
+  // The local network's gateway is in no range, so it can be reached beside the tunnel.
   TunnelRoutingPlan plan(const TunnelRouting& routing, std::optional<ip::Address> edge) const;
 
   // The extension starts with the addresses that are always included, and no routes until the
@@ -65,7 +70,7 @@ struct SplitFirewallOperation {
 SplitFirewallOperation split_firewall_operation(const TunnelRouting& routing,
                                                 TunnelRoutingPlan plan);
 
-// The same while there is no tunnel.
+// The same while there is no tunnel. The gateway is open only if the routing excludes it.
 SplitFirewallOperation fallback_firewall_operation(const ActiveSplitConfig& active,
                                                    const FixedIps& fixed,
                                                    const DynamicSplitTunnelCache& cache);

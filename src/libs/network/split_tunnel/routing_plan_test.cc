@@ -24,8 +24,10 @@ using testing::HasSubstr;
 
 const std::vector api_ips = {address("192.0.2.2")};
 
-network_info::NetworkInfo on_lan(std::string_view subnet, std::string_view gateway) {
-  return {.v4_ifaces = {{.gateway = address(gateway), .network = network(subnet)}}};
+network_info::NetworkInfo on_lan(std::string_view subnet, std::string_view gateway,
+                                 std::string_view own = "0.0.0.0") {
+  return {.v4_ifaces = {
+              {.addr = address(own), .gateway = address(gateway), .network = network(subnet)}}};
 }
 
 settings::GlobalConfiguration with_split(SplitConfig::Mode mode,
@@ -53,18 +55,18 @@ TEST(ActiveSplitConfig, AnIncludeListLosesWhatMustStayOut) {
 
 TEST(ActiveSplitConfig, GrantsNoMoreOfTheLanThanIsAllowed) {
   settings::GlobalConfiguration settings;
-  auto lan_on = [&](auto subnet, auto gateway) {
-    return active_split_config(settings, {}, {}, on_lan(subnet, gateway)).lan;
+  auto lan_on = [&](auto subnet, auto gateway, auto own) {
+    return active_split_config(settings, {}, {}, on_lan(subnet, gateway, own)).lan;
   };
-  EXPECT_TRUE(lan_on("10.1.0.0/16", "10.1.0.1").included_if_configured);
-  EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1").included_if_configured);
+  EXPECT_TRUE(lan_on("10.1.0.0/16", "10.1.0.1", "10.1.37.5").local_network);
+  EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1", "198.51.100.2").local_network);
   settings.allow_unrestricted_lan_override = true;
-  EXPECT_TRUE(lan_on("198.51.100.0/24", "198.51.100.1").included_if_configured);
+  EXPECT_TRUE(lan_on("198.51.100.0/24", "198.51.100.1", "198.51.100.2").local_network);
 
   settings.lan_access_time = settings::EndTime::indefinitely();
-  EXPECT_EQ(lan_on("10.1.0.0/16", "10.1.0.1").excluded, network("10.1.0.0/24"));
-  EXPECT_EQ(lan_on("10.1.0.0/28", "10.1.0.1").excluded, network("10.1.0.0/28"));
-  EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1").excluded);
+  EXPECT_EQ(lan_on("10.1.0.0/16", "10.1.0.1", "10.1.37.5").excluded, network("10.1.37.0/24"));
+  EXPECT_EQ(lan_on("10.1.0.0/28", "10.1.0.1", "10.1.0.5").excluded, network("10.1.0.0/28"));
+  EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1", "198.51.100.2").excluded);
 }
 
 TEST(ActiveSplitConfig, AnEndpointWithoutAPortGetsThoseOfTheProtocol) {
@@ -97,9 +99,24 @@ TEST(SplitFirewallOperation, NeverOpensTheFixedAddressesAsSubnets) {
                                             network("203.0.113.9/32")));
 }
 
+TEST(SplitFirewallOperation, OpensTheGatewayOfATunnelledLanWhileThereIsATunnel) {
+  const auto lan = lan_range_config({}, on_lan("10.1.0.0/16", "10.1.0.1"));
+  for (auto mode : {SplitConfig::Exclude, SplitConfig::Include}) {
+    auto active = with_split(mode, {mode == SplitConfig::Include ? "10.0.0.0/8" : "8.0.0.0/8"});
+    auto routing = ActiveSplitConfig{active.split_config, {}}.configured_tunnel_routing();
+    auto plan = ConnectionRouting{.lan = lan}.plan(routing, address("192.0.2.1"));
+    auto has_gateway = [&](const SplitFirewallOperation& operation) {
+      return IpRange(operation.networks).contains(address("10.1.0.1")) ==
+             (operation.kind == SplitFirewallOperation::AllowSubnets);
+    };
+    EXPECT_TRUE(has_gateway(split_firewall_operation(routing, plan)));
+    EXPECT_FALSE(has_gateway(fallback_firewall_operation({active.split_config, lan}, {}, {})));
+  }
+}
+
 TEST(ProviderRoutes, KeepTheGatewayOutAndNeverBeginAtTheUnspecifiedAddress) {
   ConnectionRouting context{
-      .lan = {.included_if_configured = *on_lan("10.0.0.0/30", "10.0.0.1").local_area_network()}};
+      .lan = {.local_network = *on_lan("10.0.0.0/30", "10.0.0.1").local_area_network()}};
   auto routes_for = [&](TunnelRouting routing) {
     auto plan = context.plan(routing, address("192.0.2.1"));
     return record::to_json(context.provider_split_routes(plan.include_ranges, routing));
@@ -119,8 +136,7 @@ struct Tunnel {
     ConnectionRouting context{.fixed = {.anycast_includes = {address("192.0.2.10")}},
                               .lan = active.lan};
     auto plan = context.plan(active.configured_tunnel_routing(), address("203.0.113.1"));
-    auto applier =
-        std::make_unique<DesktopRouteApplier>("utun0", active.lan.included_if_configured);
+    auto applier = std::make_unique<DesktopRouteApplier>("utun0", active.lan.resolvers);
     manager = VaylRouteManager::create(async::WatchSender(plan.include_ranges), std::move(applier))
                   .value();
   }
@@ -149,6 +165,22 @@ NETWORK_TEST(Routes, FollowThePlanInExcludeMode) {
   }
   EXPECT_TRUE(tunnel.carries("192.168.200.2") && tunnel.carries("2001:db8:e::1"));
   EXPECT_FALSE(tunnel.carries("192.168.7.1"));
+}
+
+// Only the second policy takes the local network away from its link.
+NETWORK_TEST(Routes, LeaveTheResolversOfTheMacsLinksToThem) {
+  mac->write("/var/db/platform/network/en0.dns", "nameserver 192.168.7.7\nnameserver fd07::1\n");
+  for (std::vector<std::string_view> excluded :
+       {std::vector<std::string_view>{"192.168.0.0/16"}, {"10.0.0.0/8"}}) {
+    Tunnel tunnel(mac, with_split(SplitConfig::Exclude, excluded));
+    CO_ASSERT(tunnel.manager->exclude_from_tunnel(address("fd07::99")));
+    for (auto outside : {"192.168.7.1", "192.168.7.7", "fd07::1"})
+      EXPECT_FALSE(tunnel.carries(outside)) << outside;
+    EXPECT_EQ(tunnel.carries("192.168.7.9"), excluded[0] == "10.0.0.0/8");
+    mac->run("ip link delete utun0");
+  }
+  Tunnel tunnel(mac, with_split(SplitConfig::Exclude, {}));
+  EXPECT_FALSE(tunnel.carries("fd07::1") || tunnel.carries("fd07::9")) << "the link's route wins";
 }
 
 NETWORK_TEST(Routes, WinOverTheLansOwnAndLeaveThemAsTheyWere) {

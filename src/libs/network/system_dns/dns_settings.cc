@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <mutex>
 #include <utility>
 
 #include "error/try.h"
@@ -28,6 +29,16 @@ std::expected<T, DnsRecoveryError> or_failed(error::IoResult<T> result) {
   } else {
     return std::move(*result);
   }
+}
+
+// Whose backup is in the lock file.
+struct LockFileOwner {
+  std::mutex mutex;  // also held while the file passes from one to the next
+  std::uint64_t number = 0;
+};
+LockFileOwner& lock_file_owner() {
+  static auto& owner = *new LockFileOwner;
+  return owner;
 }
 
 std::expected<void, DnsRecoveryError> write_settings(
@@ -73,7 +84,6 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::create(
   for (auto& [id, servers] : backup.name_servers) servers = without_vayl_stubs(servers);
 
   DnsSettings settings(services, with_what_is_still_owed(std::move(backup)));
-  write_backup(*settings.restore_);
   TRY(write_settings(services, search_domains));
   return settings;
 }
@@ -86,11 +96,13 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
 
   RestoreDNS restore = *settings.restore_;
   for (const auto& [id, servers] : current.name_servers) {
-    auto foreign = without_vayl_stubs(servers);
-    // A service that is new here may be one that an earlier restore has failed for.
-    bool has_none =
-        settings.services_.contains(id) ? servers.empty() : !restore.name_servers.contains(id);
-    if (has_none || !foreign.empty()) restore.name_servers[id] = std::move(foreign);
+    auto configured = without_vayl_stubs(servers);
+    const bool was_in_use = settings.services_.contains(id);
+    const bool was_cleared = was_in_use && servers.empty();
+    // The backup knows a new service if an earlier restore has failed for it.
+    const bool is_unknown = !was_in_use && !restore.name_servers.contains(id);
+    if (!configured.empty() || was_cleared || is_unknown)
+      restore.name_servers[id] = std::move(configured);
   }
   // The others' search domains are merged with the daemon's by now: no backup.
   for (const auto& [id, domains] : current.search_domains)
@@ -109,11 +121,17 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
 }
 
 DnsSettings::DnsSettings(Services services, RestoreDNS restore)
-    : services_(std::move(services)), restore_(std::move(restore)) {}
+    : services_(std::move(services)), restore_(std::move(restore)) {
+  auto& owner = lock_file_owner();
+  std::lock_guard lock(owner.mutex);
+  number_ = ++owner.number;
+  write_backup(*restore_);
+}
 
 DnsSettings::DnsSettings(DnsSettings&& other) noexcept
     : services_(std::move(other.services_)),
-      restore_(std::exchange(other.restore_, std::nullopt)) {}
+      restore_(std::exchange(other.restore_, std::nullopt)),
+      number_(other.number_) {}
 
 DnsSettings::~DnsSettings() { revert(); }
 
@@ -135,7 +153,9 @@ void DnsSettings::revert() {
   LOG_DEBUG("Reverting DNS settings").with("old_dns", *restore);
   if (auto reverted = restore->apply()) {
     LOG_DEBUG("DNS settings reverted ({})", *reverted);
-    remove_backup();
+    auto& owner = lock_file_owner();
+    std::lock_guard lock(owner.mutex);
+    if (owner.number == number_) remove_backup();
   } else {
     LOG_ERROR("Couldn't revert DNS settings, retaining lockfile: {}", reverted.error());
   }

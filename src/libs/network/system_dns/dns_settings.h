@@ -17,7 +17,8 @@ bool all_services_resolve_here(const network_info::NetworkInfo& info);
 
 // While it lives, the network services in use resolve through the daemon. Whatever it is about to
 // overwrite is in the lock file first, and that goes only when all is back: the process may be
-// killed at any moment. There is one at a time. All of it blocks, its end too.
+// killed at any moment. There is one at a time, but for one whose end takes so long that the next
+// connection does not wait for it. All of it blocks, its end too.
 class DnsSettings {
  public:
   // After a failure nothing is changed.
@@ -34,12 +35,14 @@ class DnsSettings {
   ~DnsSettings();
 
  private:
+  // Writes the lock file, which is this object's from then on.
   DnsSettings(std::set<network_info::ServiceId> services, network_info::RestoreDNS restore);
   void give_back(const std::set<network_info::ServiceId>& unused);
   void revert();
 
   std::set<network_info::ServiceId> services_;
   std::optional<network_info::RestoreDNS> restore_;  // until reverted
+  std::uint64_t number_;                             // counted from the process's start
 };
 
 // While it lives, the system has a network service for the daemon's own tunnel. Blocks.

@@ -89,6 +89,21 @@ NETWORK_TEST(DnsSettings, AFailureHalfWayLosesNothing) {
   co_return;
 }
 
+NETWORK_TEST(DnsSettings, ALateRestoreLeavesTheNextOnesBackup) {
+  configure(mac);
+  std::string before = all_settings(mac);
+  auto slow = DnsSettings::create(*collect(), domains);
+  auto next = std::optional(DnsSettings::create(*collect(), domains));
+  {
+    auto ended = *std::move(slow);
+  }
+  EXPECT_TRUE(dns_lock_file_exists());
+  next.reset();
+  EXPECT_FALSE(dns_lock_file_exists());
+  EXPECT_EQ(all_settings(mac), before);
+  co_return;
+}
+
 // Runs `work` in a child that is killed before its next change of a file after `changes` of them.
 // False when it got to its end.
 bool killed_after(int changes, const std::function<void()>& work) {

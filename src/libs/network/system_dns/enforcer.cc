@@ -65,6 +65,9 @@ void record_duration(const char* status, async::Instant start) {
 
 }  // namespace
 
+// Three levels try again. try_to_reapply_dns() writes once: it updates the settings, and creates
+// them anew where that fails. apply_with_retries() does so until the system shows them, at the
+// start of a connection. After that, on_tick() and reapply() look whether they are still there.
 class DnsEnforcer::EnforcerTask {
  public:
   explicit EnforcerTask(std::shared_ptr<Applied> applied) : applied_(std::move(applied)) {}

@@ -4,6 +4,7 @@
 #include <map>
 
 #include "dns_proxy/answers.h"
+#include "dns_proxy/reverse_zones.h"
 #include "events/log.h"
 #include "events/span.h"
 #include "network_info/network_info.h"
@@ -58,13 +59,20 @@ dns_resolver::Result<dns_resolver::Lookup> look_up(const FallbackRule::Fixed& ta
 
 }  // namespace
 
+bool FallbackRule::covers(const dns::Name& name) const {
+  if (!domain.covers(name)) return false;
+  if (!addresses) return true;
+  auto network = network_of_reverse_name(name);
+  return network && addresses(*network);
+}
+
 std::vector<FallbackRule> build_fallback_rules(const std::vector<FallbackDomain>& domains,
                                                const std::vector<ip::Address>& tunnel_addresses,
                                                const HostsSnapshot& hosts) {
   std::vector<FallbackRule> rules = fixed_rules(tunnel_addresses);
   std::map<std::vector<ip::Address>, dns_resolver::Resolver> clients;
-  for (const auto& [domain, servers] : domains) {
-    rules.push_back({domain.lower_cased(), FallbackRule::Default{}});
+  for (const auto& [domain, servers, addresses] : domains) {
+    rules.push_back({domain.lower_cased(), FallbackRule::Default{}, addresses});
     if (!servers) continue;
     if (!clients.contains(*servers))
       clients.emplace(*servers, new_specific_fallback(*servers, hosts));
@@ -91,7 +99,7 @@ bool FallbackBehavior::share_servers(const dns::Name& one, const dns::Name& othe
 }
 
 const FallbackRule* FallbackBehavior::rule_for(const dns::Name& name) const {
-  auto rule = std::ranges::find_if(rules_, [&](auto& each) { return each.domain.covers(name); });
+  auto rule = std::ranges::find_if(rules_, [&](auto& each) { return each.covers(name); });
   return rule == rules_.end() ? nullptr : &*rule;
 }
 

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <variant>
@@ -11,6 +12,7 @@
 #include "async/watch.h"
 #include "dns_proxy/outcome.h"
 #include "dns_proxy/resolvers.h"
+#include "ip/network.h"
 
 namespace dns_proxy {
 
@@ -18,9 +20,13 @@ namespace dns_proxy {
 // queries reach it.
 inline constexpr std::string_view own_name = "connectivity-check.vayl-svc.";
 
+// Tells which addresses' reverse names a rule covers.
+using AddressFilter = std::function<bool(const ip::Network&)>;
+
 struct FallbackDomain {
   dns::Name domain;
   std::optional<std::vector<ip::Address>> servers = {};  // none: those of the network
+  AddressFilter addresses = {};                          // empty: all names of the domain count
 };
 
 // Queries hold it for reading until they are answered.
@@ -40,6 +46,9 @@ struct FallbackRule {
 
   dns::Name domain;  // in lower case
   std::variant<Default, Specific, ExplicitNxdomain, Fixed> target;
+  AddressFilter addresses = {};
+
+  bool covers(const dns::Name& name) const;
 };
 
 // The proxy's own names and their reverse names, then `domains` in their order.

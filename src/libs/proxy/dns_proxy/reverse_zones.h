@@ -1,14 +1,15 @@
 #pragma once
 
-#include <vector>
+#include <optional>
 
 #include "dns/name.h"
 #include "ip/network.h"
 
 namespace dns_proxy {
 
-// The zones below in-addr.arpa or ip6.arpa that together hold the names of exactly this network's
-// addresses, in rising order. 172.16.0.0/12 has sixteen, from 16.172.in-addr.arpa. on.
-std::vector<dns::Name> get_arpa_reverses(const ip::Network& network);
+// The addresses whose reverse names a name has below it: 10.0.0.0/8 for "10.in-addr.arpa.". A name
+// for something else there, as "lb._dns-sd._udp.0.1.168.192.in-addr.arpa.", counts as the reverse
+// name that it belongs to. None for all other names.
+std::optional<ip::Network> network_of_reverse_name(const dns::Name& name);
 
 }  // namespace dns_proxy

@@ -5,29 +5,30 @@
 namespace dns_proxy {
 namespace {
 
-TEST(ReverseZones, CoverExactlyTheNetwork) {
-  struct Case {
-    const char* network;
-    std::size_t count;
-    const char* first;
-    const char* last;
+TEST(ReverseNames, StandForTheNetworkWhoseNamesTheyHave) {
+  auto network_of = [](std::string_view name) {
+    auto network = network_of_reverse_name(dns::Name::from_text(name).value());
+    return network ? network->to_text() : "";
   };
-  for (auto [network, count, first, last] : std::initializer_list<Case>{
-           {"0.0.0.0/0", 1, "in-addr.arpa.", "in-addr.arpa."},
-           {"192.168.1.7/24", 1, "1.168.192.in-addr.arpa.", "1.168.192.in-addr.arpa."},
-           {"192.168.1.7/32", 1, "7.1.168.192.in-addr.arpa.", "7.1.168.192.in-addr.arpa."},
-           {"172.20.0.0/12", 16, "16.172.in-addr.arpa.", "31.172.in-addr.arpa."},
-           {"255.0.0.0/1", 128, "128.in-addr.arpa.", "255.in-addr.arpa."},
-           {"::/0", 1, "ip6.arpa.", "ip6.arpa."},
-           {"fc00::/7", 2, "c.f.ip6.arpa.", "d.f.ip6.arpa."},
-           {"FE80::1/10", 4, "8.e.f.ip6.arpa.", "b.e.f.ip6.arpa."}}) {
-    auto zones = get_arpa_reverses(ip::Network::from_text(network).value());
-    ASSERT_EQ(zones.size(), count) << network;
-    EXPECT_EQ(zones.front().to_text(), first);
-    EXPECT_EQ(zones.back().to_text(), last);
+  for (auto [name, network] : std::initializer_list<std::pair<const char*, const char*>>{
+           {"in-addr.arpa.", "0.0.0.0/0"},
+           {"7.1.168.192.In-Addr.ARPA", "192.168.1.7/32"},
+           {"1.168.192.in-addr.arpa.", "192.168.1.0/24"},
+           {"0/25.1.168.192.in-addr.arpa.", "192.168.1.0/24"},
+           {"256.168.192.in-addr.arpa.", "192.168.0.0/16"},
+           {"9.7.1.168.192.in-addr.arpa.", "192.168.1.7/32"},
+           {"lb._dns-sd._udp.0.1.168.192.in-addr.arpa.", "192.168.1.0/32"},
+           {"ip6.arpa.", "::/0"},
+           {"C.f.ip6.arpa.", "fc00::/8"},
+           {"8.e.f.ip6.arpa.", "fe80::/12"},
+           {"10.e.f.ip6.arpa.", "fe00::/8"},
+           {"arpa.", ""},
+           {"home.arpa.", ""},
+           {"1.in-addr.arpa.example.", ""}}) {
+    EXPECT_EQ(network_of(name), network) << name;
   }
-  ip::Address host(0x2001, 0xdb8, 0, 0, 0, 0, 0, 0x1a);
-  EXPECT_EQ(get_arpa_reverses(ip::Network(host)), std::vector{dns::Name::reverse_of(host)});
+  const ip::Address host(0x2001, 0xdb8, 0, 0, 0, 0, 0, 0x1a);
+  EXPECT_EQ(network_of_reverse_name(dns::Name::reverse_of(host)), ip::Network(host));
 }
 
 }  // namespace

@@ -7,10 +7,15 @@
 
 #include "async/lookup.h"
 #include "async/tcp.h"
+#include "async/time.h"
 #include "error/try.h"
 
 namespace tls_utilities {
 namespace {
+
+// For an address that does not answer, as long as there are others. Often one family of addresses
+// leads nowhere, and callers give few seconds for all.
+constexpr std::chrono::seconds longest_wait{1};
 
 async::Task<error::Result<async::TcpStream>> connect_tcp(std::string endpoint) {
   auto colon = endpoint.rfind(':');
@@ -26,9 +31,11 @@ async::Task<error::Result<async::TcpStream>> connect_tcp(std::string endpoint) {
   auto addresses = CO_TRY(co_await async::lookup_host(host, port));
   error::Error last = "could not resolve to any address";
   for (const ip::SocketAddress& address : addresses) {
-    auto stream = co_await async::TcpStream::connect(address);
-    if (stream) co_return std::move(*stream);
-    last = stream.error();
+    // The last one has the time that the caller has.
+    auto limit = &address == &addresses.back() ? async::never : async::after(longest_wait);
+    auto stream = co_await async::timeout_at(limit, async::TcpStream::connect(address));
+    if (stream && *stream) co_return std::move(**stream);
+    last = stream ? error::Error(stream->error()) : "connection timed out";
   }
   co_return std::unexpected(last);
 }

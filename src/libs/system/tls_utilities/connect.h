@@ -14,8 +14,9 @@
 
 namespace tls_utilities {
 
-// Tries the host's addresses one after the other. A failure is told as logs have it:
-// FailedToConnect(TcpConnectionFailed(...)) or FailedToConnect(TlsHandshakeFailed(...)).
+// Tries the host's addresses one after the other, each for a second but the last. A failure is told
+// as logs have it: FailedToConnect(TcpConnectionFailed(...)) or
+// FailedToConnect(TlsHandshakeFailed(...)).
 async::Task<std::expected<tls::Stream, std::string>> connect_tls(NetworkHost host,
                                                                  tls::ClientConfig config);
 
