@@ -69,8 +69,10 @@ struct AppState {
   shell::ClientNotifications notifications{manager, host};
 
  private:
+  void log_states();
   async::Task<> start();
 
+  std::vector<state::Following> logged_;
   async::TaskHandle<> starting_;
 };
 
