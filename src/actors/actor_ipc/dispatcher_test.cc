@@ -35,7 +35,7 @@ struct Desk : TestDaemon {
     co_await start(policy);
     Daemon daemon = *reach;
     daemon.configuration.registration = registration.subscribe();
-    server.emplace(daemon, async::watch(IpcResponse()).receiver);
+    server.emplace(daemon, async::watch(IpcResponse()).receiver, async::watch(false).receiver);
   }
   Task<IpcResponse> ask(IpcRequest request, ExecContext as = ExecContext::Regular) const {
     static const ipc_socket::ClientInfo root{.exec_context = ExecContext::Privileged}, user;

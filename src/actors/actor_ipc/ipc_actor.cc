@@ -41,16 +41,20 @@ IpcActor::IpcActor(Daemon daemon)
       settings_(daemon.configuration.settings.configuration()),
       dns_log_(daemon.dns_log),
       status_(IpcResponse(first_status())),
-      server_(std::make_shared<Server>(std::move(daemon), status_.subscribe())) {
+      is_sign_in_due_(false),
+      server_(std::make_shared<Server>(std::move(daemon), status_.subscribe(),
+                                       is_sign_in_due_.subscribe())) {
   inbox.handle(this, &IpcActor::on_status_changed);
   inbox.handle(this, &IpcActor::on_registration_changed);
   inbox.handle(this, &IpcActor::on_power_status_changed);
+  inbox.handle(this, &IpcActor::on_network_changed);
   inbox.handle([this](const settings_manager::SettingsChanged&) {
     follow_dns_log();
     broadcast(TransientUpdate(update::SettingsUpdated{}));
   });
-  inbox.handle(
-      [this](vayl_ipc::BroadcastTransientUpdate command) { broadcast(std::move(command.update)); });
+  inbox.handle([this](vayl_ipc::BroadcastTransientUpdate command) {
+    broadcast_update(std::move(command.update));
+  });
   listen();
 }
 
@@ -120,7 +124,8 @@ void IpcActor::on_status_changed(const daemon_status::StatusChanged& update) {
   broadcast(std::move(status));
 }
 
-void IpcActor::on_registration_changed(const registration::RegistrationChanged&) {
+void IpcActor::on_registration_changed(const registration::RegistrationChanged& update) {
+  if (!update.state.get_registration()) is_sign_in_due_.send(false);
   broadcast(TransientUpdate(update::ConfigurationUpdated{}));
   broadcast(TransientUpdate(update::UninstallProtectionStatusChanged{}));
 }
@@ -132,8 +137,19 @@ void IpcActor::on_power_status_changed(const network_info::PowerStatusChanged& u
   if (!frame) return;
   auto shared = std::make_shared<const std::string>(*std::move(frame));
   for (const auto& [session, client] : clients_) {
-    if (client->broadcasts == Client::Broadcasts::while_awake) offer(*client, shared);
+    if (client->broadcasts == Client::Broadcasts::while_awake)
+      offer(*client, MissedBroadcasts::kind_of(status_.value()), shared);
   }
+}
+
+// The app names the trusted network that keeps the device disconnected, and asks for it when it is
+// told a status. From one such network to the next the status stays the same.
+void IpcActor::on_network_changed(const network_info::NetworkInfoChanged&) {
+  const auto* status = status_.value().get_if<daemon_status::DaemonStatus>();
+  const auto* disconnected = status ? std::get_if<daemon_status::Disconnected>(status) : nullptr;
+  if (disconnected &&
+      std::holds_alternative<daemon_status::DisabledForNetwork>(disconnected->reason))
+    broadcast(status_.value());
 }
 
 void IpcActor::follow_dns_log() {
@@ -151,8 +167,17 @@ void IpcActor::on_dns_log(const dns_log::DnsLogEntry& entry) {
   broadcast(vayl_ipc::DnsLog{entry.to_json()});
 }
 
+void IpcActor::broadcast_update(TransientUpdate told) {
+  if (std::holds_alternative<update::GuildReauth>(told)) is_sign_in_due_.send(true);
+  // Without a host it is the end of an attempt that has failed.
+  const auto* completion = std::get_if<update::GuildReauthComplete>(&told);
+  if (completion && completion->callback_url_host) is_sign_in_due_.send(false);
+  broadcast(std::move(told));
+}
+
 void IpcActor::broadcast(IpcResponse response) {
   using enum Client::Broadcasts;
+  const auto kind = MissedBroadcasts::kind_of(response);
   IpcResponseWrapper message{std::nullopt, std::move(response)};
   log_ipc_response(std::nullopt, message);
   auto frame = encode(message);
@@ -160,15 +185,18 @@ void IpcActor::broadcast(IpcResponse response) {
   auto shared = std::make_shared<const std::string>(*std::move(frame));
   for (const auto& [session, client] : clients_) {
     auto wish = client->broadcasts.load();
-    if (wish == all || (wish == while_awake && !is_suspended_)) offer(*client, shared);
+    if (wish == all || (wish == while_awake && !is_suspended_)) offer(*client, kind, shared);
   }
 }
 
-void IpcActor::offer(const Client& client, const std::shared_ptr<const std::string>& frame) {
+void IpcActor::offer(Client& client, MissedBroadcasts::Kind kind,
+                     const MissedBroadcasts::Frame& frame) {
+  client.missed.forget(kind);
   auto room = client.user->room_for(frame->size());
   auto outcome =
       room ? client.outbox.try_send(Outgoing{frame, std::move(room)}) : async::TrySend::full;
   if (outcome == async::TrySend::full) {
+    client.missed.keep(kind, frame);
     if (client.user->may_log())
       LOG_WARN("IPC client broadcast queue full; dropping").with("id", client.connection_id);
   } else if (outcome == async::TrySend::closed) {

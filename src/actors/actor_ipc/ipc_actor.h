@@ -26,11 +26,14 @@ class IpcActor : public bus::Actor {
   void on_status_changed(const daemon_status::StatusChanged& update);
   void on_registration_changed(const registration::RegistrationChanged& update);
   void on_power_status_changed(const network_info::PowerStatusChanged& update);
+  void on_network_changed(const network_info::NetworkInfoChanged& update);
   void follow_dns_log();
   void on_dns_log(const dns_log::DnsLogEntry& entry);
 
+  void broadcast_update(vayl_ipc::TransientUpdate update);
   void broadcast(IpcResponse response);
-  static void offer(const Client& client, const std::shared_ptr<const std::string>& frame);
+  static void offer(Client& client, MissedBroadcasts::Kind kind,
+                    const MissedBroadcasts::Frame& frame);
 
   // Without a socket there are no clients, but the rest of the daemon goes on.
   std::optional<async::UnixListener> listener_;
@@ -39,6 +42,7 @@ class IpcActor : public bus::Actor {
   async::BroadcastSender<dns_log::DnsLogEntry> dns_log_;
   std::optional<async::BroadcastReceiver<dns_log::DnsLogEntry>> dns_entries_;  // while wanted
   async::WatchSender<IpcResponse> status_;
+  async::WatchSender<bool> is_sign_in_due_;
   bool is_suspended_ = false;
   std::shared_ptr<Server> server_;
   std::map<std::uint64_t, std::shared_ptr<Client>> clients_;  // by the id of the session's task

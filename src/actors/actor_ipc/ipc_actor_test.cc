@@ -55,6 +55,16 @@ ASYNC_TEST(IpcActor, BeginsWithTheStatusOfTheConnectionAndFollowsIt) {
   EXPECT_EQ(co_await gui.client.send(request::GetDaemonStatus{}), manual);
 }
 
+ASYNC_TEST(IpcActor, TellsAnewThatATrustedNetworkDisconnects) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  Listener gui(co_await daemon.connect());
+  co_await publish(daemon_status::Disconnected{daemon_status::DisabledForNetwork{}});
+  const std::string told = co_await gui.next();
+  co_await bus::send_update(network_info::NetworkInfoChanged{});  // to another one
+  EXPECT_EQ(co_await async::timeout(10s, gui.next()), told);
+}
+
 ASYNC_TEST(IpcActor, TellsOneClientWhatAnotherDid) {
   TestDaemon daemon;
   co_await daemon.start();
@@ -91,6 +101,53 @@ ASYNC_TEST(IpcActor, HoldsBroadcastsBackAsEachClientWishes) {
   EXPECT_EQ(none.heard.receiver.size(), 0u);
   EXPECT_EQ(awake.heard.receiver.size(), 1u);
   EXPECT_EQ(co_await awake.next(), "Disconnected(Manual)");
+}
+
+Task<std::string> read_next(ipc_socket::FramedRead* reader) {
+  std::string text((co_await reader->next_length(vayl_ipc::longest_message)).value(), '\0');
+  EXPECT_TRUE(co_await reader->read_framed(text));
+  co_return text;
+}
+
+ASYNC_TEST(IpcActor, TellsWhoeverHasFallenBehindWhatIsTrueNow) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  auto [reader, writer] =
+      ipc_socket::split_framed_duplex((co_await ipc_socket::ipc_connect()).value());
+  co_await daemon.connect();  // the one before is known by then
+  const std::string long_text(8000, 'x');
+  for (int i = 0; i < 200; ++i)
+    co_await bus::send(vayl_ipc::BroadcastTransientUpdate{
+        vayl_ipc::update::ClientNotification{"notice", long_text, ""}});
+  co_await publish(paused);
+  co_await publish(manual);
+  co_await async::sleep(1s);
+
+  std::string newest_status;
+  while (auto next = co_await async::timeout(1s, read_next(&reader)))
+    if (next->contains("Disconnected")) newest_status = *std::move(next);
+  EXPECT_THAT(newest_status, testing::HasSubstr("Manual"));
+}
+
+// As the app, which then asks for broadcasts.
+Task<bool> hears_of_sign_in(TestDaemon* daemon) {
+  Listener app(co_await daemon->connect());
+  EXPECT_TRUE(co_await app.client.send(request::SetSuppressBroadcast{{vayl_ipc::OnDemand{false}}}));
+  co_await async::sleep(1s);
+  co_return app.heard.receiver.size() > 0;
+}
+
+ASYNC_TEST(IpcActor, TellsLaterClientsThatASignInIsDue) {
+  using namespace vayl_ipc::update;
+  TestDaemon daemon;
+  co_await daemon.start();
+  EXPECT_FALSE(co_await hears_of_sign_in(&daemon));
+  co_await bus::send(vayl_ipc::BroadcastTransientUpdate{GuildReauth()});
+  EXPECT_TRUE(co_await hears_of_sign_in(&daemon));
+  co_await bus::send(vayl_ipc::BroadcastTransientUpdate{GuildReauthComplete()});  // it has failed
+  EXPECT_TRUE(co_await hears_of_sign_in(&daemon));
+  co_await bus::send(vayl_ipc::BroadcastTransientUpdate{GuildReauthComplete{"acme.example"}});
+  EXPECT_FALSE(co_await hears_of_sign_in(&daemon));
 }
 
 ASYNC_TEST(IpcActor, RefusesTheThirtyThirdRequestInFlight) {

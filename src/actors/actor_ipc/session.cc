@@ -7,6 +7,7 @@
 #include "fs/async.h"
 #include "paths/paths.h"
 #include "user_jobs/messages.h"
+#include "vayl_ipc/transient_update.h"
 
 namespace actor_ipc {
 
@@ -19,9 +20,24 @@ namespace {
 // Enough for any token of a sign-in: hostile clients can keep longer requests waiting.
 constexpr std::size_t longest_small_request = 16 << 10;
 
+// What the client has missed comes when the outbox is empty, and so never after something newer.
+Task<std::optional<Outgoing>> next_message(async::Receiver<Outgoing>* outbox,
+                                           MissedBroadcasts* missed) {
+  for (;;) {
+    if (auto message = outbox->try_receive()) co_return message;
+    if (auto frame = missed->take()) co_return Outgoing{std::move(frame), std::nullopt};
+    std::optional<std::optional<Outgoing>> received;
+    co_await async::select(
+        async::on(outbox->receive(), [&](auto next) { received = std::move(next); }),
+        async::on(missed->added(), [] {}));
+    if (received) co_return *std::move(received);
+  }
+}
+
 // Never ends: a client that can no longer be written to may have left requests to be read.
-Task<> write_messages(ipc_socket::FramedWrite writer, async::Receiver<Outgoing> outbox) {
-  while (auto message = co_await outbox.receive()) {
+Task<> write_messages(ipc_socket::FramedWrite writer, async::Receiver<Outgoing> outbox,
+                      std::shared_ptr<Client> client) {
+  while (auto message = co_await next_message(&outbox, &client->missed)) {
     if (auto written = co_await writer.write_framed(*message->frame); !written) {
       LOG_WARN("IPC writer failed").with("err", written.error());
       break;
@@ -76,8 +92,11 @@ Task<> cleanup_diag_zip(std::uint32_t process) {
 
 }  // namespace
 
-Server::Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status)
-    : dispatcher(std::move(daemon)), status(std::move(last_status)) {
+Server::Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status,
+               async::WatchReceiver<bool> sign_in_due)
+    : dispatcher(std::move(daemon)),
+      status(std::move(last_status)),
+      is_sign_in_due(std::move(sign_in_due)) {
   add_connection_requests(dispatcher);
   add_debugging_requests(dispatcher);
   add_diagnostics_requests(dispatcher);
@@ -99,7 +118,7 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
     // On one task, so that a reply which is ready at once is written without waking another thread.
     auto result = co_await async::select(
         async::on(session.read_requests(std::move(reader)), [](std::string why) { return why; }),
-        async::on(write_messages(std::move(writer), std::move(outbox)),
+        async::on(write_messages(std::move(writer), std::move(outbox), client),
                   [] { return std::string(); }));
     LOG_DEBUG("IPC reader task finished")
         .with("client_id", client->connection_id)
@@ -156,6 +175,7 @@ Task<> Session::handle_request(Incoming request) {
   } else if (auto choice = wrapper.request.as<request::SetSuppressBroadcast>()) {
     client_->broadcasts = wish_of(choice->value.mode);
     co_await reply(std::move(wrapper), IpcStatus::Success);
+    if (client_->broadcasts != Client::Broadcasts::none) co_await tell_of_sign_in();
   } else if (auto in_flight = in_flight_.try_acquire(); in_flight && request.room) {
     while (co_await async::poll_once(answers_.next())) {
     }
@@ -180,6 +200,14 @@ Task<> Session::reply_with_status(uuid::Uuid id) {
     std::move(*slot).send(pack(message));
   });
   log_ipc_response(RequestKind::GetDaemonStatus, message);
+}
+
+// The app sends SetSuppressBroadcast when it begins to listen, and was not there when the user was
+// asked to sign in again.
+Task<> Session::tell_of_sign_in() {
+  if (!server_->is_sign_in_due.value()) co_return;
+  const vayl_ipc::TransientUpdate due = vayl_ipc::update::GuildReauth{};
+  std::ignore = co_await client_->outbox.send(pack({std::nullopt, due}));
 }
 
 // Requests are answered side by side, but who connects and disconnects in quick succession must end

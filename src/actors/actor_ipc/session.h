@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "actor_ipc/dispatcher.h"
+#include "actor_ipc/missed_broadcasts.h"
 #include "actor_ipc/user.h"
 #include "async/channel.h"
 #include "async/oneshot.h"
@@ -27,17 +28,20 @@ struct Client {
   const uuid::Uuid connection_id;
   const std::shared_ptr<User> user;
   const User::Permit admission;
-  // Replies wait for a place in it; broadcasts that find none are dropped.
+  // Replies wait for a place in it; broadcasts that find none are missed.
   const async::Sender<Outgoing> outbox;
   std::atomic<Broadcasts> broadcasts = Broadcasts::all;
+  MissedBroadcasts missed;
 };
 
 // What all sessions use.
 struct Server {
-  Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status);
+  Server(Daemon daemon, async::WatchReceiver<IpcResponse> last_status,
+         async::WatchReceiver<bool> sign_in_due);
 
   Dispatcher dispatcher;
-  const async::WatchReceiver<IpcResponse> status;  // the one that was last broadcast
+  const async::WatchReceiver<IpcResponse> status;   // the one that was last broadcast
+  const async::WatchReceiver<bool> is_sign_in_due;  // the user was asked to, and has not yet
 };
 
 // Serves one connection, on a task of its own: reads requests and has them answered, until the
@@ -69,6 +73,7 @@ class Session {
   Task<std::expected<Incoming, std::string>> read_request(ipc_socket::FramedRead* reader);
   Task<> handle_request(Incoming request);
   Task<> reply_with_status(uuid::Uuid id);
+  Task<> tell_of_sign_in();
   Task<> answer(Incoming request, async::Semaphore::Permit in_flight);
   Task<> after_last_switch(Task<> answering);
   Task<IpcResponse> dispatch(vayl_ipc::IpcRequest request) const;

@@ -1,5 +1,6 @@
 #include "actor_reauth/reauth_actor.h"
 
+#include "browser_sign_in/team.h"
 #include "bus/send.h"
 #include "events/log.h"
 #include "registration/registration.h"
@@ -122,9 +123,10 @@ void ReauthActor::reauthenticate_by_service_token() {
   api_.spawn(api_endpoints::ExecuteAccessReauthRequest{{*config_->auth_client_id,
                                                         *config_->auth_client_secret, access},
                                                        config_->compliance_environment},
-             [](const auto& response) {
+             [this](const auto& response) {
                if (response.result) {
                  LOG_INFO("Service token reauth succeeded");
+                 withdraw_guild_reauth();
                } else {
                  LOG_WARN("Service token reauth failed").with("error", response.result.error());
                }
@@ -135,6 +137,17 @@ Task<> ReauthActor::notify_guild_reauth(std::optional<uuid::Uuid> id) {
   const bool sent =
       co_await bus::send(vayl_ipc::BroadcastTransientUpdate{vayl_ipc::update::GuildReauth{}});
   if (!sent) LOG_WARN("Failed to broadcast Guild reauth notification").with("id", id);
+  has_asked_user_ = true;
+}
+
+// The device has signed in by itself after all.
+void ReauthActor::withdraw_guild_reauth() {
+  if (!std::exchange(has_asked_user_, false) || !config_->organization) return;
+  const std::string host =
+      browser_sign_in::access_host(config_->organization->name, config_->compliance_environment);
+  if (bus::try_send(vayl_ipc::BroadcastTransientUpdate{
+          vayl_ipc::update::GuildReauthComplete{host}}) != async::TrySend::sent)
+    LOG_WARN("Failed to withdraw the Guild reauth notification");
 }
 
 // ---- Without the user ----
@@ -219,6 +232,7 @@ Task<> ReauthActor::on_submitted(
     co_return co_await notify_guild_reauth(id);
   }
   LOG_INFO("SSO tokens accepted, fetching registration").with("id", id);
+  withdraw_guild_reauth();
   if (bus::try_send(registration::ForceFetchRegistrationImmediate{}) != async::TrySend::sent)
     LOG_WARN("Failed to request a registration fetch")
         .with("id", id)

@@ -32,6 +32,7 @@ class ReauthActor : public bus::Actor {
   async::Task<> on_authenticate(notifications::ReauthGFNotification update);
   void reauthenticate_by_service_token();
   async::Task<> notify_guild_reauth(std::optional<uuid::Uuid> id = std::nullopt);
+  void withdraw_guild_reauth();
 
   // ---- Without the user ----
   async::Task<vayl_ipc::Outcome<uuid::Uuid>> start();
@@ -44,6 +45,7 @@ class ReauthActor : public bus::Actor {
   registration::RegistrationState registration_;
   settings::SharedConfiguration config_;
   ReauthState state_;
+  bool has_asked_user_ = false;  // since the last sign-in
   api_client::ApiClient api_;
 };
 

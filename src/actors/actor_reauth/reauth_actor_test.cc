@@ -125,6 +125,23 @@ ASYNC_TEST(Reauth, SubmitsTheTokensThatTheGuiGets) {
   EXPECT_THAT(daemon.take(), ElementsAre(testing::_, prompt));
 }
 
+ASYNC_TEST(Reauth, NoLongerAsksTheUserWhenTheDeviceHasSignedInByItself) {
+  Daemon daemon;
+  daemon.start();
+  co_await daemon.authenticate();
+  EXPECT_EQ(co_await daemon.report(vayl_ipc::SsoTokenFailure{}), "Success");
+  EXPECT_EQ(daemon.take().back(), prompt);
+  co_await daemon.authenticate();
+  EXPECT_EQ(co_await daemon.report(tokens()), "Success");
+  daemon.take();
+  CO_ASSERT(daemon.calls.size() == 1);
+  daemon.calls[0].answer("null");
+  co_await async::sleep(1ms);
+  EXPECT_THAT(
+      daemon.take(),
+      ElementsAre(vayl_ipc::TransientUpdate(vayl_ipc::update::GuildReauthComplete()).to_text()));
+}
+
 ASYNC_TEST(Reauth, IsForgottenWhenThePolicyNoLongerAllowsIt) {
   Daemon daemon;
   daemon.start();

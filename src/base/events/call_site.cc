@@ -18,7 +18,8 @@ std::string_view path_in_layer(std::string_view path) {
   } else {
     return path.substr(path.rfind('/') + 1);
   }
-  if (path.starts_with("libs/")) path.remove_prefix(5);
+  for (std::string_view layer_with_areas : {"libs/", "gui/"})
+    if (path.starts_with(layer_with_areas)) path.remove_prefix(layer_with_areas.size());
   return path.substr(path.find('/') + 1);
 }
 

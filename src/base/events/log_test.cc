@@ -108,6 +108,7 @@ TEST(CallSite, TargetIsTheModulePath) {
   } cases[] = {
       {"/home/me/src/vayl/src/libs/settings/settings/queries.cc", "settings::queries"},
       {"src/libs/telemetry/logger/logger.cc", "logger"},
+      {"src/gui/logic/state/cached.cc", "state::cached"},
       {"../../src/base/async/task.h", "async::task"},
       {"/tmp/build/debug/src/apps/vayl_svc/main.cc", "vayl_svc"},
       {"probe.cc", "probe"},

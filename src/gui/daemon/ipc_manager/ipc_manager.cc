@@ -4,6 +4,7 @@
 #include "async/select.h"
 #include "backoff/backoff.h"
 #include "events/log.h"
+#include "record/describe.h"
 
 namespace ipc_manager {
 
@@ -26,6 +27,13 @@ bool is_connection_broken(const IpcError& error) {
 }
 
 }  // namespace
+
+DESCRIBE_ENUMERATION(DaemonConnectionProblem) {
+  enumeration.value<DaemonConnectionProblem::connection_lost>("connectionLost");
+  enumeration.value<DaemonConnectionProblem::not_running>("notRunning");
+  enumeration.value<DaemonConnectionProblem::connection_refused>("connectionRefused");
+  enumeration.value<DaemonConnectionProblem::not_responding>("notResponding");
+}
 
 IpcManager::IpcManager(DaemonLink& link)
     : link_(link), status_(daemon_status::Disconnected{daemon_status::Manual()}) {
@@ -133,6 +141,7 @@ Task<IpcResult<>> IpcManager::connect() {
   }
   LOG_INFO("Connected to the daemon");
   session_ = session;
+  reconnecting_ = {};  // an attempt that still waits would hide that this connection is lost too
   listening_ = async::spawn_local("listening to the daemon", listen(session));
   co_await synchronize(session);
   co_return {};

@@ -21,6 +21,7 @@
 
 #include "async/spawn.h"
 #include "ipc_manager/daemon_link.h"
+#include "record/record.h"
 #include "state/events.h"
 #include "state/single_flight.h"
 #include "state/state.h"
@@ -33,6 +34,7 @@ enum class DaemonConnectionProblem : std::uint8_t {
   connection_refused,  // it runs, and does not take connections
   not_responding,
 };
+ENUMERATION(DaemonConnectionProblem);
 
 class IpcManager {
  public:

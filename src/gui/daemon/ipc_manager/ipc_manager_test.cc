@@ -66,6 +66,19 @@ ASYNC_TEST(IpcManager, FindsTheDaemonAgain) {
   EXPECT_EQ(world.daemon.connections, 2);
 }
 
+ASYNC_TEST(IpcManager, NoticesEachLossAtOnce) {
+  World world;
+  co_await world.manager.initialize();
+  world.daemon.die();
+  co_await async::sleep(seconds(20));  // the next attempt is far away by now
+  world.daemon.is_running = true;
+  EXPECT_FALSE(co_await world.manager.calls().get_support_url());  // refused, but it is there
+  EXPECT_EQ(world.manager.problem().value(), std::nullopt);
+  world.daemon.die();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(world.manager.problem().value(), Problem::connection_lost);
+}
+
 ASYNC_TEST(IpcManager, SaysWhyThereIsNoConnection) {
   World world;
   world.daemon.is_accepting = false;

@@ -54,6 +54,10 @@ Repositories::Repositories(const ipc_manager::IpcManager& manager)
       statuses_(manager.statuses().follow([this](const auto&) { network.mark_dirty(); })) {}
 
 void Repositories::on_update(const vayl_ipc::TransientUpdate& told) {
+  // The registration says which virtual network is in use.
+  if (std::holds_alternative<update::VirtualNetworkChanged>(told) ||
+      std::holds_alternative<update::SelectedVirtualNetworkRemoved>(told))
+    return registration.mark_dirty();
   const bool is_registration = std::holds_alternative<update::ConfigurationUpdated>(told);
   if (!is_registration && !std::holds_alternative<update::SettingsUpdated>(told) &&
       !std::holds_alternative<update::LocalPolicyConfigurationsUpdated>(told))

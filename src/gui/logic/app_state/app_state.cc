@@ -2,22 +2,31 @@
 
 #include <cstdlib>
 
-#include "state/until.h"
+#include "state/log_changes.h"
 
 namespace app_state {
 
 AppState::AppState(ipc_manager::DaemonLink& link, host::Host& desktop)
-    : host(desktop), manager(link), starting_(async::spawn_local("starting the app", start())) {}
+    : host(desktop), manager(link), starting_(async::spawn_local("starting the app", start())) {
+  log_states();
+}
+
+void AppState::log_states() {
+  using state::log_changes;
+  logged_.push_back(log_changes("connection to the daemon", manager.problem()));
+  logged_.push_back(log_changes("window", orchestrator.phase()));
+  logged_.push_back(log_changes("onboarding", onboarding.state()));
+  logged_.push_back(log_changes("registration", registration.state()));
+  logged_.push_back(log_changes("renewed sign-in", reauth.state()));
+  logged_.push_back(log_changes("tunnel", tunnel.state()));
+  logged_.push_back(log_changes("system extension", sysex.state()));
+}
 
 async::Task<> AppState::start() {
   co_await manager.initialize();
   // For trying out how signing in again works.
   const char* wants_reauth = std::getenv("QZ_VAYL_REAUTH");
-  if (!wants_reauth || std::string_view(wants_reauth) != "true") co_return;
-  co_await state::until(&registration.state(), [](const sign_in::RegistrationState& state) {
-    return state.kind == sign_in::RegistrationState::registered;
-  });
-  reauth.begin_requirement();
+  if (wants_reauth && std::string_view(wants_reauth) == "true") reauth.begin_requirement();
 }
 
 }  // namespace app_state

@@ -6,8 +6,8 @@
 #include "connection_quality/troubleshooting_keeper.h"
 #include "feedback/feedback_logic.h"
 #include "global_acceleration/global_acceleration_keeper.h"
-#include "home/connection_button.h"
 #include "home/connection_progress.h"
+#include "home/connection_trouble.h"
 #include "home/ui_status_message_keeper.h"
 #include "host/host.h"
 #include "ipc_manager/ipc_manager.h"
@@ -42,7 +42,7 @@ struct AppState {
 
   home::TunnelConnectionLogic tunnel{manager};
   home::ConnectionProgress progress{tunnel};
-  home::RetryWatch retries{tunnel};
+  home::ConnectionTrouble trouble{tunnel};
   home::UIStatusMessageKeeper status{manager, repositories, tunnel};
   sysex::SysexLogic sysex{manager, host.system_extension};
 
@@ -69,8 +69,10 @@ struct AppState {
   shell::ClientNotifications notifications{manager, host};
 
  private:
+  void log_states();
   async::Task<> start();
 
+  std::vector<state::Following> logged_;
   async::TaskHandle<> starting_;
 };
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "async/testing.h"
+#include "events/capture.h"
 #include "host/test_host.h"
 #include "ipc_manager/test_daemon.h"
 
@@ -16,6 +17,7 @@ ASYNC_TEST(AppState, FindsTheDaemonWheneverItComes) {
   ipc_manager::TestDaemon daemon;
   daemon.is_running = false;
   host::TestHost desktop;
+  events::Capture log("state");
   AppState app(daemon, desktop.host);
   co_await async::sleep(seconds(5));
   EXPECT_EQ(*app.manager.problem(), ipc_manager::DaemonConnectionProblem::not_running);
@@ -31,6 +33,10 @@ ASYNC_TEST(AppState, FindsTheDaemonWheneverItComes) {
   EXPECT_EQ(*app.manager.problem(), std::nullopt);
   EXPECT_TRUE(app.tunnel.state()->is_connected());
   EXPECT_EQ(app.registration.state()->kind, sign_in::RegistrationState::registered);
+  for (const char* told :
+       {"daemon has changed state=not_running", "registration has changed state=registered",
+        "window has changed state=app"})
+    EXPECT_THAT(log.lines(), testing::Contains(testing::HasSubstr(told)));
 }
 
 }  // namespace

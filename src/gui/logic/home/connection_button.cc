@@ -3,7 +3,6 @@
 namespace home {
 
 using namespace daemon_status;
-using Loading = TunnelConnectionStateLoading;
 
 std::optional<ConnectionButton> connection_button(const TunnelConnectionState& state,
                                                   const UIStatusMessageState& status,
@@ -32,21 +31,6 @@ std::optional<texts::Text> temporary_control_note(const UIStatusMessageState& st
   const auto& settings = status.setting_data;
   if (!settings || !settings->is_admin_override_active()) return std::nullopt;
   return t.homePage_status_temporaryControlExpires(*settings->derived->override_end);
-}
-
-RetryWatch::RetryWatch(const TunnelConnectionLogic& tunnel) {
-  tunnel_ = tunnel.state().follow([this](const auto& state) { on_state(state); });
-}
-
-void RetryWatch::on_state(const TunnelConnectionState& state) {
-  const bool was_unable = std::exchange(was_unable_, state.is<Unable>());
-  if (was_unable && (state.is<Loading>() || state.is<Connecting>())) {
-    is_retrying_ = true;
-  } else if (state.is<Loading>()) {
-    is_retrying_ = false;
-  }
-  if ((state.is_connected() || state.is<Unable>()) && std::exchange(is_retrying_, false))
-    results_.tell(state.is_connected());
 }
 
 }  // namespace home

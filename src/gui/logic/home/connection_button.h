@@ -25,21 +25,4 @@ std::optional<ConnectionButton> connection_button(const TunnelConnectionState& s
 std::optional<texts::Text> temporary_control_note(const UIStatusMessageState& status,
                                                   const Texts& texts);
 
-// Tells how another attempt has ended, after the daemon could not connect.
-class RetryWatch {
- public:
-  explicit RetryWatch(const TunnelConnectionLogic& tunnel);
-
-  // "Connection restored" if true, else "Connection retry failed".
-  const state::Events<bool>& results() const { return results_; }
-
- private:
-  void on_state(const TunnelConnectionState& state);
-
-  bool was_unable_ = false;  // the last state
-  bool is_retrying_ = false;
-  state::Events<bool> results_;
-  state::Following tunnel_;
-};
-
 }  // namespace home

@@ -4,7 +4,7 @@
 #include "home/connection_button.h"
 #include "home/connection_progress.h"
 #include "home/error_mapping.h"
-#include "ipc_manager/test_daemon.h"
+#include "repositories/test_registered_daemon.h"
 
 namespace home {
 namespace {
@@ -72,25 +72,6 @@ TEST(ConnectionButton, OffersWhatTheUserMayDo) {
   EXPECT_EQ(label(Disconnected{Manual()}, status), "Connect");
 }
 
-ASYNC_TEST(RetryWatch, TellsOnceHowARetryHasEnded) {
-  ipc_manager::TestDaemon daemon;
-  ipc_manager::IpcManager manager(daemon);
-  TunnelConnectionLogic tunnel(manager);
-  const RetryWatch watch(tunnel);
-  std::vector<bool> results;
-  auto following =
-      watch.results().follow([&](bool is_restored) { results.push_back(is_restored); });
-  co_await manager.initialize();
-  const DaemonStatus unable = Unable{NoNetwork()}, connecting = Connecting{CheckingNetwork()};
-  for (const DaemonStatus& status :
-       {DaemonStatus(Connected()), unable, connecting, unable, connecting,
-        DaemonStatus(Connected()), connecting, DaemonStatus(Connected())}) {
-    daemon.tell(status);
-    co_await async::sleep(std::chrono::milliseconds(1));
-  }
-  EXPECT_THAT(results, testing::ElementsAre(false, true));
-}
-
 TEST(ErrorMapping, HasACodeAndAPageForIt) {
   const auto revoked = ErrorMapping::from_unable_reason(
       RegistrationMissing{
@@ -131,6 +112,27 @@ ASYNC_TEST(ConnectionProgress, GrowsWithTheStagesAndEndsWithTheConnection) {
   EXPECT_EQ(*progress.displayed(), 8);
   co_await after(Unable{NoNetwork()});
   EXPECT_EQ(*progress.displayed(), 0);
+}
+
+ASYNC_TEST(StatusTexts, SayThatTheServiceDoesNotAnswer) {
+  repositories::RegisteredDaemon daemon;
+  ipc_manager::IpcManager manager(daemon);
+  repositories::Repositories repositories(manager);
+  TunnelConnectionLogic tunnel(manager);
+  const UIStatusMessageKeeper keeper(manager, repositories, tunnel);
+  co_await manager.initialize();
+  const EstablishingConnection first{{ip::Address(192, 0, 2, 1), 443}};
+  const EstablishingConnection second{{ip::Address(192, 0, 2, 2), 443}};
+  for (const DaemonStatus& status :
+       {DaemonStatus(Connecting{first}), DaemonStatus(Connecting{second})}) {
+    EXPECT_FALSE(keeper.state()->is_edge_silent);
+    daemon.tell(status);
+    co_await async::sleep(std::chrono::seconds(6));
+  }
+  EXPECT_EQ(status_subtitle(*tunnel.state(), *keeper.state(), english), "Service not responding");
+  daemon.tell(DaemonStatus(Connecting{SettingRoutes()}));
+  co_await async::sleep(std::chrono::seconds(1));
+  EXPECT_FALSE(keeper.state()->is_edge_silent);
 }
 
 }  // namespace

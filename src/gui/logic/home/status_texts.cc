@@ -186,6 +186,7 @@ struct Subtitle {
 
   Text operator()(const TunnelConnectionStateLoading&) const { return {}; }
   Text operator()(const Connecting& connecting) const {
+    if (status.is_edge_silent) return t.serviceError_notResponding_title();
     return std::visit([this](const auto& stage) { return words(stage, t); }, connecting.stage);
   }
   Text operator()(const Unable& unable) const {

@@ -41,16 +41,26 @@ bool TunnelConnectionState::is_paused() const {
 TunnelConnectionLogic::TunnelConnectionLogic(ipc_manager::IpcManager& manager)
     : manager_(manager),
       state_(TunnelConnectionState::from_daemon_status(*manager.status())),
-      statuses_(manager.statuses().follow([this](const DaemonStatus& status) {
-        state_.set(TunnelConnectionState::from_daemon_status(status));
-      })) {}
+      statuses_(manager.statuses().follow(
+          [this](const DaemonStatus& status) { on_daemon_status(status); })) {}
+
+void TunnelConnectionLogic::on_daemon_status(const DaemonStatus& status) {
+  // Between two attempts the daemon says that it is disconnected.
+  if (begins_anew_ && std::holds_alternative<daemon_status::Disconnected>(status)) return;
+  begins_anew_ = false;
+  state_.set(TunnelConnectionState::from_daemon_status(status));
+}
 
 void TunnelConnectionLogic::connect() {
+  // The switch is on already then, and an unchanged setting wakes nobody.
+  if (!is_loading())
+    begins_anew_ = state_->is<daemon_status::Unable>() || state_->is<daemon_status::Connecting>();
   state_.set(TunnelConnectionStateLoading());
-  request_ = async::spawn_local("connect request", request_connect());
+  request_ = async::spawn_local("connect request", request_connect(begins_anew_));
 }
 
 void TunnelConnectionLogic::disconnect() {
+  begins_anew_ = false;
   request_ = async::spawn_local("disconnect request", request_disconnect(is_loading()));
 }
 
@@ -58,13 +68,17 @@ void TunnelConnectionLogic::show_daemon_status() {
   state_.set(TunnelConnectionState::from_daemon_status(*manager_.status()));
 }
 
-Task<> TunnelConnectionLogic::request_connect() {
-  if (auto accepted = co_await manager_.calls().set_always_on(true); !accepted) {
+Task<> TunnelConnectionLogic::request_connect(bool begins_anew) {
+  auto accepted = co_await manager_.calls().set_always_on(true);
+  if (accepted && begins_anew) accepted = co_await manager_.calls().reconnect();
+  if (!accepted) {
     LOG_ERROR("Connect request failed").with("err", accepted.error());
+    begins_anew_ = false;
     show_daemon_status();
     co_return;
   }
   co_await async::sleep(patience);
+  begins_anew_ = false;
   if (!is_loading()) co_return;
   LOG_INFO("Connect request timed out, fetching fresh daemon status");
   co_await manager_.sync_daemon_status();

@@ -39,18 +39,21 @@ class TunnelConnectionLogic {
 
   const state::State<TunnelConnectionState>& state() const { return state_; }
 
-  // The daemon stays connected from then on, or disconnected. A new wish replaces the last one.
+  // The daemon stays connected from then on, or disconnected. A new wish replaces the last one. A
+  // daemon that shall be connected already, and cannot, tries again at once.
   void connect();
   void disconnect();
 
  private:
   bool is_loading() const { return state_->is<TunnelConnectionStateLoading>(); }
   void show_daemon_status();
-  async::Task<> request_connect();
+  void on_daemon_status(const daemon_status::DaemonStatus& status);
+  async::Task<> request_connect(bool begins_anew);
   async::Task<> request_disconnect(bool was_loading);
 
   ipc_manager::IpcManager& manager_;
   state::State<TunnelConnectionState> state_;
+  bool begins_anew_ = false;  // while the daemon ends one attempt for the next
   state::Following statuses_;
   async::TaskHandle<> request_;
 };

@@ -67,5 +67,31 @@ ASYNC_TEST(TunnelConnectionLogic, NeverStaysLoading) {
   EXPECT_TRUE(world.tunnel.state()->is_paused());
 }
 
+ASYNC_TEST(TunnelConnectionLogic, BeginsAnewWhereTheDaemonCouldNotConnect) {
+  World world;
+  world.status = daemon_status::Unable{daemon_status::HappyEyeballsFailed()};
+  int reconnects = 0;
+  world.daemon.calls.reconnect = [&] {
+    ++reconnects;
+    world.daemon.tell(DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()}));
+    return ipc_manager::done();
+  };
+  co_await world.manager.initialize();
+  world.tunnel.connect();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(reconnects, 1);
+  EXPECT_TRUE(world.tunnel.state()->is<TunnelConnectionStateLoading>());  // not "Disconnected"
+  world.daemon.tell(DaemonStatus(daemon_status::Connected()));
+  co_await async::sleep(milliseconds(1));
+  EXPECT_TRUE(world.tunnel.state()->is_connected());
+
+  world.daemon.tell(DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()}));
+  co_await async::sleep(milliseconds(1));
+  EXPECT_TRUE(world.tunnel.state()->is<daemon_status::Disconnected>());
+  world.tunnel.connect();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(reconnects, 1);  // the switch does it
+}
+
 }  // namespace
 }  // namespace home

@@ -12,6 +12,17 @@ std::optional<machine::IfaceKind> primary_kind(const network_info::NetworkInfo& 
   return std::nullopt;
 }
 
+// Where the organisation allows captive portals, an attempt lasts for minutes.
+constexpr auto usual_time_to_answer = std::chrono::seconds(10);
+
+bool is_waiting_for_edge(const TunnelConnectionState& tunnel) {
+  using namespace daemon_status;
+  const auto* connecting = std::get_if<Connecting>(&tunnel);
+  return connecting && (std::holds_alternative<PerformingHappyEyeballs>(connecting->stage) ||
+                        std::holds_alternative<EstablishingConnection>(connecting->stage) ||
+                        std::holds_alternative<ConnectingPacketTunnel>(connecting->stage));
+}
+
 }  // namespace
 
 bool State::is_connection_toggle_available() const {
@@ -38,6 +49,7 @@ UIStatusMessageKeeper::UIStatusMessageKeeper(const ipc_manager::IpcManager& mana
   });
   // The daemon may have found it out while it was still checking the new tunnel.
   tunnel_ = tunnel.state().follow([this](const TunnelConnectionState& now) {
+    watch_edge(now);
     const bool was_connecting = std::exchange(is_connecting_, now.is<daemon_status::Connecting>());
     if (now.is_connected() || (was_connecting && is_connecting_)) return;
     state_.change([](State& state) { state.tunnel_mtu_state.reset(); });
@@ -49,6 +61,20 @@ UIStatusMessageKeeper::UIStatusMessageKeeper(const ipc_manager::IpcManager& mana
   });
   repositories.settings.keep_fresh();
   repositories.network.keep_fresh();
+}
+
+void UIStatusMessageKeeper::watch_edge(const TunnelConnectionState& tunnel) {
+  if (!is_waiting_for_edge(tunnel)) {
+    waiting_for_edge_ = {};
+    state_.change([](State& state) { state.is_edge_silent = false; });
+  } else if (!waiting_for_edge_) {
+    waiting_for_edge_ = async::spawn_local("waiting for the edge", notice_silence());
+  }
+}
+
+async::Task<> UIStatusMessageKeeper::notice_silence() {
+  co_await async::sleep(usual_time_to_answer);
+  state_.change([](State& state) { state.is_edge_silent = true; });
 }
 
 }  // namespace home

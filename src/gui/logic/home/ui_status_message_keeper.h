@@ -18,6 +18,7 @@ struct UIStatusMessageState {
   bool is_guild = false;                         // registered with an organisation
   std::optional<ipc_manager::DaemonConnectionProblem> daemon_connection_problem;
   std::optional<machine::TunMtuState> tunnel_mtu_state;  // of the present connection
+  bool is_edge_silent = false;  // it has not answered an attempt for some seconds
   bool operator==(const UIStatusMessageState&) const = default;
 
   // Whether the user may disconnect.
@@ -34,9 +35,13 @@ class UIStatusMessageKeeper {
   const state::State<UIStatusMessageState>& state() const { return state_; }
 
  private:
+  void watch_edge(const TunnelConnectionState& tunnel);
+  async::Task<> notice_silence();
+
   state::State<UIStatusMessageState> state_;
   bool is_connecting_ = false;
   state::Following settings_, network_, registration_, problem_, tunnel_, updates_;
+  async::TaskHandle<> waiting_for_edge_;
 };
 
 }  // namespace home

@@ -16,7 +16,26 @@ namespace {
 constexpr auto patience = std::chrono::seconds(60);
 constexpr auto pause_before_retry = std::chrono::seconds(1);
 
+struct StageText {
+  std::string operator()(const Initializing&) const { return "Initializing"; }
+  std::string operator()(const ProductStage&) const { return "Product"; }
+  std::string operator()(const TeamStage&) const { return "Team"; }
+  std::string operator()(const ConfigurationStage& stage) const {
+    return std::string("Configuration") + (stage.is_busy ? " (busy)" : "") +
+           (stage.has_failed ? " (failed)" : "");
+  }
+  std::string operator()(const SignInStage& stage) const {
+    constexpr const char* steps[] = {"authenticating",      "registering",
+                                     "cancelled",           "authentication failed",
+                                     "registration failed", "registration timed out"};
+    return std::string("SignIn (") + steps[stage.step] + ") for " +
+           (stage.is_service_token ? "a service token" : stage.team_name.value_or("a consumer"));
+  }
+};
+
 }  // namespace
+
+std::string OnboardingState::to_text() const { return std::visit(StageText(), stage); }
 
 std::optional<texts::Text> objection_to_team(std::string_view typed,
                                              const texts::QuorvaneLocalizations& texts) {
@@ -32,14 +51,23 @@ OnboardingKeeper::OnboardingKeeper(const ipc_manager::IpcManager& manager,
       repositories_(repositories),
       authenticator_(authenticator),
       policy_(manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
-        if (!std::holds_alternative<vayl_ipc::update::LocalPolicyConfigurationsUpdated>(update))
-          return;
-        // A sign-in that is under way goes on; the daemon refuses it if it no longer fits.
-        const bool is_choosing =
-            stage<ProductStage>() || stage<TeamStage>() ||
-            (stage<ConfigurationStage>() && !stage<ConfigurationStage>()->is_busy);
-        if (is_choosing) start();
+        if (std::holds_alternative<vayl_ipc::update::LocalPolicyConfigurationsUpdated>(update))
+          on_policy_changed();
       })) {}
+
+void OnboardingKeeper::on_policy_changed() {
+  // A sign-in that is under way goes on; the daemon refuses it if it no longer fits.
+  const bool is_choosing = stage<ProductStage>() || stage<TeamStage>() ||
+                           (stage<ConfigurationStage>() && !stage<ConfigurationStage>()->is_busy);
+  const auto* signing_in = stage<SignInStage>();
+  const bool has_ended = signing_in && signing_in->step != SignInStage::authenticating &&
+                         signing_in->step != SignInStage::registering;
+  if (is_choosing) {
+    start();
+  } else if (has_ended && earlier_.empty()) {
+    work_ = async::spawn_local("looking at the policy", leave_organization_if_free());
+  }
+}
 
 void OnboardingKeeper::start() {
   stop();
@@ -81,15 +109,23 @@ Task<> OnboardingKeeper::find_first_stage() {
       enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
       co_return co_await wait_for_daemon();
     }
+    auto team = browser_sign_in::team_from_text(*organization);
     if (configurations->available.size() > 1) {
       enter(ConfigurationStage{configurations->available, configurations->active});
-    } else if (auto team = browser_sign_in::team_from_text(*organization)) {
+    } else if (team && settings->organization_locked) {
       sign_in(Team{*team, environment_});
     } else {
+      proposed_team_ = team.value_or("");
       enter(ProductStage());
     }
     co_return;
   }
+}
+
+// The sign-in that the policy has prescribed is the only way on until then.
+Task<> OnboardingKeeper::leave_organization_if_free() {
+  const auto settings = co_await calls_.get_app_settings();
+  if (settings && !settings->organization_locked && !settings->daemon_guild_auth) start();
 }
 
 Task<> OnboardingKeeper::wait_for_daemon() {
@@ -112,7 +148,7 @@ void OnboardingKeeper::choose_product(ProductType product) {
   if (!stage<ProductStage>()) return;
   earlier_.push_back(ProductStage());
   if (product == ProductType::consumer) return sign_in(std::nullopt);
-  enter(TeamStage());
+  enter(TeamStage{proposed_team_});
 }
 
 void OnboardingKeeper::submit_team_name(const std::string& typed) {
@@ -167,6 +203,7 @@ Task<> OnboardingKeeper::activate(std::string configuration) {
 
 void OnboardingKeeper::enroll(EnrolmentProposal proposal) {
   stop();
+  earlier_.push_back(Initializing());
   sign_in(std::move(proposal.team), std::move(proposal.token));
 }
 

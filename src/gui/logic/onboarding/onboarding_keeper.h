@@ -1,13 +1,15 @@
 // From a device without a registration to one with it.
 //
 //   stage           shown when                          leads to
-//   Product         nobody manages the device           SignIn for a consumer, else Team
+//   Product         no managed policy names an          SignIn for a consumer, else Team
+//                   organisation
 //   Team            an organisation was chosen          SignIn
-//   Configuration   its policy offers several           SignIn, or what the chosen one needs
+//   Configuration   the policy offers several           SignIn, or what the chosen one needs
 //   SignIn          an organisation or consumer is      the app, once the device is registered
 //                   known, or the daemon enrols itself
 //
-// Back leads to the stage before, if the user has come from one.
+// Back leads to the stage before, if the user has come from one. The daemon may also know an
+// organisation that has refused or removed the device: that one is only proposed.
 
 #pragma once
 
@@ -58,6 +60,7 @@ struct OnboardingState {
   std::variant<Initializing, ProductStage, TeamStage, ConfigurationStage, SignInStage> stage;
   bool can_go_back = false;
   bool operator==(const OnboardingState&) const = default;
+  std::string to_text() const;  // for the log
 };
 
 // What is wrong with a team's name that was typed; nothing if it may be submitted.
@@ -75,7 +78,7 @@ class OnboardingKeeper {
   // Begins at the first stage that the device needs.
   void start();
   // Signs in to this organisation, which the user has agreed to; without a browser if there is a
-  // token.
+  // token. Back leads to Initializing: whoever has called this begins anew, or returns to the app.
   void enroll(sign_in::EnrolmentProposal proposal);
   void stop();  // and forgets everything
 
@@ -101,7 +104,9 @@ class OnboardingKeeper {
   void sign_in(std::optional<sign_in::Team> team, std::optional<secret::Text> token = {});
   void set_step(Step step);
 
+  void on_policy_changed();
   async::Task<> find_first_stage();
+  async::Task<> leave_organization_if_free();
   async::Task<> activate(std::string configuration);
   async::Task<> run_sign_in(std::optional<secret::Text> token);
   // How it has failed, if it has.
@@ -116,6 +121,7 @@ class OnboardingKeeper {
   state::State<OnboardingState> state_;
   std::vector<Stage> earlier_;  // where Back leads
   settings::ComplianceEnvironment environment_ = settings::ComplianceEnvironment::Normal;
+  std::string proposed_team_;          // for the Team stage
   std::optional<sign_in::Team> team_;  // of the sign-in; none for a consumer
   state::Following policy_;
   async::TaskHandle<> work_;  // of the stage

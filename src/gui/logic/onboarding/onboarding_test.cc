@@ -117,6 +117,31 @@ ASYNC_TEST(Onboarding, LeadsAnEmployeeThroughTheBrowserAndBack) {
   EXPECT_EQ(world.logic.state()->team_name, "acme");
 }
 
+ASYNC_TEST(Onboarding, LeavesTheChoiceToWhoeverWasRemovedFromAnOrganization) {
+  World world;
+  world.organization = "acme";
+  co_await world.start();
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
+  EXPECT_TRUE(world.desktop.sign_in_window.opened.empty());
+  world.keeper.choose_product(ProductType::gatefold);
+  EXPECT_EQ(world.stage<TeamStage>().team_name, "acme");
+
+  world.settings.organization_locked = true;  // by a managed policy
+  world.keeper.start();
+  co_await world.soon();
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{SignInStage{.team_name = "acme"}}));
+  world.keeper.cancel_sign_in();
+  const auto change_policy = [&] {
+    world.daemon.tell(vayl_ipc::update::LocalPolicyConfigurationsUpdated());
+    return world.soon();
+  };
+  co_await change_policy();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::cancelled);
+  world.settings.organization_locked = false;
+  co_await change_policy();
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
+}
+
 ASYNC_TEST(Onboarding, AsksAManagedDeviceOnlyForWhatItsPolicyLeavesOpen) {
   World world;
   world.managed = {.active = {}, .available = {"school", "work"}};
@@ -211,6 +236,28 @@ ASYNC_TEST(Orchestrator, EnrollsAnewWhenTheUserAgrees) {
   co_await world.soon();
   EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
   EXPECT_TRUE(world.desktop.sign_in_window.opened.empty());
+}
+
+ASYNC_TEST(Orchestrator, LeadsBackFromAnEnrolmentThatTheUserGivesUp) {
+  World world;
+  co_await world.start();
+  const sign_in::EnrolmentProposal proposal{{"acme", settings::ComplianceEnvironment::Normal}, {}};
+  world.orchestrator.accept(proposal);
+  co_await world.soon();
+  world.keeper.cancel_sign_in();
+  co_await world.soon();
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
+
+  world.registration = RegistrationInfo{};
+  co_await world.tell_of_registration();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+  world.desktop.sign_in_window.can_open = false;
+  world.orchestrator.accept(proposal);
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::authentication_failed);
+  EXPECT_TRUE(world.keeper.state()->can_go_back);
+  world.keeper.go_back();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
 }
 
 }  // namespace

@@ -1,10 +1,17 @@
 #include "onboarding/orchestrator.h"
 
 #include "events/log.h"
+#include "record/describe.h"
 
 namespace onboarding {
 
 using sign_in::RegistrationState;
+
+DESCRIBE_ENUMERATION(Phase) {
+  enumeration.value<Phase::starting>("starting");
+  enumeration.value<Phase::onboarding>("onboarding");
+  enumeration.value<Phase::app>("app");
+}
 
 namespace {
 
@@ -39,7 +46,8 @@ void Orchestrator::accept(sign_in::EnrolmentProposal proposal) {
 }
 
 void Orchestrator::update() {
-  if (replaced_ && !is_enrolling_anew()) replaced_.reset();
+  const bool has_given_up = replaced_ && !is_enrolling_anew();
+  if (has_given_up) replaced_.reset();
   if (registration_.state()->kind == RegistrationState::registered) wants_log_in_ = false;
   if (!is_registration_on_its_way()) {
     has_waited_ = false;
@@ -50,7 +58,11 @@ void Orchestrator::update() {
         wait_for_registration(*phase_ == Phase::starting ? patience_at_start : patience_in_use));
   }
   const Phase phase = wanted_phase();
-  if (phase == *phase_) return;
+  if (phase == *phase_) {
+    // A device without a registration has nothing else to return to.
+    if (has_given_up && phase == Phase::onboarding) onboarding_.start();
+    return;
+  }
   if (phase == Phase::onboarding) LOG_INFO("Registration missing.  Switching to onboarding.");
   phase_.set(phase);
   if (phase == Phase::onboarding && !replaced_) onboarding_.start();

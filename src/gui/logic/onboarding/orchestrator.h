@@ -18,6 +18,7 @@
 namespace onboarding {
 
 enum class Phase : std::uint8_t { starting, onboarding, app };
+ENUMERATION(Phase);
 
 class Orchestrator {
  public:

@@ -192,8 +192,9 @@ void SettingsKeeper::begin(SettingsError::Change change, Request request) {
 }
 
 Task<> SettingsKeeper::apply(SettingsError::Change change, Request request) {
-  const bool is_done = co_await send(change, std::move(request));
-  if (change == SettingsError::virtual_network && !is_done) repositories_.registration.mark_dirty();
+  std::ignore = co_await send(change, std::move(request));
+  // The daemon tells the new network only when the tunnel has been made anew.
+  if (change == SettingsError::virtual_network) repositories_.registration.mark_dirty();
   if (change != SettingsError::operation_mode) co_return;
   // From here on the daemon's own word counts: also when it has refused the mode.
   repositories_.settings.mark_dirty();

@@ -75,6 +75,37 @@ ASYNC_TEST(SettingsKeeper, LeavesTheProxyModeThatWireguardCannotHave) {
   EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::VaylProxy);
 }
 
+ASYNC_TEST(SettingsKeeper, ShowsTheVirtualNetworkInUseWhoeverHasChosenIt) {
+  World world;
+  auto& registered = *world.daemon.registration;
+  registered.account = registration::VaylAccount::Team{};
+  registered.virtual_networks = {{.id = "a", .name = "Office", .comment = {}, .is_default = true},
+                                 {.id = "b", .name = "Lab", .comment = {}, .is_default = false}};
+  registered.virtual_network_in_use = "a";
+  world.daemon.calls.set_virtual_network = [&](std::string id) {
+    registered.virtual_network_in_use = std::move(id);
+    return answer(world.reply);
+  };
+  co_await world.manager.initialize();
+  const auto in_use = [&] { return world.keeper.state()->selected_virtual_network()->name; };
+  for (const auto& [id, name] : {std::pair("b", "Lab"), std::pair("a", "Office")}) {
+    world.keeper.update_virtual_network(id);
+    co_await world.soon();
+    EXPECT_EQ(in_use(), name);
+  }
+
+  using namespace vayl_ipc::update;
+  registered.virtual_network_in_use = "b";
+  world.daemon.tell(VirtualNetworkChanged{"b"});
+  co_await world.soon();
+  EXPECT_EQ(in_use(), "Lab");
+  registered.virtual_networks.pop_back();
+  registered.virtual_network_in_use = "a";
+  world.daemon.tell(SelectedVirtualNetworkRemoved());
+  co_await world.soon();
+  EXPECT_EQ(in_use(), "Office");
+}
+
 ASYNC_TEST(SettingsKeeper, SaysWhatIsWrongWithAnOverrideCode) {
   World world;
   world.daemon.registration->account = registration::VaylAccount::Team{};

@@ -5,15 +5,18 @@
 
 namespace shell {
 
-// Shows what a rule of the organisation's gateway has to say, with a link to its support.
+// Shows what a rule of the organisation's gateway has to say, with a link to its support; and tells
+// a user whose virtual network was withdrawn why servers are out of reach.
 class ClientNotifications {
  public:
   // Both outlive it.
   ClientNotifications(const ipc_manager::IpcManager& manager, host::Host& host);
 
  private:
+  void on_update(const vayl_ipc::TransientUpdate& update);
   void open_support(std::string url);
 
+  host::Host& host_;
   host::UrlLauncher launcher_;
   state::Following updates_;
   async::TaskHandle<bool> opening_;

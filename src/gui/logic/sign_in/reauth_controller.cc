@@ -26,17 +26,35 @@ ReauthController::ReauthController(const ipc_manager::IpcManager& manager,
       registration_(registration),
       authenticator_(authenticator),
       host_(host),
-      updates_(manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
-        if (std::holds_alternative<vayl_ipc::update::GuildReauth>(update)) begin_requirement();
-      })),
+      updates_(manager.updates().follow([this](const auto& update) { on_update(update); })),
       callbacks_(authenticator.reauth_callbacks().follow(
           [this](const ReauthCallbackResult& result) { on_callback(result); })),
       registrations_(
-          registration.state().follow_changes([this](const auto&) { cancel_if_pointless(); })),
+          registration.state().follow_changes([this](const auto&) { on_registration(); })),
       settings_(repositories.settings.latest().follow_changes(
           [this](const auto&) { cancel_if_pointless(); })) {}
 
+void ReauthController::on_update(const vayl_ipc::TransientUpdate& update) {
+  if (std::holds_alternative<vayl_ipc::update::GuildReauth>(update)) begin_requirement();
+  // Somebody has signed in elsewhere. Without a host it is the end of an attempt that has failed.
+  const auto* completion = std::get_if<vayl_ipc::update::GuildReauthComplete>(&update);
+  if (completion && completion->callback_url_host && flow_ && flow_->is_required &&
+      is_from_team(*completion->callback_url_host))
+    end();
+}
+
+void ReauthController::on_registration() {
+  cancel_if_pointless();
+  if (registration_.state()->kind != RegistrationState::initial &&
+      std::exchange(waits_for_registration_, false))
+    begin_requirement();
+}
+
+// A daemon that has waited for this app to connect tells it before the app knows its team.
 void ReauthController::begin_requirement() {
+  const auto kind = registration_.state()->kind;
+  waits_for_registration_ = kind == RegistrationState::initial;
+  if (kind != RegistrationState::registered) return;
   const auto& settings = *repositories_.settings.latest();
   if (settings && !repositories::uses_tunnel(settings->app_settings.operation_mode)) return;
   begin(/*is_required=*/true);
@@ -72,7 +90,8 @@ Team ReauthController::current_team() const {
 
 void ReauthController::on_callback(const ReauthCallbackResult& result) {
   if (!flow_) return;
-  if (is_from_team(result)) return on_success(result.detail);
+  if (result.kind == ReauthCallbackResult::success && is_from_team(result.detail))
+    return on_success(result.detail);
   LOG_ERROR("Signing in again has failed")
       .with("team", flow_->team.name)
       .with("kind", static_cast<int>(result.kind))
@@ -81,9 +100,8 @@ void ReauthController::on_callback(const ReauthCallbackResult& result) {
   failed_.tell();
 }
 
-bool ReauthController::is_from_team(const ReauthCallbackResult& result) const {
-  return result.kind == ReauthCallbackResult::success &&
-         browser_sign_in::is_access_host(result.detail, flow_->team.name, flow_->team.environment);
+bool ReauthController::is_from_team(const std::string& host) const {
+  return browser_sign_in::is_access_host(host, flow_->team.name, flow_->team.environment);
 }
 
 void ReauthController::on_success(std::string host) {

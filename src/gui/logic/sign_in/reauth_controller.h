@@ -1,7 +1,8 @@
 // Signing in again, before or after the organisation's sign-in has expired.
 //
 //   flow        begins with                 ends with
-//   required    the daemon: it has expired  success; a failure leaves it, and the user tries again
+//   required    the daemon: it has expired  success, also of another user or program; a failure
+//                                           leaves it, and the user tries again
 //   proactive   the user                    success, or the first failure
 //
 // Both end silently when the device leaves the organisation, or when a mode without a tunnel is
@@ -20,6 +21,7 @@ struct ReauthState {
   bool reauth_required = false;
   std::string team_name;
   bool operator==(const ReauthState&) const = default;
+  std::string to_text() const { return reauth_required ? "required for " + team_name : "none"; }
 };
 
 class ReauthController {
@@ -45,10 +47,12 @@ class ReauthController {
     bool has_browser = false;  // it was opened for this flow
   };
 
+  void on_update(const vayl_ipc::TransientUpdate& update);
+  void on_registration();
   Team current_team() const;
   void begin(bool is_required);
   void on_callback(const ReauthCallbackResult& result);
-  bool is_from_team(const ReauthCallbackResult& result) const;
+  bool is_from_team(const std::string& host) const;
   void on_success(std::string host);
   void cancel_if_pointless();
   void end();
@@ -60,6 +64,7 @@ class ReauthController {
   host::Host& host_;
 
   std::optional<Flow> flow_;
+  bool waits_for_registration_ = false;  // to begin the requirement
   state::State<ReauthState> state_;
   state::Events<> completed_, failed_;
   state::Following updates_, callbacks_, registrations_, settings_;

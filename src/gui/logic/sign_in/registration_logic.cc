@@ -7,6 +7,12 @@ namespace sign_in {
 
 using async::Task;
 
+std::string RegistrationState::to_text() const {
+  constexpr const char* kinds[] = {"initial", "registered", "unregistered"};
+  return kinds[kind] + (team_name ? " for " + *team_name : "") + (is_loading ? ", changing" : "") +
+         (error_message ? ", failed: " + *error_message : "");
+}
+
 RegistrationLogic::RegistrationLogic(const ipc_manager::DaemonCalls& calls,
                                      repositories::Repositories& repositories)
     : calls_(calls),

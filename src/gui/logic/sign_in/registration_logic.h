@@ -22,6 +22,7 @@ struct RegistrationState {
   bool is_loading = false;                   // a change is under way
   std::optional<std::string> error_message;  // why the last change has failed
   bool operator==(const RegistrationState&) const = default;
+  std::string to_text() const;  // for the log
 };
 
 class RegistrationLogic {

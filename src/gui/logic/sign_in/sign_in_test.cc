@@ -133,6 +133,43 @@ ASYNC_TEST(ReauthController, MeetsARequirementOfTheDaemon) {
   EXPECT_FALSE(world.desktop.sign_in_window.is_open());
 }
 
+ASYNC_TEST(ReauthController, HearsThatSomebodyHasSignedInElsewhere) {
+  World world;
+  int completed = 0;
+  auto following = world.reauth.completed().follow([&] { ++completed; });
+  co_await world.manager.initialize();
+  world.daemon.tell(update::GuildReauth());
+  co_await world.soon();
+  for (const auto& host :
+       {std::optional<std::string>(), std::optional<std::string>("evil.example")}) {
+    world.daemon.tell(update::GuildReauthComplete{host});
+    co_await world.soon();
+    EXPECT_TRUE(world.reauth.state()->reauth_required);
+  }
+  world.daemon.tell(update::GuildReauthComplete{acme_host});
+  co_await world.soon();
+  EXPECT_EQ(*world.reauth.state(), ReauthState());
+  EXPECT_EQ(completed, 0);  // it was not this user
+}
+
+Task<vayl_ipc::IpcResult<registration::RegistrationInfo>> after_a_second(
+    vayl_ipc::IpcResult<registration::RegistrationInfo> registration) {
+  co_await async::sleep(seconds(1));
+  co_return registration;
+}
+
+ASYNC_TEST(ReauthController, TakesARequirementThatIsOlderThanTheApp) {
+  World world;
+  world.daemon.calls.get_app_settings = [&] {
+    world.daemon.tell(update::GuildReauth());  // the first that the daemon says
+    return answer<api_wire::AppSettings>({});
+  };
+  world.daemon.calls.get_registration_info = [&] { return after_a_second(world.registration); };
+  co_await world.manager.initialize();
+  co_await async::sleep(seconds(3));
+  EXPECT_EQ(*world.reauth.state(), (ReauthState{true, "acme"}));
+}
+
 ASYNC_TEST(ReauthController, EndsWhatTheUserBeganAtTheFirstFailureOrWithTheRegistration) {
   World world;
   int failed = 0;

@@ -136,6 +136,10 @@ void SysexLogic::retry_vpn_config() {
 
 void SysexLogic::on_app_activated() {
   if (std::exchange(has_opened_vpn_settings_, false)) retry_vpn_config();
+  // The system tells of an approval only those whose request for it is still open.
+  if (is_pending(Setup::SystemExtensionApproval) && !is_running(refreshing_) &&
+      !is_running(installing_))
+    refreshing_ = async::spawn_local("state of the extension", refresh_status());
 }
 
 // ---- What the system does ----

@@ -85,6 +85,24 @@ ASYNC_TEST(SysexLogic, LeadsThroughTheInstallation) {
   EXPECT_EQ(*world.logic.state(), unknown);
 }
 
+ASYNC_TEST(SysexLogic, FindsAnApprovalWhenTheUserComesBack) {
+  World world;
+  co_await world.manager.initialize();
+  world.extension.state = {SysexInstallState::awaiting_user_approval, ""};
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
+  const auto come_back = [&] {
+    world.logic.on_app_activated();
+    return async::sleep(milliseconds(1));
+  };
+  co_await come_back();
+  EXPECT_EQ(*world.logic.state(), awaiting_user_approval);
+  EXPECT_EQ(world.reconnects, 0);
+  world.extension.state = {SysexInstallState::installed, "1.0"};
+  co_await come_back();
+  co_await come_back();
+  EXPECT_EQ(world.reconnects, 1);
+}
+
 ASYNC_TEST(SysexLogic, AsksForTheVpnConfigurationOnceForEachNeed) {
   World world;
   co_await world.manager.initialize();

@@ -107,6 +107,10 @@ TEST_F(Overlays, ToastsDoNotCoverEachOtherAndLeaveByThemselves) {
   QTest::mouseClick(second->findChild<QPushButton*>(), Qt::LeftButton);
   EXPECT_TRUE(wait_until([&] { return !second; }));
   EXPECT_TRUE(first);
+  window->showMinimized();
+  QTest::qWait(6000);  // longer than its life
+  EXPECT_TRUE(first);
+  window->showNormal();
   EXPECT_TRUE(wait_until([&] { return !first; }));
 }
 

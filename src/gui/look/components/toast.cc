@@ -178,11 +178,16 @@ void Toast::paintEvent(QPaintEvent*) {
 }
 
 void Toast::timerEvent(QTimerEvent* event) {
-  if (event->timerId() == life_.timerId()) dismiss();
+  const bool is_seen = parentWidget()->isVisible() && !parentWidget()->isMinimized();
+  if (event->timerId() == life_.timerId() && is_seen) dismiss();
 }
 
 bool Toast::eventFilter(QObject* object, QEvent* event) {
   if (object == parentWidget() && event->type() == QEvent::Resize) place_all(parentWidget());
+  // The user comes back to the window.
+  const bool is_opened =
+      event->type() == QEvent::Show || event->type() == QEvent::WindowStateChange;
+  if (object == parentWidget() && is_opened && life_.isActive()) life_.start(life_ms, this);
   return QWidget::eventFilter(object, event);
 }
 

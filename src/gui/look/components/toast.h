@@ -18,8 +18,9 @@ struct ToastContent {
   std::optional<artwork::Icon> icon = {};  // the variant's when there is none
 };
 
-// A short notice over the window, which leaves by itself after 5 seconds. Several stand in a stack,
-// the latest nearest to the edge. Wide windows have them at the top, narrow ones at the bottom.
+// A short notice over the window, which leaves by itself after 5 seconds in which it could be seen.
+// Several stand in a stack, the latest nearest to the edge. Wide windows have them at the top,
+// narrow ones at the bottom.
 class Toast : public QWidget {
  public:
   // `context` is any widget of the window.

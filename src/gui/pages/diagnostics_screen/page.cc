@@ -197,10 +197,7 @@ async::Task<> DiagnosticsPage::Content::save_report() {
 DiagnosticsPage::DiagnosticsPage(app_state::AppState& app) : app_(app) {
   setLayout(column({}));
   collections_ = app.troubleshooting.results().follow(
-      [this](const connection_quality::CollectionResult& result) {
-        if (window()->isVisible()) return show_result(this, result);
-        untold_result_ = result;
-      });
+      [this](const connection_quality::CollectionResult& result) { show_result(this, result); });
 }
 
 void DiagnosticsPage::showEvent(QShowEvent*) {
@@ -217,7 +214,6 @@ void DiagnosticsPage::showEvent(QShowEvent*) {
     finish_layouts();
   }
   content_->start();
-  if (const auto result = std::exchange(untold_result_, {})) show_result(this, *result);
 }
 
 // The page itself is hidden when the user leaves it, and not when the window is.

@@ -24,8 +24,6 @@ class DiagnosticsPage : public QWidget {
   app_state::AppState& app_;
   Content* content_ = nullptr;  // while the page is open, in the area below
   QScrollArea* scroll_ = nullptr;
-  // A collection ends minutes after the user has asked for it, when the window may be hidden.
-  std::optional<connection_quality::CollectionResult> untold_result_;
   state::Following collections_;
 };
 

@@ -40,8 +40,15 @@ QLayout* make_actions(const home::ErrorMapping& error, const ErrorActions& actio
 
 }  // namespace
 
-QWidget* make_error_panel(const home::ErrorMapping& error, const ErrorActions& actions) {
+ErrorPanel::ErrorPanel(const home::ErrorMapping& error, const ErrorActions& actions)
+    : attempt_(new Text(texts::current().homePage_status_connecting(),
+                        theme::body14.in(theme::secondary_text))) {
   using artwork::Icon;
+  attempt_->align(Qt::AlignCenter);
+  QSizePolicy keeps_its_room = attempt_->sizePolicy();
+  keeps_its_room.setRetainSizeWhenHidden(true);
+  attempt_->setSizePolicy(keeps_its_room);
+  attempt_->hide();
   const auto danger = [](const theme::ColorTokens& colors) { return colors.text.danger; };
   auto* learn_more = new Button(texts::current().learnMore(), ButtonVariant::Ghost);
   learn_more->set_icon(Icon::ArrowExternalLink2Outline, Button::Side::End);
@@ -63,10 +70,10 @@ QWidget* make_error_panel(const home::ErrorMapping& error, const ErrorActions& a
               Gap{8},
               new ScrollingText((new Paragraph(error.message, {}, theme::body16))->center(),
                                 highest_message),
-              Gap{16}, help, Gap{24}, make_actions(error, actions)}));
-  auto* panel = new QWidget;
-  panel->setLayout(row({Stretch{}, Piece(content, 100), Stretch{}}));
-  return panel;
+              Gap{16}, help, Gap{2}, attempt_, Gap{2}, make_actions(error, actions)}));
+  setLayout(row({Stretch{}, Piece(content, 100), Stretch{}}));
 }
+
+void ErrorPanel::show_attempt(bool is_trying) { attempt_->setVisible(is_trying); }
 
 }  // namespace screens

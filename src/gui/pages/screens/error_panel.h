@@ -3,6 +3,7 @@
 #include <QWidget>
 #include <functional>
 
+#include "components/text.h"
 #include "home/error_mapping.h"
 
 namespace screens {
@@ -14,6 +15,15 @@ struct ErrorActions {
 };
 
 // Stands in the place of the connection when there is none to be had.
-QWidget* make_error_panel(const home::ErrorMapping& error, const ErrorActions& actions);
+class ErrorPanel : public QWidget {
+ public:
+  ErrorPanel(const home::ErrorMapping& error, const ErrorActions& actions);
+
+  // Whether another attempt is under way. Nothing else moves or loses the keyboard by that.
+  void show_attempt(bool is_trying);
+
+ private:
+  components::Text* attempt_;
+};
 
 }  // namespace screens

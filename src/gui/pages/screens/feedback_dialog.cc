@@ -127,10 +127,13 @@ void FeedbackForm::submit() {
 }  // namespace
 
 void show_feedback_dialog(QWidget* context, FeedbackLogic& logic) {
+  constexpr auto name = "feedback form";
+  if (context->window()->findChild<QWidget*>(name)) return;
   auto modal = std::make_shared<QPointer<Modal>>();
   auto* form = new FeedbackForm(logic, [modal] {
     if (*modal) (*modal)->close();
   });
+  form->setObjectName(name);
   const int width = static_cast<int>(context->window()->width() * share_of_window);
   *modal = Modal::show(context, texts::current().feedbackDialog_title(), form, {},
                        {.width = width, .padding = {24, 24, 24, 0}, .title = theme::heading24});

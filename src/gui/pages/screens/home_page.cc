@@ -1,5 +1,6 @@
 #include "screens/home_page.h"
 
+#include <QApplication>
 #include <QScrollArea>
 
 #include "components/appear.h"
@@ -8,7 +9,6 @@
 #include "components/surface.h"
 #include "components/toast.h"
 #include "screens/banner_stack.h"
-#include "screens/error_panel.h"
 #include "screens/footer.h"
 #include "screens/links.h"
 #include "settings_screen/pickers.h"
@@ -72,12 +72,17 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
   fixed->setContentsMargins(side_margin, 16, side_margin, 0);
   setLayout(column({fixed, Piece(scroll, 1)}));
 
+  clicks_ignored_.setSingleShot(true);
+  connect(&clicks_ignored_, &QTimer::timeout, this,
+          [this] { place_->setAttribute(Qt::WA_TransparentForMouseEvents, false); });
+
   followings_.push_back(app.tunnel.state().follow([this](auto&) { show_state(); }));
+  followings_.push_back(app.trouble.state().follow_changes([this](auto&) { show_state(); }));
   followings_.push_back(app.status.state().follow_changes([this](auto&) { show_state(); }));
   followings_.push_back(app.connectivity.state().follow_changes([this](auto&) { show_state(); }));
   followings_.push_back(
       app.progress.displayed().follow([this](double percent) { picture_->set_progress(percent); }));
-  followings_.push_back(retries_.results().follow([this](bool is_restored) {
+  followings_.push_back(app.trouble.results().follow([this](bool is_restored) {
     if (!isVisible()) return;  // the user has turned to something else
     const auto& t = texts::current();
     Toast::show(this,
@@ -123,6 +128,7 @@ void HomePage::show_button() {
       home::connection_button(*app_.tunnel.state(), *app_.status.state(), texts::current());
   button_->setVisible(button.has_value());
   if (!button) return;
+  if (std::exchange(connects_, button->connects) != button->connects) ignore_clicks_for_a_moment();
   button_->setText(button->label);
   button_->set_colors([variant = variant_of(button->look)] { return colors_of(variant); });
 }
@@ -131,7 +137,15 @@ bool HomePage::uses_post_quantum_encryption() const {
   const auto& settings = app_.status.state()->setting_data;
   return app_.connectivity.state()->post_quantum_enabled && settings && !settings->is_gatefold() &&
          repositories::uses_tunnel(settings->app_settings.operation_mode) &&
-         !app_.tunnel.state()->is<daemon_status::Unable>();
+         !app_.trouble.state()->reason;
+}
+
+// The second click of a double click, or one that was meant for a button which has just gone, would
+// else undo what the user wants.
+void HomePage::ignore_clicks_for_a_moment() {
+  if (!isVisible()) return;
+  place_->setAttribute(Qt::WA_TransparentForMouseEvents);
+  clicks_ignored_.start(QApplication::doubleClickInterval());
 }
 
 std::optional<home::ErrorMapping> HomePage::current_error() const {
@@ -139,11 +153,11 @@ std::optional<home::ErrorMapping> HomePage::current_error() const {
   const auto& status = *app_.status.state();
   if (status.daemon_connection_problem)
     return home::ErrorMapping::from_connection_problem(*status.daemon_connection_problem, t);
-  const auto* unable = std::get_if<daemon_status::Unable>(&*app_.tunnel.state());
-  if (!unable) return std::nullopt;
+  const auto& reason = app_.trouble.state()->reason;
+  if (!reason) return std::nullopt;
   const auto product =
       status.setting_data ? status.setting_data->product : repositories::ProductType::gatefold;
-  return home::ErrorMapping::from_unable_reason(unable->reason, product, t);
+  return home::ErrorMapping::from_unable_reason(*reason, product, t);
 }
 
 void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
@@ -151,7 +165,11 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
   const bool can_disconnect = status.is_connection_toggle_available();
   const std::string shown =
       error ? error->code + error->title + error->message + (can_disconnect ? "+" : "") : "";
-  if (shown == shown_error_) return;
+  const bool is_trying = app_.trouble.state()->is_trying && !status.daemon_connection_problem;
+  if (shown == shown_error_) {
+    if (error_panel_) error_panel_->show_attempt(is_trying);
+    return;
+  }
   const bool was_error = !shown_error_.empty();
   shown_error_ = shown;
   if (error_panel_)
@@ -171,11 +189,13 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
       }
       if (can_disconnect) actions.disconnect = [this] { app_.tunnel.disconnect(); };
     }
-    error_panel_ = make_error_panel(*error, actions);
+    error_panel_ = new ErrorPanel(*error, actions);
+    error_panel_->show_attempt(is_trying);
     place_->layout()->addWidget(error_panel_);
   }
-  if (was_error != error.has_value() && isVisible())
-    (new Appear(error ? error_panel_ : connection_))->enter();
+  if (was_error == error.has_value() || !isVisible()) return;
+  (new Appear(error ? error_panel_ : connection_))->enter();
+  ignore_clicks_for_a_moment();
 }
 
 }  // namespace screens

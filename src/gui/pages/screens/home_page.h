@@ -2,12 +2,15 @@
 
 #include <optional>
 
+#include <QTimer>
+
 #include "app_state/app_state.h"
 #include "components/button.h"
 #include "components/text.h"
 #include "home/connection_button.h"
 #include "home/error_mapping.h"
 #include "screens/connection_picture.h"
+#include "screens/error_panel.h"
 
 namespace screens {
 
@@ -23,6 +26,7 @@ class HomePage : public QWidget {
   void show_button();
   void show_error(const std::optional<home::ErrorMapping>& error);
   std::optional<home::ErrorMapping> current_error() const;
+  void ignore_clicks_for_a_moment();
   bool uses_post_quantum_encryption() const;
 
   app_state::AppState& app_;
@@ -34,10 +38,11 @@ class HomePage : public QWidget {
   QWidget* post_quantum_;
   QWidget* connection_;
   QWidget* place_;  // of the connection or the error
-  QWidget* error_panel_ = nullptr;
+  ErrorPanel* error_panel_ = nullptr;
   std::string shown_error_;
+  bool connects_ = true;  // what the button does
+  QTimer clicks_ignored_;
 
-  home::RetryWatch retries_{app_.tunnel};
   std::vector<state::Following> followings_;
 };
 

@@ -42,7 +42,7 @@ void MainView::show_phase(onboarding::Phase phase) {
       face_ = new StartPage(app_);
       break;
     case onboarding::Phase::onboarding:
-      face_ = new OnboardingPage(app_.onboarding, app_.host);
+      face_ = new OnboardingPage(app_.onboarding, app_.tunnel, app_.host);
       break;
     case onboarding::Phase::app:
       face_ = new AppPage(app_);
@@ -57,10 +57,10 @@ void MainView::show_registration(const RegistrationState& state) {
   const RegistrationState told = std::exchange(registration_, state);
   if (state.error_message && state.error_message != told.error_message)
     Toast::show(this, {QString::fromStdString(*state.error_message), ToastVariant::Error});
-  // Consumers neither log in nor out.
+  // Consumers neither log in nor out. An organisation can remove the device too.
   const auto& t = texts::current();
   if (told.kind == RegistrationState::registered && told.team_name &&
-      state.kind == RegistrationState::unregistered)
+      state.kind == RegistrationState::unregistered && state.is_loading)
     farewell_ = Toast::show(this, {t.appPage_logOutSuccessful_toast(), ToastVariant::Success});
   if (told.kind == RegistrationState::unregistered && state.kind == RegistrationState::registered &&
       state.team_name) {

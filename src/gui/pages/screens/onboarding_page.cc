@@ -1,6 +1,7 @@
 #include "screens/onboarding_page.h"
 
 #include "artwork/pictures.h"
+#include "components/banner.h"
 #include "components/layout.h"
 #include "components/toast.h"
 #include "screens/footer.h"
@@ -29,20 +30,39 @@ struct MakeStage {
 
 }  // namespace
 
-OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper, host::Host& host)
-    : keeper_(keeper), host_(host) {
-  auto* layout =
-      column({row({artwork::logo_with_title(), Stretch{}}), Gap{12}, Gap{12}, make_footer()});
+OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper,
+                               const home::TunnelConnectionLogic& tunnel, host::Host& host)
+    : keeper_(keeper),
+      host_(host),
+      removal_(
+          new components::Banner(BannerVariant::Alert, texts::current().deviceNotOrganization(),
+                                 texts::current().registrationError_unenrolledByAdmin_message())) {
+  auto* layout = column(
+      {row({artwork::logo_with_title(), Stretch{}}), Gap{12}, removal_, Gap{12}, make_footer()});
   layout->setContentsMargins(24, 20, 24, 16);
   setLayout(layout);
   states_ = keeper.state().follow([this](const auto& state) { show_stage(state); });
+  tunnels_ = tunnel.state().follow([this](const auto& state) { show_removal(state); });
+}
+
+void OnboardingPage::show_removal(const home::TunnelConnectionState& tunnel) {
+  using registration::RegistrationInvalidatedReason;
+  const auto* unable = std::get_if<daemon_status::Unable>(&tunnel);
+  const auto* missing =
+      unable ? std::get_if<daemon_status::RegistrationMissing>(&unable->reason) : nullptr;
+  const auto* invalidated =
+      missing ? std::get_if<registration::Invalidated>(&missing->reason) : nullptr;
+  // The service does not always say that it was an administrator; nobody else can have done it.
+  removal_->setVisible(invalidated &&
+                       (invalidated->reason == RegistrationInvalidatedReason::Revoked ||
+                        invalidated->reason == RegistrationInvalidatedReason::ApiMismatch));
 }
 
 void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {
   if (stage_) stage_->hide(), stage_->deleteLater();  // one of its buttons may have led here
   const StageContext context{keeper_, host_, state.can_go_back};
   stage_ = std::visit(MakeStage{context}, state.stage);
-  static_cast<QBoxLayout*>(layout())->insertWidget(2, stage_, 1);
+  static_cast<QBoxLayout*>(layout())->insertWidget(3, stage_, 1);
   stage_->show();  // what is hidden gets no keyboard
   auto* first = stage_->findChild<QWidget*>("first");
   (first ? first : stage_)->setFocus(Qt::OtherFocusReason);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QPushButton>
 #include <QScrollArea>
 
 #include "app_pictures/visits.h"
@@ -30,19 +31,37 @@ class Screens : public gui_testing::GuiTest {
     });
   }
 
+  static bool shows(Device& device, const QString& text) {
+    return std::ranges::any_of(device.window().findChildren<components::Text*>(), [&](auto* shown) {
+      return shown->isVisible() && shown->text() == text;
+    });
+  }
+  // As a mouse does: what ignores it lets it through to what lies below.
+  static void double_click(Device& device, const QString& name) {
+    for (const auto* button : device.window().findChildren<QPushButton*>()) {
+      if (!button->isVisible() || button->text() != name) continue;
+      const QPoint place = button->mapTo(&device.window(), button->rect().center());
+      QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
+      QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
+      return;
+    }
+    ADD_FAILURE() << "There is no " << name.toStdString();
+  }
+
   const texts::QuorvaneLocalizations& t_ = texts::current();
   desktop::TaskLoop tasks_;
 };
 
 TEST_F(Screens, TellTheEndOfARetryOnTheHomePageOnly) {
   Device device(Owner::consumer);
+  device.daemon().calls.set_always_on = [](bool) { return ipc_manager::done(); };
+  device.daemon().calls.reconnect = [] { return ipc_manager::done(); };
   open(device);
   const auto retry = [&] {
-    for (const DaemonStatus& status :
-         {DaemonStatus(daemon_status::Unable{daemon_status::NoNetwork()}),
-          DaemonStatus(daemon_status::Connecting{daemon_status::CheckingNetwork()}),
-          DaemonStatus(daemon_status::Connected())})
-      device.daemon().tell(status);
+    device.tell(daemon_status::Unable{daemon_status::NoNetwork()});
+    app_pictures::settle();
+    device.app().tunnel.connect();
+    device.tell(daemon_status::Connected());
     app_pictures::settle();
     return count(device, t_.homePage_connectionRestored_toast());
   };
@@ -54,10 +73,60 @@ TEST_F(Screens, TellTheEndOfARetryOnTheHomePageOnly) {
   EXPECT_EQ(retry(), 1);
 }
 
+TEST_F(Screens, KeepAnErrorWhileTheDaemonTriesAgain) {
+  Device device(Owner::consumer);
+  open(device);
+  device.tell(daemon_status::Unable{daemon_status::HappyEyeballsFailed()});
+  app_pictures::settle();
+  EXPECT_FALSE(shows(device, t_.homePage_status_connecting()));
+  device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
+  app_pictures::settle();
+  EXPECT_TRUE(shows(device, t_.unableError_destinationUnreachable_title()));
+  EXPECT_TRUE(shows(device, t_.homePage_status_connecting()));
+}
+
+TEST_F(Screens, TakeADoubleClickForOne) {
+  std::vector<bool> asked;
+  Device device(Owner::consumer);
+  device.daemon().calls.set_always_on = [&](bool on) {
+    asked.push_back(on);
+    return ipc_manager::done();
+  };
+  open(device);
+  double_click(device, t_.connect());
+  app_pictures::settle();
+  EXPECT_EQ(asked, std::vector{true});  // and not cancelled
+  device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
+  double_click(device, t_.cancel());
+  app_pictures::settle();
+  EXPECT_FALSE(asked.back());
+}
+
+TEST_F(Screens, SayThatAnAdministratorHasRemovedTheDevice) {
+  using enum registration::RegistrationInvalidatedReason;
+  Device device(Owner::organization);
+  device.daemon().calls.get_current_organization = [] { return answer<std::string>("acme"); };
+  device.daemon().calls.get_mdm_configurations = [] {
+    return answer<vayl_ipc::MdmConfigurations>({});
+  };
+  open(device);
+  device.daemon().registration =
+      std::unexpected(vayl_ipc::IpcError::of(vayl_ipc::IpcStatus::MissingRegistration));
+  device.tell(daemon_status::Unable{
+      daemon_status::RegistrationMissing{registration::Invalidated{Revoked}}});
+  device.daemon().tell(vayl_ipc::update::ConfigurationUpdated());
+  app_pictures::settle();
+  EXPECT_TRUE(shows(device, t_.whatWouldLikeUseClient()));
+  EXPECT_TRUE(shows(device, t_.deviceNotOrganization()));
+  EXPECT_EQ(count(device, t_.appPage_logOutSuccessful_toast()), 0);
+  EXPECT_TRUE(device.desktop().sign_in_window.opened.empty());
+}
+
 TEST_F(Screens, AskEachQuestionOnceAtATime) {
   Device device(Owner::consumer);
   open(device);
   for (int time = 0; time < 2; ++time) {
+    device.desktop().app_links.tell("com.quorvane.vayl://open?feedback=browser");
     device.app().window.quit();
     device.desktop().app_links.tell(
         "com.quorvane.vayl://acme.access.quorvane.example/auth?token=any");
@@ -65,6 +134,7 @@ TEST_F(Screens, AskEachQuestionOnceAtATime) {
   app_pictures::settle();
   EXPECT_EQ(count(device, t_.quitQuorvaneVayl()), 1);
   EXPECT_EQ(count(device, t_.accountPage_teamLoginConfirm_title()), 1);
+  EXPECT_EQ(count(device, t_.feedbackDialog_title()), 1);
 }
 
 TEST_F(Screens, ComplainOnceOfAConfigurationThatFails) {
@@ -102,6 +172,7 @@ class NarrowScreens : public Screens {
 TEST_F(NarrowScreens, ShowTheWholeSignIn) {
   Device device(Owner::nobody);
   device.daemon().calls.get_current_organization = [] { return answer<std::string>("acme"); };
+  device.daemon().settings.organization_locked = true;
   open(device);
   ASSERT_EQ(device.desktop().sign_in_window.opened.size(), 1u);
   for (const auto* area : device.window().findChildren<QScrollArea*>())

@@ -20,7 +20,7 @@ void StartPage::show_problem(std::optional<ipc_manager::DaemonConnectionProblem>
     content_ = make_initializing_stage();
   } else {
     const auto error = home::ErrorMapping::from_connection_problem(*problem, texts::current());
-    auto* panel = make_error_panel(
+    auto* panel = new ErrorPanel(
         error,
         {.learn_more = [this, url = error.help_url()] { open_link(app_.host, url); },
          // The app tries by itself too, but the user may have started the daemon just now.

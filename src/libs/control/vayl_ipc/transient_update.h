@@ -1,5 +1,5 @@
 // Events that the daemon sends to all connected clients. Clients that connect later do not get
-// them.
+// them, but for GuildReauth while that is due.
 
 #pragma once
 
