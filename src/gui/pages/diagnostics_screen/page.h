@@ -26,7 +26,7 @@ class DiagnosticsPage : public QWidget {
   QScrollArea* scroll_ = nullptr;
   // A collection ends minutes after the user has asked for it, when the window may be hidden.
   std::optional<connection_quality::CollectionResult> untold_result_;
-  state::Following collections_;
+  state::Following running_, collections_;
 };
 
 }  // namespace diagnostics_screen
