@@ -71,7 +71,12 @@ Device::Device(Owner owner) {
               ip::Address::from_text("2001:db8:110:8a36:e1c4:9f05:7b21:d3aa").value()}});
   };
   calls.get_vayl_stats = [] {
-    vayl_stats::VaylStats stats;
+    vayl_stats::VaylStats stats{.vayl_is_on = true,
+                                .time_since_handshake = 240,
+                                .bytes_sent = 1'200'000,
+                                .bytes_received = 48'000'000,
+                                .estimated_latency_ms = 23,
+                                .estimated_loss = 0.004F};
     stats.protocol = vayl_stats::TunnelConnectionProtocol::Http3;
     stats.edge_info = {.colo = "AMS", .metal = {}};
     stats.tls_info.emplace().post_quantum_enabled = true;

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QLabel>
 
 #include "app_pictures/clipping.h"
 #include "app_pictures/visits.h"
@@ -10,6 +11,7 @@
 #include "gui_testing/fixture.h"
 #include "texts/language.h"
 #include "texts/localizations.h"
+#include "theme/current.h"
 
 namespace app_pictures {
 namespace {
@@ -31,14 +33,29 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
   }
   ~Languages() override {
     texts::follow_preferences({});
+    theme::apply(theme::variant_of(theme::Theme::Moru, theme::Brightness::Light));
     QApplication::setLayoutDirection(Qt::LeftToRight);
   }
 
-  // The window has its least size.
+  static void show(Device& device, Owner owner) {
+    device.window().setUpdatesEnabled(false);  // nobody looks, and it takes time
+    device.window().show();
+    // As in the app, which knows only then whose device it is.
+    theme::apply(
+        theme::variant_of(owner == Owner::consumer ? theme::Theme::Vayl : theme::Theme::Moru,
+                          theme::Brightness::Light));
+  }
+
   static void expect_all_words(Device& device) {
     for (int step = 0; step < 10; ++step) QApplication::processEvents();
     remove<components::Toast>(device.window());  // they are on their way
     EXPECT_THAT(find_clipped(device.window()), IsEmpty());
+  }
+
+  static bool shows(Device& device, const QString& words) {
+    return std::ranges::any_of(device.window().findChildren<QLabel*>(), [&](const QLabel* label) {
+      return label->isVisible() && label->text().contains(words);
+    });
   }
 
   desktop::TaskLoop tasks_;
@@ -49,15 +66,20 @@ TEST_P(Languages, ShowAllWordsInTheSmallestWindow) {
       Disconnected(), Unable{ConnectivityCheckFailed{}}, Unable{RegistrationMissing{}},
       Connecting{ValidatingProxyConfiguration{}}, Connected()};
   for (const Owner owner : {Owner::nobody, Owner::consumer, Owner::organization}) {
-    Device device(owner);
-    device.window().setUpdatesEnabled(false);  // nobody looks, and it takes time
-    device.window().show();
+    std::optional<Device> opened;
     for (const Visit& visit : visits()) {
       if (visit.owner != owner) continue;
       SCOPED_TRACE(visit.name);
+      // The onboarding does not always lead back.
+      if (!opened || owner == Owner::nobody) show(opened.emplace(owner), owner);
+      Device& device = *opened;
       device.window().resize(900, 680);
       QApplication::processEvents();
       ASSERT_TRUE(go_to(visit, device.window()));
+      if (visit.name.ends_with("diagnostics")) {  // where much depends on the width
+        ASSERT_TRUE(wait_until([&] { return shows(device, "AMS"); }));
+        expect_all_words(device);
+      }
       device.window().resize(380, 520);
       expect_all_words(device);
       remove<components::Modal>(device.window());

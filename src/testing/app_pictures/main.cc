@@ -1,12 +1,15 @@
 // Writes a picture of every page and dialog of the app.
 //
-//   app_pictures DIR [--theme dark] [--language de] [--size 900x680] [--scale 1.25] [VISIT]
+//   app_pictures DIR [--theme dark] [--language de] [--size 900x680] [--scale 1.25] [--whole] [VISIT]
 //
 // The themes are light, dark, contrast-light and contrast-dark; VISIT is the beginning of a name.
+// With --whole, windows are as high as their pages.
 
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <cstdio>
 
 #include "app_pictures/visits.h"
@@ -33,6 +36,14 @@ QSize size_of(const QString& text) {
   return {sides.value(0).toInt(), sides.value(1).toInt()};
 }
 
+void show_whole_page(QWidget& window) {
+  int missing = 0;
+  for (const auto* area : window.findChildren<QScrollArea*>())
+    if (area->isVisible()) missing = std::max(missing, area->verticalScrollBar()->maximum());
+  window.resize(window.width(), window.height() + missing);
+  settle();
+}
+
 bool write_picture(const Visit& visit, const QCommandLineParser& options) {
   const QString folder = options.positionalArguments()[0];
   const QString file = folder + "/" + QString::fromStdString(visit.name) + ".png";
@@ -49,6 +60,7 @@ bool write_picture(const Visit& visit, const QCommandLineParser& options) {
   }
   device.window().resize(size_of(options.value("size")));
   settle();
+  if (options.isSet("whole")) show_whole_page(device.window());
   if (device.window().grab().save(file)) return true;
   std::fprintf(stderr, "cannot write %s\n", qPrintable(file));
   return false;
@@ -67,7 +79,8 @@ int main(int argc, char** argv) {
   options.addOptions({{"theme", "The theme.", "name", "light"},
                       {"language", "The language.", "code", "en"},
                       {"size", "The size of the window.", "pixels", "900x680"},
-                      {"scale", "The scale of the screen.", "factor"}});
+                      {"scale", "The scale of the screen.", "factor"},
+                      {"whole", "Show pages to their ends."}});
   options.addHelpOption();
   options.addPositionalArgument("folder", "Where the pictures go.");
   options.addPositionalArgument("visit", "The beginning of a name.", "[visit]");

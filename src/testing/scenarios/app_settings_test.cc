@@ -58,13 +58,13 @@ TEST_F(AppSettings, AConsumerDecidesWhatTheTunnelCarriesAndWhere) {
   EXPECT_FALSE(knows_the_intranet());
   person.press("Configure: Local Domain Fallback");
   person.press("Add fallback domain");
-  person.enter("Value", "corp.example");
+  person.enter("Domain", "corp.example");
   bed::wait_until("the intranet", knows_the_intranet);
   person.press("Close");
 
   person.press("Configure: Pause for Wi-Fi networks");
   person.press("Add Wi-Fi network");
-  person.enter("Value", "cafe");
+  person.enter("Network name", "cafe");
   person.press("Close");
   bed({"uplink", "cafe"});
   person.press("Home");

@@ -174,7 +174,7 @@ ASYNC_TEST(ConnectionReport, TellsWhatThePageShows) {
   World world;
   world.calls.get_speed_test_results_json = [] {
     return answer<std::string>(
-        R"({"Success": "{\"outside_tunnel\": {\"unloaded_latency_ms\": 12, \"jitter_ms\": 1.25, \"packet_loss_rate\": 1, \"download\": {\"throughput_bps\": 94000000, \"loaded_latency_ms\": 30, \"rpm\": 900}, \"upload\": {\"throughput_bps\": 21000000, \"loaded_latency_ms\": 41, \"rpm\": 900}}}"})");
+        R"({"Success": "{\"outside_tunnel\": {\"unloaded_latency_ms\": 12, \"jitter_ms\": 1.25, \"packet_loss_rate\": 0, \"download\": {\"throughput_bps\": 94000000, \"loaded_latency_ms\": 30, \"rpm\": 900}, \"upload\": {\"throughput_bps\": 21000000, \"loaded_latency_ms\": 41, \"rpm\": 900}}}"})");
   };
   world.calls.get_system_load = [] {
     return answer<api_wire::SystemLoadFfi>(

@@ -98,7 +98,9 @@ void add_speed_test(std::string& report, const SpeedTestState& test) {
   report += "\nSpeed test:";
   if (test.finished_at) report += " " + local_iso_time(*test.finished_at);
   report += '\n';
-  add_line(report, "  {} {}", padded("Without VAYL", 14), path_text(test.outside_tunnel));
+  auto outside_tunnel = test.outside_tunnel;
+  if (outside_tunnel) outside_tunnel->loss_percent.reset();  // counts only through the client
+  add_line(report, "  {} {}", padded("Without VAYL", 14), path_text(outside_tunnel));
   add_line(report, "  {} {}", padded("Through VAYL", 14), path_text(test.inside_tunnel));
   if (!test.failure) return;
   const auto* told = std::get_if<SpeedTestDaemonFailure>(&*test.failure);

@@ -208,8 +208,6 @@ void Button::paintEvent(QPaintEvent*) {
 void Button::changeEvent(QEvent* event) {
   if (event->type() == QEvent::EnabledChange) {
     setCursor(isEnabled() ? Qt::PointingHandCursor : Qt::ArrowCursor);
-  } else if (event->type() == QEvent::ApplicationFontChange) {
-    updateGeometry();  // another theme may have another weight
   }
   QPushButton::changeEvent(event);
 }

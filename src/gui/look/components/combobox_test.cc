@@ -2,6 +2,7 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QListView>
 
 #include "gui_testing/fixture.h"
 
@@ -80,6 +81,21 @@ TEST_F(Comboboxes, FindOptions) {
   press(Qt::Key_Return);
   EXPECT_TRUE(box->is_open());
   EXPECT_EQ(picks.size(), 1U);
+  box->close();
+}
+
+TEST_F(Comboboxes, ShowLongNamesToTheirEnds) {
+  auto* box = show(new Combobox);
+  box->set_item_text(Combobox::ItemText::Whole);
+  const QString name = "virtual-network-of-the-third-floor-in-building-";
+  box->set_groups({{"Networks", {"Short", name + "7", name + "9"}}});
+  box->open();
+  auto* list = QApplication::activePopupWidget()->findChild<QListView*>();
+  const auto row = [&](int number) {
+    return list->grab(list->visualRect(list->model()->index(number, 0))).toImage();
+  };
+  EXPECT_NE(row(2), row(3));
+  EXPECT_EQ(row(2), row(2));
   box->close();
 }
 

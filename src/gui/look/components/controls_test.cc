@@ -1,13 +1,19 @@
 #include "components/button.h"
 #include "components/copy_text.h"
+#include "components/input.h"
+#include "components/layout.h"
 #include "components/link.h"
 #include "components/scrolling_text.h"
 #include "components/toggles.h"
 #include "gui_testing/fixture.h"
+#include "texts/localizations.h"
+#include "theme/current.h"
 
 #include <QAccessible>
+#include <QApplication>
 #include <QClipboard>
-#include <QGuiApplication>
+#include <QContextMenuEvent>
+#include <QMenu>
 #include <QScrollBar>
 
 namespace components {
@@ -109,9 +115,62 @@ TEST_F(Controls, AParagraphShowsMarkupAsText) {
   press(Qt::Key_Tab);
   press(Qt::Key_Return);
   EXPECT_EQ(opened, 1);
-  EXPECT_TRUE(paragraph->text().contains("&lt;b&gt;Wi-Fi"));
+  EXPECT_TRUE(paragraph->text().contains("&lt;b&gt;Wi\u2011Fi"));
   paragraph->set_content("Without a link there is nothing to press.");
   EXPECT_FALSE(paragraph->focusPolicy() & Qt::TabFocus);
+}
+
+TEST_F(Controls, TheTabKeyLeadsToTheLinksOfAText) {
+  std::string opened;
+  auto* text =
+      new Paragraph("Read the terms and the policy.",
+                    {{"terms", [&] { opened += 't'; }}, {"policy", [&] { opened += 'p'; }}});
+  show(new Button("Before"))->setFocus();
+  show(text);
+  show(new Button("After"));
+  for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Return, Qt::Key_Tab, Qt::Key_Return}) press(key);
+  EXPECT_EQ(opened, "tp");
+  press(Qt::Key_Tab);
+  EXPECT_FALSE(text->hasFocus());
+  press(Qt::Key_Backtab, Qt::ShiftModifier);
+  press(Qt::Key_Return);
+  EXPECT_EQ(opened, "tpp");
+}
+
+// What a click with the other mouse button offers.
+QStringList menu_of(QWidget* widget) {
+  const QPoint middle = widget->rect().center();
+  QContextMenuEvent click(QContextMenuEvent::Mouse, middle, widget->mapToGlobal(middle));
+  QApplication::sendEvent(widget, &click);
+  auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+  QStringList labels;
+  if (!menu) return labels;
+  for (const QAction* action : menu->actions())
+    if (!action->isSeparator()) labels += action->text();
+  menu->close();
+  return labels;
+}
+
+TEST_F(Controls, TheMenusOfTextsSpeakTheUsersLanguage) {
+  texts::follow_preferences({{"de"}});
+  const QStringList labels = {"Widerrufen", "Wiederholen", "Ausschneiden",   "Kopieren",
+                              "Einsetzen",  "Löschen",     "Alles auswählen"};
+  EXPECT_EQ(menu_of(&show(new Input("Name"))->field()), labels);
+  EXPECT_EQ(menu_of(show(new InputArea("Text"))->field().viewport()), labels);
+  EXPECT_EQ(menu_of(show(new Paragraph("See the terms.", {{"terms", [] {}}}))),
+            QStringList({"Kopieren", "Alles auswählen"}));
+  texts::follow_preferences({});
+}
+
+TEST_F(Controls, TextsGetTheWidthThatAnotherThemeWants) {
+  auto* words = new Text("Connection status", theme::bold14);
+  auto* line = new QWidget;
+  line->setLayout(row({words, Stretch{}}));
+  show(line);
+  theme::apply(theme::variant_of(theme::Theme::Vayl, theme::Brightness::Light));
+  QApplication::processEvents();
+  EXPECT_GE(words->width(), words->sizeHint().width());
+  theme::apply(theme::variant_of(theme::Theme::Moru, theme::Brightness::Light));
 }
 
 TEST_F(Controls, ALongTextIsScrolledByKeys) {

@@ -7,6 +7,9 @@
 // Drawing one line of text in a component that paints itself.
 namespace components {
 
+// The text with another hyphen in the name "Wi-Fi", so that no line ends there.
+inline QString keep_names_whole(QString text) { return text.replace("Wi-Fi", "Wi\u2011Fi"); }
+
 // The direction in which a text is set. In a right-to-left language, a text without any letter or
 // digit of such a script (an address, a name, a file) still reads from left to right, or its parts
 // would change places.

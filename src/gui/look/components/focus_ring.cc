@@ -52,10 +52,10 @@ class Ring : public QWidget {
     const auto* shape = dynamic_cast<const HasFocusRing*>(control_.data());
     if (!shape) return;
     QPainter painter(this);
-    const auto& colors = theme::colors();
-    const theme::Color color = colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
     paint_box(painter, rect(),
-              {.border = color, .border_width = line, .radius = shape->corner_radius() + gap});
+              {.border = focus_ring_color(),
+               .border_width = line,
+               .radius = shape->corner_radius() + gap});
   }
 
   QPointer<QWidget> control_;
@@ -105,6 +105,11 @@ class FocusFollower : public QObject {
 };
 
 }  // namespace
+
+theme::Color focus_ring_color() {
+  const auto& colors = theme::colors();
+  return colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
+}
 
 void install_focus_ring(QApplication& application) {
   application.installEventFilter(new FocusFollower(&application));

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "theme/color.h"
+
 class QApplication;
 
 namespace components {
@@ -14,5 +16,8 @@ class HasFocusRing {
 // Draws the ring around whichever such control has the focus, if it got it by keys: a click leaves
 // none.
 void install_focus_ring(QApplication& application);
+
+// For what marks the keyboard's place in another way, as links in a text and cells of a table do.
+theme::Color focus_ring_color();
 
 }  // namespace components

@@ -5,6 +5,7 @@
 #include <QStyle>
 
 #include "components/behind_dialog.h"
+#include "components/focus_ring.h"
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/surface.h"
@@ -80,10 +81,7 @@ class Line : public QLineEdit {
  private:
   void paint_underline(QPainter& painter, const FieldLook& look) const {
     if (!look.enabled || !(look.focused || look.wrong)) return;
-    const auto& colors = theme::colors();
-    const theme::Color color =
-        look.wrong ? colors.border.danger
-                   : colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
+    const theme::Color color = look.wrong ? theme::colors().border.danger : focus_ring_color();
     paint_line(painter, QRectF(0, height() - 1, width(), 1), color);
   }
   void paint_search_icon(QPainter& painter) const {

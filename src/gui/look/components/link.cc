@@ -1,12 +1,17 @@
 #include "components/link.h"
 
 #include <QBuffer>
+#include <QClipboard>
+#include <QContextMenuEvent>
+#include <QGuiApplication>
+#include <QMenu>
 #include <QPainter>
 #include <cmath>
 
 #include "artwork/icon.h"
 #include "components/behind_dialog.h"
 #include "components/draw_text.h"
+#include "texts/localizations.h"
 #include "theme/current.h"
 
 namespace components {
@@ -130,7 +135,7 @@ void Paragraph::write() {
               .arg(rightward ? "ltr" : "rtl", is_centred ? "center" : usual_side)
               .arg(QColor(style_.color(colors)).name())
               .arg(style_.line_height)
-              .arg(markup));
+              .arg(keep_names_whole(markup)));
   setAccessibleName(content_);
 }
 
@@ -138,6 +143,29 @@ void Paragraph::changeEvent(QEvent* event) {
   QLabel::changeEvent(event);
   if (event->type() == QEvent::PaletteChange || event->type() == QEvent::LayoutDirectionChange)
     write();
+}
+
+// Qt's own menu offers to copy a link's address, of which a Paragraph knows nothing.
+void Paragraph::contextMenuEvent(QContextMenuEvent* event) {
+  const auto& t = texts::current();
+  auto* menu = new QMenu(this);
+  menu->setAttribute(Qt::WA_DeleteOnClose);
+  auto* copy = menu->addAction(t.copy(), this, [this] {
+    QString words = selectedText();
+    words.remove(QChar::ObjectReplacementCharacter);  // the icon of a link
+    words.replace(QChar(0x2011), '-');
+    QGuiApplication::clipboard()->setText(words);
+  });
+  copy->setEnabled(hasSelectedText());
+  menu->addAction(t.selectAll(), this, [this] { setSelection(0, INT_MAX); });
+  menu->popup(event->globalPos());
+}
+
+// The Tab key leads to the first link, or backwards to the last, and not to the text around them.
+void Paragraph::focusInEvent(QFocusEvent* event) {
+  QLabel::focusInEvent(event);
+  const bool is_forward = event->reason() == Qt::TabFocusReason;
+  if (is_forward || event->reason() == Qt::BacktabFocusReason) focusNextPrevChild(is_forward);
 }
 
 }  // namespace components

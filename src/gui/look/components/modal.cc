@@ -7,6 +7,7 @@
 #include <QTimer>
 
 #include "components/behind_dialog.h"
+#include "components/divider.h"
 #include "components/flow.h"
 #include "components/layout.h"
 #include "components/paint.h"
@@ -22,11 +23,20 @@ constexpr double most_height = 0.85;  // of the window's
 constexpr double veil_opacity = 0.8;
 constexpr int shadow_room = 24;
 
+// Has the footer end where the content does, which leaves room for the scroll bar.
+void keep_in_line(QWidget& footer, const QScrollBar& bar) {
+  QObject::connect(&bar, &QScrollBar::rangeChanged, &footer, [&footer, &bar](int, int most) {
+    const int beside = most > 0 ? bar.sizeHint().width() : 0;
+    const bool left_to_right = footer.layoutDirection() == Qt::LeftToRight;
+    footer.setContentsMargins(left_to_right ? 0 : beside, 0, left_to_right ? beside : 0, 0);
+  });
+}
+
 // The card, with room around it for its shadow. Its content scrolls when the window is too low for
 // it.
 class Card : public QWidget {
  public:
-  Card(QWidget* content, const ModalLook& look) : content_(content) {
+  Card(QWidget* content, const ModalLook& look) : content_(content), footer_(look.footer) {
     auto* area = new QScrollArea;
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
@@ -36,7 +46,15 @@ class Card : public QWidget {
     area->viewport()->setAutoFillBackground(false);
     area->setWidget(content);
     content->setAutoFillBackground(false);  // the area has just switched it on
-    setLayout(column({{area, 1}}));
+    auto* parts = column({{area, 1}});
+    if (footer_) {
+      auto* line = new Divider([](auto& colors) { return colors.border.base; });
+      line->setFixedHeight(1);
+      parts->addWidget(line);
+      parts->addWidget(footer_);
+      keep_in_line(*footer_, *area->verticalScrollBar());
+    }
+    setLayout(parts);
     constexpr int edge = shadow_room + 1;
     layout()->setContentsMargins(edge, edge, edge, edge);
     // What gets the keyboard comes into view, once it has its place.
@@ -51,9 +69,11 @@ class Card : public QWidget {
   int height_for(int width) const {
     constexpr int edges = 2 * (shadow_room + 1);
     const int inner = width - edges;
-    const int height = content_->hasHeightForWidth() ? content_->heightForWidth(inner)
-                                                     : content_->sizeHint().height();
-    return std::max(height, content_->minimumSizeHint().height()) + edges;
+    const auto height_of = [inner](const QWidget& part) {
+      return part.hasHeightForWidth() ? part.heightForWidth(inner) : part.sizeHint().height();
+    };
+    const int height = std::max(height_of(*content_), content_->minimumSizeHint().height());
+    return height + (footer_ ? 1 + height_of(*footer_) : 0) + edges;
   }
 
  protected:
@@ -72,6 +92,7 @@ class Card : public QWidget {
 
  private:
   QWidget* content_;
+  QWidget* footer_;  // may be null
 };
 
 ButtonColors close_button_colors() {

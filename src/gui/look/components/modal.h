@@ -22,6 +22,7 @@ struct ModalLook {
   QMargins padding{32, 32, 32, 32};
   bool scroll_bar = true;
   theme::TextStyle title = theme::heading24.sized(20, 27);
+  QWidget* footer = nullptr;  // stays in sight below what scrolls
 };
 
 // A dialog over everything else in the window, on a veil. While it is open, the rest of the window

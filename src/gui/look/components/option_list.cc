@@ -6,6 +6,7 @@
 #include <QKeyEvent>
 #include <QListView>
 #include <QStyledItemDelegate>
+#include <QTextOption>
 #include <QToolTip>
 
 #include "artwork/icon.h"
@@ -63,12 +64,12 @@ class RowPainter : public QStyledItemDelegate {
       QRect box(inner.left(), inner.top(), text_width(index, option.rect.width()), inner.height());
       painter->setFont(theme::body14.font());
       painter->setPen(QColor(colors.text.primary));
-      const int align =
-          static_cast<int>(QStyle::visualAlignment(direction, Qt::AlignLeft) | Qt::AlignVCenter);
       box = QStyle::visualRect(direction, inner, box);
       if (text_ == Combobox::ItemText::Whole) {
-        painter->setLayoutDirection(direction_of(text, direction));
-        painter->drawText(box, align | Qt::TextWordWrap, text);
+        QTextOption lines(QStyle::visualAlignment(direction, Qt::AlignLeft) | Qt::AlignVCenter);
+        lines.setTextDirection(direction_of(text, direction));
+        lines.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);  // as sizeHint() expects
+        painter->drawText(QRectF(box), text, lines);
       } else {
         draw_line(*painter, box, text, theme::body14, colors.text.primary, direction);
       }

@@ -7,12 +7,14 @@
 #include <QProxyStyle>
 #include <QStyleFactory>
 #include <QStyleOption>
+#include <QTextCharFormat>
 
 #include "artwork/icon.h"
 #include "components/accessibility.h"
 #include "components/draw_text.h"
 #include "components/focus_ring.h"
 #include "components/paint.h"
+#include "components/toolkit_texts.h"
 #include "theme/current.h"
 
 namespace components {
@@ -38,6 +40,20 @@ class Style : public QProxyStyle {
       default:
         return QProxyStyle::pixelMetric(metric, option, widget);
     }
+  }
+
+  int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget,
+                QStyleHintReturn* more) const override {
+    if (hint == SH_ScrollBar_ContextMenu) return 0;  // a Mac has none
+    if (hint == SH_TextControl_FocusIndicatorTextCharFormat) {
+      if (auto* format = qstyleoption_cast<QStyleHintReturnVariant*>(more)) {
+        QTextCharFormat ring;
+        ring.setProperty(QTextFormat::OutlinePen, QPen(QColor(focus_ring_color()), 2));
+        format->variant = ring;
+      }
+      return 1;
+    }
+    return QProxyStyle::styleHint(hint, option, widget, more);
   }
 
   void drawComplexControl(ComplexControl control, const QStyleOptionComplex* option,
@@ -129,7 +145,10 @@ class Style : public QProxyStyle {
     const QAction* action = menu.actionAt(item.rect.center());
     const bool destructive = action && action->property(destructive_property).toBool();
     theme::Color color = destructive ? colors.text.danger : colors.text.primary;
-    if (!enabled) color = colors.text.disabled;
+    if (!enabled) {
+      const bool is_informative = action && action->property(informative_property).toBool();
+      color = is_informative ? colors.text.secondary : colors.text.disabled;
+    }
 
     QRect box = item.rect.adjusted(menu_item_padding, 0, -menu_item_padding, 0);
     if (!item.icon.isNull()) {
@@ -212,6 +231,8 @@ class Style : public QProxyStyle {
 }  // namespace
 
 void install_look(QApplication& application) {
+  QCoreApplication::setAttribute(Qt::AA_DontShowShortcutsInContextMenus);
+  QCoreApplication::installTranslator(new ToolkitTexts(&application));
   theme::load_fonts();
   QApplication::setStyle(new Style);
   install_focus_ring(application);

@@ -14,5 +14,7 @@ inline constexpr int menu_shadow_room = 10;
 inline constexpr const char* least_thumb_property = "least_thumb";
 // An action with this property is drawn in red.
 inline constexpr const char* destructive_property = "destructive";
+// A disabled action with this property tells something, and is not one that cannot be chosen now.
+inline constexpr const char* informative_property = "informative";
 
 }  // namespace components

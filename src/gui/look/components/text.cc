@@ -1,6 +1,5 @@
 #include "components/text.h"
 
-#include <QEvent>
 #include <QPainter>
 #include <QStyle>
 #include <cmath>
@@ -41,9 +40,8 @@ Text* Text::align(Qt::Alignment alignment) {
 }
 
 std::vector<QTextLine> Text::break_into_lines(QTextLayout& layout, double width, int* rest) const {
-  QString content = text();
+  QString content = keep_names_whole(text());
   content.replace('\n', QChar::LineSeparator);
-  content.replace("Wi-Fi", "Wi\u2011Fi");  // a line does not end within the name
   layout.setText(content);
   layout.setFont(style_.font());
   QTextOption option(QStyle::visualAlignment(layoutDirection(), alignment()));
@@ -133,13 +131,6 @@ void Text::paintEvent(QPaintEvent*) {
     draw_line(painter, last, text().mid(rest), style_, painter.pen().color(), layoutDirection(),
               alignment() & Qt::AlignHorizontal_Mask);
   }
-}
-
-void Text::changeEvent(QEvent* event) {
-  // Another theme may have another weight.
-  if (event->type() == QEvent::ApplicationFontChange || event->type() == QEvent::FontChange)
-    updateGeometry();
-  QLabel::changeEvent(event);
 }
 
 }  // namespace components

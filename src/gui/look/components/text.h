@@ -31,7 +31,6 @@ class Text : public QLabel {
 
  protected:
   void paintEvent(QPaintEvent* event) override;
-  void changeEvent(QEvent* event) override;
 
  private:
   double longest_word() const;

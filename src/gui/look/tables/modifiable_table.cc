@@ -123,7 +123,7 @@ void ModifiableTable::make_room() {
   const int height =
       editor_->hasHeightForWidth() ? editor_->heightForWidth(width) : editor_->sizeHint().height();
   table_->set_row_room(row, height);
-  table_->view().scrollTo(table_->model().index(row, 0));
+  table_->view().show_row(row);
   place_editor();
 }
 

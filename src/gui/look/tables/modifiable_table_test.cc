@@ -37,6 +37,13 @@ class ModifiableTables : public gui_testing::GuiTest {
     QApplication::processEvents();
   }
 
+  // More than there is room for.
+  void set_many_rows() {
+    QStringList many;
+    for (int i = 0; i < 30; ++i) many.push_back(QString::number(i));
+    set_rows(many);
+  }
+
   ModifiableTable* table;
   QStringList log;
   TableEditing::Finished answer;
@@ -102,19 +109,29 @@ TEST_F(ModifiableTables, ASlowSaveLeavesTheNextEditorOpen) {
 }
 
 TEST_F(ModifiableTables, TheEditorIsInSight) {
-  QStringList many;
-  for (int i = 0; i < 30; ++i) many.push_back(QString::number(i));
-  set_rows(many);
-  for (const int row : {0, 16, 29}) {
-    table->start_editing(QString::number(row));
+  set_many_rows();
+  const auto expect_in_sight = [&](const std::string& what) {
     QApplication::processEvents();
     const QWidget* area = table->table().view().viewport();
     const QWidget* editor = window->focusWidget();
     const int top =
         editor->mapTo(window.get(), QPoint(0, 0)).y() - area->mapTo(window.get(), QPoint(0, 0)).y();
-    EXPECT_GE(top, 0) << row;
-    EXPECT_LE(top + editor->height(), area->height()) << row;
+    EXPECT_GE(top, 0) << what;
+    EXPECT_LE(top + editor->height(), area->height()) << what;
+  };
+  table->start_adding();
+  expect_in_sight("a new entry");
+  for (const char* row : {"0", "16", "29"}) {
+    table->start_editing(row);
+    expect_in_sight(row);
   }
+}
+
+TEST_F(ModifiableTables, ColumnsStayInTheirPlacesBesideTheScrollBar) {
+  set_many_rows();
+  RowsView& view = table->table().view();
+  view.setCurrentIndex(table->table().model().index(1, 2));  // the button of its menu
+  EXPECT_EQ(view.columnViewportPosition(0), 0);
 }
 
 TEST_F(ModifiableTables, ACellIsCopied) {

@@ -10,6 +10,7 @@
 
 #include "artwork/icon.h"
 #include "components/draw_text.h"
+#include "components/focus_ring.h"
 #include "components/paint.h"
 #include "components/style.h"
 #include "texts/localizations.h"
@@ -72,9 +73,10 @@ class RowsView::Cells : public QStyledItemDelegate {
                              colors.border.base);
     }
     if (view_->hasFocus() && index == view_->currentIndex()) {
-      const theme::Color ring = colors.legible(colors.ring.focus.with_alpha(1), colors.bg.base);
       components::paint_box(*painter, cell.adjusted(2, 2, -2, -3),
-                            {.border = ring, .border_width = 2, .radius = theme::radius().sm});
+                            {.border = components::focus_ring_color(),
+                             .border_width = 2,
+                             .radius = theme::radius().sm});
     }
     if (has_actions(index)) {
       const QRectF middle(cell.center() - QPoint(9, 10),
@@ -131,6 +133,7 @@ RowsView::RowsView(TableModel& model) : model_(model) {
 }
 
 int RowsView::fit_header() {
+  fit_last_column();
   const QFontMetrics metrics(header_text.font());
   int lines = 1;
   for (std::size_t i = 0; i < model_.columns().size(); ++i) {
@@ -142,6 +145,23 @@ int RowsView::fit_header() {
   horizontalHeader()->setFixedHeight(height);
   updateGeometries();
   return height;
+}
+
+void RowsView::fit_last_column() {
+  const int last = model_.columnCount() - 1;
+  setColumnWidth(last, viewport()->width() - horizontalHeader()->sectionPosition(last));
+}
+
+void RowsView::resizeEvent(QResizeEvent* event) {
+  QTableView::resizeEvent(event);
+  fit_last_column();
+}
+
+void RowsView::show_row(int row) {
+  // The scroll bar would learn of a new row or height only after this event.
+  executeDelayedItemsLayout();
+  updateGeometries();
+  scrollTo(model_.index(row, 0));
 }
 
 void RowsView::paintEvent(QPaintEvent* event) {

@@ -26,12 +26,15 @@ class RowsView : public QTableView {
 
   // Gives the header as many lines as its words need in their columns, and returns its height.
   int fit_header();
+  // Scrolls until all of the row can be seen, or its top where it is too high.
+  void show_row(int row);
 
   // Called with a row and the place on the screen where its menu belongs.
   using Actions = std::function<void(int row, QPoint below)>;
   void on_actions(Actions callback) { actions_ = std::move(callback); }
 
  protected:
+  void resizeEvent(QResizeEvent* event) override;
   void paintEvent(QPaintEvent* event) override;
   void mouseMoveEvent(QMouseEvent* event) override;
   void leaveEvent(QEvent* event) override;
@@ -43,6 +46,8 @@ class RowsView : public QTableView {
  private:
   class Cells;
 
+  // Ends it at the scroll bar, if there is one: nothing is left to scroll sideways.
+  void fit_last_column();
   bool shows_copy(const QModelIndex& index) const;
   QRect copy_button(const QModelIndex& index) const;
   void point_at(const QModelIndex& index);

@@ -1,5 +1,6 @@
 #include "texts/localizations.h"
 
+#include "platform/clock_format.h"
 #include "texts/formats.h"
 #include "texts/language.h"
 
@@ -29,7 +30,9 @@ Text QuorvaneLocalizations::format_decimal(int decimals, Number value) const {
 }
 
 Text QuorvaneLocalizations::format_time_of_day(timing::WallTime moment) const {
-  return formats::moment(language_->name, "jm", moment);
+  const auto has_24_hours = platform::has_24_hour_clock();
+  const char* skeleton = !has_24_hours ? "jm" : *has_24_hours ? "Hm" : "hm";
+  return formats::moment(language_->name, skeleton, moment);
 }
 
 const Language& QuorvaneLocalizations::language_of(std::size_t message) const {

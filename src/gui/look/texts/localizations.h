@@ -32,7 +32,9 @@ class QuorvaneLocalizations {
 
   // The number with exactly so many decimals, as this language writes it.
   Text format_decimal(int decimals, Number value) const;
-  Text format_time_of_day(timing::WallTime moment) const;  // 3:07 PM
+  // 3:07 PM, or 15:07 if the user has chosen such a clock for the whole system. The times within
+  // messages follow the language alone.
+  Text format_time_of_day(timing::WallTime moment) const;
 
 #include "texts/messages.inc"
 

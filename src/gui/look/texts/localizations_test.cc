@@ -4,7 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 
+#include "platform/paths.h"
+#include "platform/temporary_root.h"
 #include "texts/language.h"
 
 namespace texts {
@@ -80,6 +84,23 @@ TEST(Localizations, WriteMomentsAsTheLanguageDoesInTheTimeZoneOfTheMachine) {
   EXPECT_EQ(german.activeUntil(afternoon), "Aktiv bis 5.3.2026, 15:07 Uhr");
   setenv("TZ", "Asia/Tokyo", 1);
   EXPECT_EQ(german.activeUntil(afternoon), "Aktiv bis 6.3.2026, 00:07 Uhr");
+}
+
+TEST(Localizations, WriteTheTimeOfDayAsTheSystemsClockDoes) {
+  const platform::TemporaryRoot root;
+  setenv("TZ", "UTC", 1);
+  const auto german = translated("de", {});
+  const auto choose = [](const char* hours) {
+    const std::filesystem::path file = platform::resolve("/var/db/platform/clock_hours");
+    std::filesystem::create_directories(file.parent_path());
+    std::ofstream(file) << hours;
+  };
+  EXPECT_EQ(english().format_time_of_day(afternoon), "3:07\u202fPM");
+  EXPECT_EQ(german.format_time_of_day(afternoon), "15:07");
+  choose("24");
+  EXPECT_EQ(english().format_time_of_day(afternoon), "15:07");
+  choose("12");
+  EXPECT_EQ(german.format_time_of_day(afternoon), "3:07\u202fPM");
 }
 
 TEST(Localizations, FallBackToEnglishWithItsOwnPluralForms) {

@@ -5,6 +5,8 @@
 #include <QPalette>
 #include <QPointer>
 #include <QVariantAnimation>
+#include <QWidget>
+#include <utility>
 
 // The macro wants no namespace around it.
 static void embed_fonts() {
@@ -28,9 +30,12 @@ QPointer<QVariantAnimation>& running_change() {
 }
 
 void set(const ThemeVariant& variant) {
-  in_force() = variant;
+  const bool is_other_theme = std::exchange(in_force(), variant).theme != variant.theme;
   QApplication::setFont(body14.font());
   QApplication::setPalette(palette_of(variant.colors));
+  if (!is_other_theme) return;
+  // Bold texts have another weight there, and with it another width.
+  for (QWidget* widget : QApplication::allWidgets()) widget->updateGeometry();
 }
 
 ThemeVariant between(const ThemeVariant& from, const ThemeVariant& to, double progress) {

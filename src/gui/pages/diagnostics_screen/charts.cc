@@ -1,6 +1,6 @@
 #include "diagnostics_screen/charts.h"
 
-#include <QPainterPath>
+#include <QLinearGradient>
 #include <algorithm>
 
 #include "components/paint.h"
@@ -47,7 +47,11 @@ const theme::ColorOf traffic_out = [](const ColorTokens& colors) {
   return colors.legible(colors.bg.brand, colors.bg.base);
 };
 const theme::ColorOf cpu = [](const ColorTokens& colors) {
-  return colors.legible(colors.bg.badge.purple, colors.bg.base);
+  const theme::Color purple = colors.bg.badge.purple;
+  if (colors.high_contrast) return colors.legible(purple, colors.bg.base);
+  // Some themes have it as a pale or dark background: a line has the same hue, but shines.
+  const float lightness = colors.brightness == theme::Brightness::Dark ? 0.7F : 0.52F;
+  return theme::Color{QColor::fromHslF(QColor(purple).hslHueF(), 0.9F, lightness).rgba()};
 };
 const theme::ColorOf memory = theme::danger_text;
 const theme::ColorOf outside_tunnel = [](const ColorTokens& colors) {
@@ -158,25 +162,28 @@ void SessionBar::show_history(const std::vector<Health>& history) {
 void SessionBar::paintEvent(QPaintEvent*) {
   constexpr std::size_t least_slice = 4;
   const auto& colors = theme::colors();
-  QPainter painter(this);
-  painter.setRenderHint(QPainter::Antialiasing);
-  QPainterPath shape;
-  shape.addRoundedRect(rect(), height() / 2.0, height() / 2.0);
-  painter.setClipPath(shape);
-  painter.fillRect(rect(), QColor(colors.bg.sunken));
   const std::size_t slices =
       std::min(history_.size(), static_cast<std::size_t>(width()) / least_slice);
-  const double slice_width = slices == 0 ? 0 : width() / static_cast<double>(slices);
+  // One brush for all slices: shapes beside each other would show a seam between them.
   const bool is_reversed = layoutDirection() == Qt::RightToLeft;
+  QLinearGradient shades(is_reversed ? width() : 0, 0, is_reversed ? 0 : width(), 0);
+  const QColor nothing_yet(colors.bg.sunken);
+  shades.setStops({{0, nothing_yet}, {1, nothing_yet}});
   for (std::size_t i = 0; i < slices; ++i) {
     const auto begin = history_.begin() + static_cast<std::ptrdiff_t>(i * history_.size() / slices);
     const auto end =
         history_.begin() + static_cast<std::ptrdiff_t>((i + 1) * history_.size() / slices);
-    const double left = static_cast<double>(is_reversed ? slices - 1 - i : i) * slice_width;
-    // Neighbours overlap a little, so that no seam shows between them.
-    painter.fillRect(QRectF(left, 0, slice_width + 0.5, height()),
-                     QColor(health_color(*std::max_element(begin, end))(colors)));
+    const QColor color(health_color(*std::max_element(begin, end))(colors));
+    constexpr double sharp = 1e-5;  // the next slice begins at once
+    const auto count = static_cast<double>(slices);
+    shades.setColorAt(static_cast<double>(i) / count, color);
+    shades.setColorAt(static_cast<double>(i + 1) / count - (i + 1 < slices ? sharp : 0), color);
   }
+  QPainter painter(this);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(Qt::NoPen);
+  painter.setBrush(shades);
+  painter.drawRoundedRect(rect(), height() / 2.0, height() / 2.0);
 }
 
 Bar::Bar(theme::ColorOf color) : color_(color) {

@@ -1,15 +1,21 @@
 #include <gmock/gmock.h>
 
 #include <QAccessible>
+#include <QApplication>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QStackedWidget>
 #include <QTemporaryDir>
 
+#include "components/flow.h"
 #include "desktop/task_loop.h"
+#include "diagnostics_screen/cards.h"
 #include "diagnostics_screen/figures.h"
 #include "diagnostics_screen/page.h"
 #include "gui_testing/fixture.h"
 #include "host/test_host.h"
 #include "repositories/test_registered_daemon.h"
+#include "theme/current.h"
 
 namespace diagnostics_screen {
 namespace {
@@ -116,6 +122,59 @@ TEST_F(Diagnostics, TellWhatBecameOfACollectionWhenTheWindowIsBack) {
   ASSERT_TRUE(wait_until([&] { return !*app.troubleshooting.running(); }));
   window->show();
   EXPECT_TRUE(find("Couldn't collect diagnostics"));
+}
+
+TEST_F(Diagnostics, ShowACollectionToWhomeverHasStartedIt) {
+  window->resize(600, 400);
+  auto* page = show(new DiagnosticsPage(app));
+  auto* bar = page->findChild<QScrollArea*>()->verticalScrollBar();
+  ASSERT_TRUE(wait_until([&] { return bar->maximum() > 0; }));
+  bar->setValue(bar->maximum());
+  app.troubleshooting.collect(vayl_ipc::DiagnosticsCollection::Standard);
+  EXPECT_TRUE(wait_until([&] { return bar->value() == 0; }));
+}
+
+class Drawings : public gui_testing::GuiTest {};
+
+TEST_F(Drawings, APathIsARowOnceItsCardIsWideEnough) {
+  auto* card = new PathCard;
+  card->setParent(window.get());
+  card->show_path({{Health::ok, connection_quality::DevicePathNode()},
+                   {Health::ok, connection_quality::QuorvanePathNode()}},
+                  {});
+  card->show();
+  QApplication::processEvents();  // Qt shows new widgets only then
+  for (const int width : {639, 640}) {
+    card->resize(width, 400);
+    components::finish_layouts();
+    std::set<int> tops;  // of the stations' signs
+    for (const QWidget* part : card->findChildren<QWidget*>())
+      if (dynamic_cast<const components::Picture*>(part))
+        tops.insert(part->mapTo(card, QPoint(0, 0)).y());
+    EXPECT_EQ(tops.size() == 1, width == 640) << width;
+  }
+}
+
+TEST_F(Drawings, TheProcessorsChartCanBeSeenInEveryTheme) {
+  for (const auto theme : {theme::Theme::Vayl, theme::Theme::Moru})
+    for (const auto brightness : {theme::Brightness::Light, theme::Brightness::Dark}) {
+      const auto& colors = theme::variant_of(theme, brightness).colors;
+      EXPECT_GE(theme::contrast(chart_colors::cpu(colors), colors.bg.base), 4.5);
+    }
+}
+
+TEST_F(Drawings, ATimelineOfGoodHealthHasNoSeams) {
+  SessionBar bar;
+  bar.resize(333, 10);
+  bar.show_history(std::vector(37, Health::ok));
+  QImage image = bar.grab().toImage();
+  for (int x = 10; x < 323; ++x) EXPECT_EQ(image.pixel(x, 5), image.pixel(10, 5)) << x;
+  std::vector<Health> halves(36, Health::ok);
+  std::fill(halves.begin() + 18, halves.end(), Health::down);
+  bar.show_history(halves);
+  image = bar.grab().toImage();
+  EXPECT_EQ(QColor(image.pixel(160, 5)), QColor(health_color(Health::ok)(theme::colors())));
+  EXPECT_EQ(QColor(image.pixel(172, 5)), QColor(health_color(Health::down)(theme::colors())));
 }
 
 class FiguresTest : public gui_testing::GuiTest {

@@ -207,7 +207,8 @@ void LiveTest::show_test(const SpeedTestState& state) {
       case SpeedTestStep::latency:
         return t.measuringLatency();
       case SpeedTestStep::packet_loss:
-        return t.measuringPacketLoss();
+        // Without the client there is no loss to tell of: the results show none either.
+        return live.inside_tunnel ? t.measuringPacketLoss() : t.measuringLatency();
       case SpeedTestStep::download:
         return t.measuringDownload();
       case SpeedTestStep::upload:

@@ -3,6 +3,7 @@
 #include <QClipboard>
 #include <QGuiApplication>
 #include <QScrollArea>
+#include <QScrollBar>
 
 #include "components/flow.h"
 #include "components/layout.h"
@@ -196,6 +197,9 @@ async::Task<> DiagnosticsPage::Content::save_report() {
 
 DiagnosticsPage::DiagnosticsPage(app_state::AppState& app) : app_(app) {
   setLayout(column({}));
+  running_ = app.troubleshooting.running().follow_changes([this](const auto& collection) {
+    if (collection && content_) scroll_->verticalScrollBar()->setValue(0);  // where it is told
+  });
   collections_ = app.troubleshooting.results().follow(
       [this](const connection_quality::CollectionResult& result) { show_result(this, result); });
 }

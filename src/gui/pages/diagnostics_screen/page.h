@@ -24,7 +24,7 @@ class DiagnosticsPage : public QWidget {
   app_state::AppState& app_;
   Content* content_ = nullptr;  // while the page is open, in the area below
   QScrollArea* scroll_ = nullptr;
-  state::Following collections_;
+  state::Following running_, collections_;
 };
 
 }  // namespace diagnostics_screen

@@ -133,8 +133,9 @@ class PathCard::Connector : public QWidget {
 PathCard::PathCard() : line_(column({})) {
   auto* content = new QWidget;
   content->setLayout(line_);
-  setLayout(column({new Surface(nullptr, content)}));
-  arrange_by_width(content, least_wide, [this](bool is_wide) { arrange(is_wide); });
+  auto* card = new Surface(nullptr, content);
+  setLayout(column({card}));
+  arrange_by_width(card, least_wide, [this](bool is_wide) { arrange(is_wide); });
 }
 
 void PathCard::arrange(bool is_wide) {

@@ -22,6 +22,7 @@ namespace {
 
 constexpr int widest_without_drawer = 500;
 constexpr int home = 0;
+constexpr auto drawer_key = "navigation_drawer";  // "narrow" if the user has narrowed it
 
 }  // namespace
 
@@ -40,6 +41,10 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
       {t.navigation_about_label(), artwork::Icon::InfoOutline, make_about_page(app)}};
   for (const Destination& destination : destinations_) pages_->addWidget(destination.page);
   drawer_ = new NavigationDrawer(destinations_, [this](int index) { go_to(index); });
+  drawer_->narrow(app.host.storage.get_string(drawer_key) == "narrow");
+  drawer_->on_narrowed([&app](bool is_narrow) {
+    app.host.storage.set_string(drawer_key, is_narrow ? "narrow" : "wide");
+  });
   bar_ = make_bar();
   auto* update = new BannerStack(app.banners, {shell::Banner::package_update}, open_settings);
   update->setContentsMargins(24, 16, 24, 0);
@@ -99,6 +104,7 @@ void AppPage::resizeEvent(QResizeEvent*) {
   const bool is_narrow = width() <= widest_without_drawer;
   if (is_narrow == (drawer_->parentWidget() == slide_in_)) return;
   bar_->setVisible(is_narrow);
+  drawer_->slide(is_narrow);
   if (is_narrow) {
     layout()->removeWidget(drawer_);
     slide_in_->take(drawer_);

@@ -19,10 +19,14 @@ using feedback::Submission;
 namespace {
 
 constexpr double share_of_window = 0.85;
+constexpr int margin = 24;
 
 class FeedbackForm : public QWidget {
  public:
   FeedbackForm(FeedbackLogic& logic, std::function<void()> close);
+
+  // The buttons, for the dialog to show below the form.
+  QWidget* footer() const { return footer_; }
 
  private:
   void show_state(const FeedbackState& state);
@@ -35,6 +39,7 @@ class FeedbackForm : public QWidget {
   InputArea* description_;
   Checkbox* share_;
   Button *view_logs_, *cancel_, *submit_;
+  QWidget* footer_;
   state::Following states_, submissions_;
 };
 
@@ -69,10 +74,13 @@ FeedbackForm::FeedbackForm(FeedbackLogic& logic, std::function<void()> close) : 
   auto* buttons = new WrapRow(12, 8, WrapRow::Lines::spread);
   buttons->addWidget(logs);
   buttons->addWidget(decisions);
+  auto* frame = column({buttons});
+  frame->setContentsMargins(margin, 16, margin, margin);
+  footer_ = new QWidget;
+  footer_->setLayout(frame);
   constexpr int beside_box = 26;
-  setLayout(
-      column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}, share_,
-              Gap{4}, row({Gap{beside_box}, {documentation_link, 1}}), Gap{16}, buttons, Gap{24}}));
+  setLayout(column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}, share_,
+                    Gap{4}, row({Gap{beside_box}, {documentation_link, 1}})}));
 
   const feedback::FeedbackDraft draft = logic.state()->draft;
   email_->set_text(QString::fromStdString(draft.email));
@@ -136,7 +144,10 @@ void show_feedback_dialog(QWidget* context, FeedbackLogic& logic) {
   form->setObjectName(name);
   const int width = static_cast<int>(context->window()->width() * share_of_window);
   *modal = Modal::show(context, texts::current().feedbackDialog_title(), form, {},
-                       {.width = width, .padding = {24, 24, 24, 0}, .title = theme::heading24});
+                       {.width = width,
+                        .padding = {margin, margin, margin, 0},
+                        .title = theme::heading24,
+                        .footer = form->footer()});
 }
 
 std::vector<state::Following> follow_feedback(QWidget* context, FeedbackLogic& logic) {

@@ -35,6 +35,7 @@ QWidget* make_team_stage(const StageContext& context, const onboarding::TeamStag
   const auto& t = texts::current();
   auto* name = new Input(t.whatTeamName(), t.exampleTeamName(), InputSize::Sm);
   name->set_text(QString::fromStdString(stage.team_name));
+  name->field().selectAll();  // another name replaces the one that led nowhere
   name->set_validator([](const QString& text) -> std::optional<QString> {
     auto objection = onboarding::objection_to_team(text.toStdString(), texts::current());
     return objection ? std::optional(QString(*objection)) : std::nullopt;

@@ -7,6 +7,8 @@
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/press.h"
+#include "components/tooltip.h"
+#include "texts/localizations.h"
 #include "theme/current.h"
 #include "theme/text_style.h"
 
@@ -18,6 +20,7 @@ namespace {
 
 constexpr int least_width = 160;
 constexpr int entry_height = 36;
+constexpr int icon_start = 12;
 constexpr int label_start = 38, label_end = 6;  // the room before and after it
 constexpr double dot_side = 9;
 
@@ -40,8 +43,18 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     update();
   }
 
+  void show_label(bool is_shown) {
+    shows_label_ = is_shown;
+    const bool left_to_right = layoutDirection() == Qt::LeftToRight;
+    set_tooltip(this, is_shown ? QString() : text(),
+                {.side = left_to_right ? TooltipSide::Right : TooltipSide::Left});
+    updateGeometry();
+    update();
+  }
+
   double corner_radius() const override { return theme::radius().base; }
   QSize sizeHint() const override {
+    if (!shows_label_) return {2 * icon_start + artwork::icon_sm, entry_height};
     // Bold, as it is when chosen.
     const int label = QFontMetrics(theme::bold14.font()).horizontalAdvance(text());
     return {label_start + label + label_end, entry_height};
@@ -70,14 +83,15 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
       if (is_reversed) box.moveLeft(width() - box.right());
       return box;
     };
-    const QRectF icon =
-        mirrored({12, (entry_height - artwork::icon_sm) / 2.0, artwork::icon_sm, artwork::icon_sm});
+    const QRectF icon = mirrored(
+        {icon_start, (entry_height - artwork::icon_sm) / 2.0, artwork::icon_sm, artwork::icon_sm});
     artwork::paint(painter, icon_, icon, foreground, layoutDirection());
     if (wants_attention_) {
       painter.setPen(QPen(QColor(background), 1));
       painter.setBrush(QColor(colors.bg.danger));
       painter.drawEllipse(QRectF(icon.right() + 2 - dot_side, icon.top() - 2, dot_side, dot_side));
     }
+    if (!shows_label_) return;
     painter.setPen(QColor(foreground));
     painter.setFont((isChecked() ? theme::bold14 : theme::body14).font());
     const QRectF place =
@@ -88,13 +102,21 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
  private:
   artwork::Icon icon_;
   bool wants_attention_ = false;
+  bool shows_label_ = true;
 };
 
 NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
                                    std::function<void(int)> go_to) {
   setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Preferred);
-  auto* list = column({row({Gap{10}, artwork::logo_view(), Stretch{}}), Gap{20}});
-  list->setContentsMargins(8, 16, 8, 12);
+  logo_ = new QWidget;
+  logo_->setLayout(row({Gap{10}, artwork::logo_view()}));
+  narrowing_ = new Button(artwork::Icon::SidebarOutline, {}, ButtonVariant::Ghost, ButtonSize::Sm);
+  on_click(narrowing_, [this] {
+    narrow(!is_narrow_);
+    if (narrowed_) narrowed_(is_narrow_);
+  });
+  auto* list = column({row({logo_, Stretch{}, narrowing_, Gap{8}}), Gap{14}});
+  list->setContentsMargins(8, 10, 8, 12);
   for (const Destination& destination : destinations) {
     auto* entry = new Entry(destination);
     // Not by clicks: a screen reader checks the entry, and does not press it.
@@ -108,10 +130,33 @@ NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
   }
   list->addStretch();
   setLayout(list);
+  update_labels();
+}
+
+void NavigationDrawer::narrow(bool is_narrow) {
+  is_narrow_ = is_narrow;
+  update_labels();
+}
+
+void NavigationDrawer::slide(bool slides) {
+  slides_ = slides;
+  update_labels();
+}
+
+void NavigationDrawer::update_labels() {
+  const auto& t = texts::current();
+  logo_->setVisible(shows_labels());
+  const QString name =
+      is_narrow_ ? t.navigation_expandMenu_tooltip() : t.navigation_collapseMenu_tooltip();
+  narrowing_->setAccessibleName(name);
+  set_tooltip(narrowing_, name, {.side = TooltipSide::Bottom});
+  narrowing_->setVisible(!slides_);
+  for (Entry* entry : entries_) entry->show_label(shows_labels());
+  if (action_) action_->show_label(shows_labels());
 }
 
 QSize NavigationDrawer::sizeHint() const {
-  return QWidget::sizeHint().expandedTo({least_width, 0});
+  return QWidget::sizeHint().expandedTo({shows_labels() ? least_width : 0, 0});
 }
 
 void NavigationDrawer::select(int destination) {
@@ -125,6 +170,7 @@ void NavigationDrawer::show_action(const QString& label, artwork::Icon icon,
   if (label.isEmpty()) return;
   action_ = new Entry({label, icon, nullptr});
   action_->setCheckable(false);
+  action_->show_label(shows_labels());
   on_click(action_, std::move(press));
   layout()->addWidget(action_);
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "artwork/icon.h"
+#include "components/button.h"
 
 namespace screens {
 
@@ -15,7 +16,8 @@ struct Destination {
   QWidget* page;
 };
 
-// The list of the pages, at the side of a wide window. It is as wide as its longest label wants.
+// The list of the pages, at the side of a wide window. It is as wide as its longest label wants, or
+// has only the icons if the user has narrowed it.
 class NavigationDrawer : public QWidget {
  public:
   NavigationDrawer(const std::vector<Destination>& destinations, std::function<void(int)> go_to);
@@ -26,6 +28,14 @@ class NavigationDrawer : public QWidget {
   // Puts a dot on it: something there wants the user.
   void show_attention(int destination, bool wants);
 
+  void narrow(bool is_narrow);
+  // Called when the user narrows or widens it.
+  void on_narrowed(std::function<void(bool is_narrow)> callback) {
+    narrowed_ = std::move(callback);
+  }
+  // A drawer that slides over the page has its labels, and cannot be narrowed.
+  void slide(bool slides);
+
   QSize sizeHint() const override;
 
  protected:
@@ -33,8 +43,16 @@ class NavigationDrawer : public QWidget {
 
  private:
   class Entry;
+  bool shows_labels() const { return slides_ || !is_narrow_; }
+  void update_labels();
+
   std::vector<Entry*> entries_;
   Entry* action_ = nullptr;
+  QWidget* logo_;
+  components::Button* narrowing_;
+  bool is_narrow_ = false;
+  bool slides_ = false;
+  std::function<void(bool)> narrowed_;
 };
 
 }  // namespace screens

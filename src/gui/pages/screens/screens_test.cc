@@ -2,11 +2,13 @@
 
 #include <QPushButton>
 #include <QScrollArea>
+#include <QStackedWidget>
 
 #include "app_pictures/visits.h"
 #include "components/text.h"
 #include "desktop/task_loop.h"
 #include "gui_testing/fixture.h"
+#include "screens/feedback_dialog.h"
 #include "texts/localizations.h"
 
 namespace screens {
@@ -154,6 +156,42 @@ TEST_F(Screens, ComplainOnceOfAConfigurationThatFails) {
   EXPECT_EQ(complaints(), 1);
   onboarding.select_configuration("Field work");
   EXPECT_EQ(complaints(), 1);
+}
+
+TEST_F(Screens, NarrowTheNavigationForWhoeverWantsMoreRoom) {
+  Device device(Owner::consumer);
+  open(device);
+  const auto* page = device.window().findChild<QStackedWidget*>();
+  const int width = page->width();
+  const auto press = [&](const QString& name) {
+    return app_pictures::go_to({"", Owner::consumer, {name}}, device.window());
+  };
+  ASSERT_TRUE(press(t_.navigation_collapseMenu_tooltip()));
+  app_pictures::settle();
+  EXPECT_GE(page->width(), width + 100);
+  ASSERT_TRUE(press(t_.navigation_settings_label())) << "its icon has the name";
+  device.window().resize(500, 680);  // the drawer slides in there, with its labels
+  device.window().resize(900, 680);
+  app_pictures::settle();
+  EXPECT_GE(page->width(), width + 100);
+  ASSERT_TRUE(press(t_.navigation_expandMenu_tooltip()));
+  app_pictures::settle();
+  EXPECT_EQ(page->width(), width);
+}
+
+TEST_F(Screens, KeepTheButtonsOfTheFeedbackInSight) {
+  Device device(Owner::consumer);
+  open(device);
+  device.window().resize(380, 520);
+  screens::show_feedback_dialog(&device.window(), device.app().feedback);
+  app_pictures::settle();
+  for (const auto* button : device.window().findChildren<QPushButton*>()) {
+    if (button->text() != t_.submitFeedback()) continue;
+    const QRect seen = button->visibleRegion().boundingRect();
+    EXPECT_EQ(seen, button->rect());
+    return;
+  }
+  FAIL() << "there is no such button";
 }
 
 // With the long words of German.

@@ -123,10 +123,7 @@ class ListEditor : public QWidget {
     if (!has_grown) return;
     // Once the table has its new height.
     QMetaObject::invokeMethod(
-        this,
-        [this, row = static_cast<int>(added)] {
-          table_->table().view().scrollTo(table_->table().model().index(row, 0));
-        },
+        this, [this, row = static_cast<int>(added)] { table_->table().view().show_row(row); },
         Qt::QueuedConnection);
   }
 

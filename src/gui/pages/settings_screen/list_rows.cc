@@ -130,7 +130,9 @@ QWidget* make_fallback_domain_row(app_state::AppState& app) {
     const auto& words = texts::current();
     if (is_gatefold(app)) return view_fallback_domains(button, app);
     edit_list(button, fallback_domain_look(),
-              {.add = words.addFallbackDomain(), .restore_defaults = words.restoreDefaults2()},
+              {.add = words.addFallbackDomain(),
+               .restore_defaults = words.restoreDefaults2(),
+               .hints = {words.domain()}},
               app.lists.fallback_domains);
   });
   auto* row =
@@ -152,7 +154,8 @@ QWidget* make_trusted_network_row(app_state::AppState& app) {
                  return texts::current().vaylPauseWhenConnectedOneThese();
                },
                .columns = {{words.networkName()}}},
-              {.add = words.addWiFiNetwork()}, app.lists.trusted_networks);
+              {.add = words.addWiFiNetwork(), .hints = {words.networkName()}},
+              app.lists.trusted_networks);
   });
   return subtitle_row(t.pauseWiFiNetworks(),
                       new Text(t.vaylPauseWhenConnectedOneConfigured(), subtitle_style), {button});
