@@ -21,7 +21,7 @@ using panic_logger::SentryEventDiskFormat;
 using namespace std::chrono_literals;
 
 constexpr std::size_t largest_file = 1 << 20;
-constexpr std::size_t most_files = 100;  // of either kind of owner
+constexpr std::size_t most_own_files = 100, most_files_of_others = 10;
 constexpr std::chrono::days longest_life{30};
 constexpr auto longest_write = 1h;
 
@@ -65,9 +65,10 @@ fs::Result<std::vector<std::string>> tidy_crash_folder(timing::WallTime now) {
       remove_crash_file(name);
       continue;
     }
-    std::set<Age>& files = is_own(file) ? own : others;
-    files.insert({file.st_mtime, name});
-    if (files.size() > most_files) remove_crash_file(files.extract(files.begin()).value().name);
+    auto [files, most] =
+        is_own(file) ? std::pair(&own, most_own_files) : std::pair(&others, most_files_of_others);
+    files->insert({file.st_mtime, name});
+    if (files->size() > most) remove_crash_file(files->extract(files->begin()).value().name);
   }
   if (failure) return std::unexpected(failure);
 

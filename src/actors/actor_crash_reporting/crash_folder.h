@@ -18,8 +18,9 @@ namespace actor_crash_reporting {
 fs::Result<> create_crash_folder();
 
 // Gives the names of the files that may be crash events, the oldest first. All others are removed,
-// and so are those older than 30 days, and the oldest of more than a hundred: one hundred of root's
-// and one of everybody else's, so that users cannot push out what the daemon has to say.
+// and so are those older than 30 days. Of root's, the newest hundred stay; of everybody else's the
+// newest ten, so that users can neither push out what the daemon has to say nor have it upload
+// without end in the device's name.
 fs::Result<std::vector<std::string>> tidy_crash_folder(timing::WallTime now);
 
 // Nothing when the file is no crash event, or not one that its owner could have written: only the

@@ -117,7 +117,7 @@ TEST(CrashFolder, DoesNotLetUsersPushOutOrForgeWhatTheDaemonHasToSay) {
   for (int i = 0; i < 150; ++i)
     folder.put("user" + std::to_string(i), folder.event("2"), std::chrono::seconds(i), nobody);
   auto names = tidy_crash_folder(async::wall_now()).value();
-  EXPECT_THAT(names, SizeIs(101));
+  EXPECT_THAT(names, SizeIs(11));
   EXPECT_EQ(names.front(), "daemon");
   EXPECT_EQ(names.back(), "user0");
 

@@ -211,13 +211,16 @@ void EmergencyDisconnectActor::on_network_info_changed(
 void EmergencyDisconnectActor::set_api_interval(nanoseconds interval) {
   interval = std::max(interval, least_api_interval);
   if (interval == api_polls_.period()) return;
-  api_polls_ = async::Interval(async::now(), interval, async::MissedTicks::skip);
+  // The service may name another interval with each answer, and is not asked without a pause then.
+  const auto next = std::max(async::now(), last_api_request_ + least_api_interval);
+  api_polls_ = async::Interval(next, interval, async::MissedTicks::skip);
 }
 
 void EmergencyDisconnectActor::request_disconnect_state_from_api() {
   auto session = organisation_session(registration_);
   if (!session) return;
   LOG_DEBUG("Refetching emergency disconnect state from API");
+  last_api_request_ = async::now();
   api_.spawn(api_endpoints::GetEmergencyDisconnect{*std::move(session)},
              [this](auto response) { return on_api_response(std::move(response)); });
 }

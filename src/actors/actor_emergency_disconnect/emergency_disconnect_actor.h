@@ -71,6 +71,7 @@ class EmergencyDisconnectActor : public bus::Actor {
 
   api_client::ApiClient api_;
   async::Interval api_polls_;
+  async::Instant last_api_request_;
   std::optional<ExternalConfiguration> external_;
   std::optional<async::Interval> external_polls_;  // while there is such a server
   std::optional<bool> local_enabled_;

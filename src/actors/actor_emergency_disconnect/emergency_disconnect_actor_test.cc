@@ -185,6 +185,21 @@ ASYNC_TEST(EmergencyDisconnect, ComesBackAfterARestart) {
   }
 }
 
+ASYNC_TEST(EmergencyDisconnect, IsNotAskedForWithoutPauseWhenTheIntervalVaries) {
+  Mac mac;
+  co_await mac.start();
+  int requests = 0;
+  for (const auto end = async::after(10min); async::now() < end; co_await async::sleep(1s)) {
+    if (mac.calls.empty()) continue;
+    co_await mac.answer(false, 10 + requests, 3600 + requests);
+    mac.configuration.emergency_disconnect.emplace().poll_interval =
+        std::chrono::seconds(3600 + requests);
+    co_await mac.change_settings();
+    ++requests;
+  }
+  EXPECT_THAT(requests, testing::AllOf(testing::Ge(2), testing::Le(21)));
+}
+
 ASYNC_TEST(EmergencyDisconnect, BelongsToOneRegistration) {
   Mac mac;
   co_await mac.start();
@@ -193,7 +208,7 @@ ASYNC_TEST(EmergencyDisconnect, BelongsToOneRegistration) {
   mac.configuration.emergency_disconnect.emplace().poll_interval = 0s;
   co_await mac.change_settings();
   co_await async::sleep(10min);  // an interval of nothing is half a minute
-  EXPECT_THAT(mac.calls, testing::SizeIs(21));
+  EXPECT_THAT(mac.calls, testing::SizeIs(20));
 
   co_await bus::send_update(registration::RegistrationChanged{enrolled("globex")});
   co_await async::sleep(1ms);

@@ -85,7 +85,7 @@ Task<TeardownResult> deactivate(SystemExtensionRequests* extensions) {
   co_return TeardownResult::indeterminate;
 }
 
-// Those of the app's own making. One that cannot be disarmed or stopped is removed all the same.
+// Removes the configurations that the app has made, also one that cannot be disarmed or stopped.
 Task<TeardownResult> remove_configurations(VpnManagerOperations* system) {
   auto all = co_await system->load_all();
   if (!all) {
@@ -118,10 +118,11 @@ Task<TeardownResult> run_teardown(TeardownReason reason, int caller,
     teardown_log.error("refusing teardown not launched by the root updater");
     co_return TeardownResult::explicit_failure;
   }
+  // The lock's file is the user's, who may hold it for as long as he likes. What root has ordered
+  // does not wait for that.
   auto lock = co_await acquire_vpn_operation_lock();
   if (!lock) {
-    teardown_log.error("failed to acquire VPN operation lock: " + lock.error().to_text());
-    co_return TeardownResult::explicit_failure;
+    teardown_log.error("going on without the VPN operation lock: " + lock.error().to_text());
   }
   if (reason == TeardownReason::uninstall) {
     TeardownResult deactivated = co_await deactivate(extensions);

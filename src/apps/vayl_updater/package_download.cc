@@ -53,6 +53,7 @@ Task<Result<>> empty_folder(std::string folder) {
 http_client::Client make_client() {
   http_client::Options options{
       .tls = tls_utilities::owned_fips_client_config(),
+      .redirects = {.leaves_tls = false},
       .timeout = request_timeout,
       .socket_hook = [](async::TcpSocket& socket, const ip::SocketAddress&) {
         return platform::set_tcp_connection_timeout(socket.descriptor().get(), connect_timeout);
@@ -69,7 +70,7 @@ std::optional<std::string> text_of(const http::HeaderMap& headers, std::string_v
   return text ? std::optional<std::string>(*text) : std::nullopt;
 }
 
-// What the server calls the file, which becomes a component of a path.
+// The server's name for the file, which becomes a component of a path.
 std::optional<std::string> file_name(const http::HeaderMap& headers) {
   const auto disposition = text_of(headers, "content-disposition");
   std::string_view value = disposition ? *disposition : std::string_view();

@@ -41,8 +41,10 @@ Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,
   }
   if (co_await async::poll_once(shutdown->requested()))
     co_return std::unexpected("shutdown requested before stopping the GUI");
-  session.gui_was_running =
-      CO_TRY(co_await child_process::stop_processes(platform::resolve(gui_executable), 1s, 4s));
+  auto stopped = co_await child_process::stop_processes(platform::resolve(gui_executable), 1s, 4s);
+  // A user can open the app again as fast as it is ended.
+  if (!stopped) LOG_WARN("the application still runs; going on").with("error", stopped.error());
+  session.gui_was_running = stopped.value_or(true);
   session.outcome = co_await run_entitled_application(mode, session.console_user, shutdown);
   co_return session;
 }

@@ -62,9 +62,12 @@ class Fetch {
       Response response = CO_TRY(co_await exchange());
       if (!policy.follows) co_return response;
       const auto origin = origin_of(request_.url).value_or("");
+      const bool was_encrypted = request_.url.scheme() == "https";
       auto follows = follow_redirect(request_, response, std::move(body));
       if (!follows) co_return failure(Kind::redirect, follows.error());
       if (!*follows) co_return response;
+      if (!policy.leaves_tls && was_encrypted && request_.url.scheme() != "https")
+        co_return failure(Kind::redirect, "the redirect leads from https to http");
       if (!policy.carries_body_to_others && request_.body.size() != 0 &&
           origin_of(request_.url).value_or("") != origin) {
         co_return response;

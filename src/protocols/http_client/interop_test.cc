@@ -28,6 +28,7 @@ const std::string routes = R"(
     location = /307 { absolute_redirect off; return 307 /echo; }
     location = /away { return 302 $scheme://other.test/back; }
     location = /back { return 302 $scheme://site.test/echo; }
+    location = /plain { return 302 http://site.test/echo; }
     location = /file { return 302 file:///etc/passwd; }
     location ~ ^/hop/x(x*)$ { absolute_redirect off; return 302 /hop/$1; }
     location = /hop/ { return 200 there; })";
@@ -126,6 +127,17 @@ ASYNC_TEST_ON_THREADS(NginxTls, ChecksBothCertificates) {
   CO_ASSERT(!response);
   EXPECT_TRUE(response.error().is_connect());
   EXPECT_TRUE(find_certificate_error(response.error()));
+}
+
+ASYNC_TEST_ON_THREADS(NginxTls, IsNotLeftWhereTheAnswerMustBeEncrypted) {
+  const TestSite site;
+  auto server = co_await TestWebServer::nginx(&site, "ssl", routes);
+  const Client client({.tls = site.config(),
+                       .redirects = {.leaves_tls = false},
+                       .pinned = {{"site.test", {server.address()}}}});
+  EXPECT_THAT(co_await fetch(client.get("https://site.test/plain")),
+              EndsWith("the redirect leads from https to http"));
+  EXPECT_EQ(co_await fetch(client.get("https://site.test/303")), "GET ||*/*");
 }
 
 ASYNC_TEST_ON_THREADS(NginxTls, GoesOnAfterEachGoAway) {

@@ -25,6 +25,8 @@ struct RedirectPolicy {
   // False where bodies hold secrets: a redirect that wants one sent to another origin is the
   // answer.
   bool carries_body_to_others = true;
+  // False where the answer must come over TLS: a redirect from https to http is a failure.
+  bool leaves_tls = true;
 };
 
 struct Options {

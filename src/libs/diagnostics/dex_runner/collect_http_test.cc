@@ -23,16 +23,14 @@ class Site {
  public:
   using Answer = std::function<std::string(std::string_view path)>;
 
-  explicit Site(Answer answer) : answer_(std::move(answer)) {
-    auto listener = async::TcpListener::bind({ip::Address(127, 0, 0, 1), 0}).value();
-    port_ = async::local_address(listener.descriptor())->port;
+  explicit Site(Answer answer, ip::Address address = {127, 0, 0, 1}) : answer_(std::move(answer)) {
+    auto listener = async::TcpListener::bind({address, 0}).value();
+    address_ = async::local_address(listener.descriptor()).value();
     tasks_.spawn("site", serve(std::move(listener)));
   }
 
-  std::string url(std::string_view path) const {
-    return "http://127.0.0.1:" + std::to_string(port_) + std::string(path);
-  }
-  std::string host() const { return "127.0.0.1:" + std::to_string(port_); }
+  std::string url(std::string_view path) const { return "http://" + host() + std::string(path); }
+  std::string host() const { return address_.to_text(); }
   std::vector<std::string> requests;
 
  private:
@@ -60,7 +58,7 @@ class Site {
   }
 
   Answer answer_;
-  std::uint16_t port_ = 0;
+  ip::SocketAddress address_;
   async::TaskSet<> tasks_;
 };
 
@@ -112,6 +110,21 @@ ASYNC_TEST_ON_THREADS(HttpTest, KeepsSecretsFromOtherSites) {
   EXPECT_THAT(other.requests[0], AllOf(StartsWith("POST /d?token=7 "), Not(HasSubstr("x-key")),
                                        Not(HasSubstr("b0dy")), HasSubstr("quorvane-dex/")));
   for (const std::string& line : log.lines()) EXPECT_THAT(line, Not(HasSubstr("token")));
+}
+
+ASYNC_TEST_ON_THREADS(HttpTest, IsNotLedToServersOfThisComputer) {
+  Site own([](auto) { return response("200 OK"); });
+  Site site(
+      [&](std::string_view path) {
+        const std::string port = own.host().substr(own.host().find(':'));
+        return redirect_to(path == "/" ? own.url("/admin") : "http://[::ffff:127.0.0.1]" + port);
+      },
+      {127, 0, 0, 2});
+  for (const char* path : {"/", "/mapped"}) {
+    EXPECT_EQ(failure_of(co_await run_http_get_test(get(site.url(path)))),
+              "Redirect to a local address refused");
+  }
+  EXPECT_TRUE(own.requests.empty());
 }
 
 ASYNC_TEST_ON_THREADS(HttpTest, FollowsTenRedirects) {

@@ -1,5 +1,8 @@
 #include "dex_runner/http_chain.h"
 
+#include <algorithm>
+#include <array>
+
 #include "async/lookup.h"
 #include "async/tcp.h"
 #include "async/time.h"
@@ -65,6 +68,16 @@ http::HeaderMap with_texts_only(const http::HeaderMap& headers) {
   return texts;
 }
 
+// Only this computer and its neighbours on the same link reach such an address. They trust it more
+// than others, and no site may have the daemon, which is root, ask them for something.
+bool is_of_this_link(ip::Address address) {
+  constexpr std::array<std::uint8_t, 12> mapped = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xff, 0xff};
+  const auto bytes = address.bytes();
+  if (address.is_v6() && std::ranges::equal(bytes.first(mapped.size()), mapped))
+    address = ip::Address(bytes.last<4>());
+  return address.is_loopback() || address.is_link_local() || address.is_unspecified();
+}
+
 // The result of a stage that has a time limit, or the text for its end.
 template <class T>
 error::Result<typename T::value_type> within_limit(std::expected<T, async::TimedOut> stage,
@@ -108,6 +121,9 @@ async::Task<error::Result<http::HeaderMap>> HttpChain::request() {
   const ip::SocketAddress server = addresses.front();
   answer_.domain_lookup_end = elapsed();
   if (redirects_ == 0) first_server_ = server.address;
+  if (auto before = std::exchange(last_server_, server.address);
+      before && *before != server.address && is_of_this_link(server.address))
+    co_return std::unexpected("Redirect to a local address refused");
 
   answer_.connect_start = elapsed();
   auto tcp =

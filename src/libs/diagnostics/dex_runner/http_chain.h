@@ -41,7 +41,7 @@ class HttpChain {
   http::Uri url_;        // of the current request
   int redirects_ = 0;
   std::optional<api_dex::ElapsedMillis> redirect_start_, redirect_end_;
-  std::optional<ip::Address> first_server_;
+  std::optional<ip::Address> first_server_, last_server_;
   api_dex::HttpGetAnswer answer_;  // to the current request, as far as it has come
 };
 
