@@ -52,15 +52,12 @@ DebuggingActor::DebuggingActor(DebuggingActorArgs args)
 Task<> DebuggingActor::run() {
   co_await filter_.set("");  // what an actor that has failed had set
   while (inbox.is_open()) {
-    auto capture = captures_.running();
     co_await async::select(inbox.next(),
-                           async::on(capture ? std::optional(capture->cancelled()) : std::nullopt,
-                                     [this] { return captures_.on_ended(); }),
                            async::on(async::sleep_until(session_ ? session_->end() : async::never),
                                      [this] { return on_session_over(); }));
   }
   if (session_) std::ignore = co_await session_->stop();
-  std::ignore = co_await captures_.stop();  // so that its user gets the files
+  std::ignore = co_await captures_.stop();
 }
 
 Task<IpcStatus> DebuggingActor::set_filter(debugging::SetDynamicLogFilter request) {

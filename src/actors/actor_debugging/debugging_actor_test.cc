@@ -10,6 +10,7 @@
 #include "bus/testing.h"
 #include "child_process/beside.h"
 #include "connection_requests/requests.h"
+#include "fs/file.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "registration/registration.h"
@@ -32,7 +33,9 @@ constexpr users::UserId user{1};
 struct World {
   explicit World(const std::string& end_of_capture = "read quit") {
     EXPECT_TRUE(paths::create_data_dir());
-    std::ofstream(tool_) << "#!/bin/sh\numask 077\necho packets >\"$9/en0.pcap\"\n"
+    std::ofstream(tool_) << "#!/bin/sh\numask 077\necho \"$@\" >\"$9/en0.pcap\"\n"
+                            "for last; do :; done\n"
+                            "case $last in [0-9]*) chown \"$last\" \"$9/en0.pcap\";; esac\n"
                          << end_of_capture;
     std::filesystem::permissions(tool_, std::filesystem::perms(0755));
   }
@@ -169,39 +172,46 @@ ASYNC_TEST_ON_THREADS(PacketCapture, BelongsToWhoeverAskedForIt) {
   CO_ASSERT(folder);
   const std::string file = *folder + "/en0.pcap";
   CO_ASSERT(co_await exists(file));
-  struct stat status;
-  ::stat(file.c_str(), &status);
-  EXPECT_EQ(status.st_uid, 0u);  // while it is written
   EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}, 10s), *folder);
+  struct stat status;
   ::stat(file.c_str(), &status);
   EXPECT_EQ(status.st_uid, user.value);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
 }
 
-ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenTheDaemonStops) {
+ASYNC_TEST_ON_THREADS(PacketCapture, HasWholePacketsForRootAlone) {
   World world;
+  co_await world.start();
+  for (const auto& [who, size] : {std::pair(user, "--len 512 "), std::pair(root, "--len 9000 ")}) {
+    auto folder = co_await bus::ask(StartPacketCapture{who, {.packet_size = 9000}}, 10s);
+    CO_ASSERT(folder);
+    EXPECT_NE(*co_await bus::ask(StopPacketCapture{}, 10s), std::nullopt);
+    EXPECT_THAT(fs::read_to_string_nofollow(*folder + "/en0.pcap").value(), HasSubstr(size));
+  }
+}
+
+ASYNC_TEST_ON_THREADS(PacketCapture, EndsWithTheDaemon) {
+  World world("read quit; echo the end >>\"$9/en0.pcap\"");
   co_await world.start();
   auto folder = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
   CO_ASSERT(folder);
   const std::string file = *folder + "/en0.pcap";
   CO_ASSERT(co_await exists(file));
   co_await world.bus.stop();
-  struct stat status = {};
-  ::stat(file.c_str(), &status);
-  EXPECT_EQ(status.st_uid, user.value);
+  EXPECT_THAT(fs::read_to_string_nofollow(file).value(), HasSubstr("the end"));
 }
 
-ASYNC_TEST_ON_THREADS(PacketCapture, IsHandedOverWhenItEndsByItself) {
+ASYNC_TEST_ON_THREADS(PacketCapture, MayEndByItself) {
   World world("exit 0");
   co_await world.start();
   auto folder = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
   CO_ASSERT(folder);
-  struct stat status = {};
-  for (int i = 0; i < 1000 && status.st_uid != user.value; ++i) {
+  auto next = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
+  for (int i = 0; i < 1000 && !next; ++i) {  // while the first one ends
     co_await async::sleep(10ms);
-    ::stat((*folder + "/en0.pcap").c_str(), &status);
+    next = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
   }
-  EXPECT_EQ(status.st_uid, user.value);
+  EXPECT_TRUE(next);
   EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}, 10s), *folder);
   EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}), std::nullopt);
 }

@@ -4,10 +4,8 @@
 
 #include "async/blocking.h"
 #include "error/try.h"
-#include "events/log.h"
 #include "fs/directory.h"
 #include "fs/limit.h"
-#include "fs/status.h"
 #include "platform/paths.h"
 
 namespace actor_debugging {
@@ -15,6 +13,8 @@ namespace actor_debugging {
 namespace {
 
 constexpr std::uint64_t most_megabytes = 500;  // of one capture
+constexpr std::uint64_t longest_packet = 512;  // in the captures of users: enough for the headers
+constexpr async::Duration longest_capture = std::chrono::hours(24);
 constexpr std::uint64_t largest_folder = std::uint64_t{1} << 30;
 // In which the tool ends when it finds none of the interfaces.
 constexpr async::Duration time_to_begin = std::chrono::milliseconds(500);
@@ -22,17 +22,6 @@ constexpr async::Duration time_to_begin = std::chrono::milliseconds(500);
 std::set<std::string> files_in(const std::string& folder) {
   auto names = fs::read_dir(folder).value_or(std::vector<std::string>());
   return {names.begin(), names.end()};
-}
-
-// Only root can put files there.
-void give_new_files_to(users::UserId user, const std::string& folder,
-                       const std::set<std::string>& old) {
-  for (const std::string& name : files_in(folder)) {
-    if (old.contains(name)) continue;
-    auto file = fs::open_nofollow(folder + '/' + name);
-    auto given = file ? fs::set_owner(*file, user.value) : std::unexpected(file.error());
-    if (!given) LOG_WARN("Failed to hand over a packet capture").with("err", given.error());
-  }
 }
 
 }  // namespace
@@ -43,17 +32,18 @@ async::Task<error::Result<std::string>> PacketCaptures::start(dex_commands::Pcap
     co_return std::unexpected("Already running to " + platform::unresolve(last_->folder));
   if (options.interfaces.empty())
     co_return std::unexpected("At least one network interface must be specified");
-  co_await on_ended();
   options.size_limit_mb = std::min(options.size_limit_mb, most_megabytes);
+  options.time_limit = std::min<async::Duration>(options.time_limit, longest_capture);
+  if (user != users::UserId()) options.packet_size = std::min(options.packet_size, longest_packet);
 
   auto folder = CO_TRY(co_await async::blocking(packet_capture::next_capture_file));
   auto files = co_await async::blocking([folder] {
     std::ignore = fs::enforce_dir_policy(folder, largest_folder - (most_megabytes << 20));
     return files_in(folder);
   });
-  auto process = packet_capture::collect_pcap(options, folder);
+  auto process = packet_capture::collect_pcap(options, folder, user);
   if (!process) co_return std::unexpected(process.error());
-  last_.emplace(*std::move(process), folder, user, std::move(files));
+  last_.emplace(*std::move(process), folder, std::move(files));
   ++last_number_;
   std::ignore = co_await async::timeout(time_to_begin, last_->process.finished().cancelled());
   if (co_await has_captured_nothing()) {
@@ -67,7 +57,6 @@ async::Task<std::optional<std::string>> PacketCaptures::stop() {
   if (!last_) co_return std::nullopt;
   std::string folder = co_await last_->process.stop();
   const bool is_empty = co_await has_captured_nothing();
-  co_await on_ended();
   last_.reset();
   if (is_empty) co_return std::nullopt;
   co_return folder;
@@ -77,18 +66,6 @@ async::Task<bool> PacketCaptures::has_captured_nothing() {
   if (!last_->process.has_failed()) co_return false;
   co_return co_await async::blocking(
       [folder = last_->folder, old = last_->files_before] { return files_in(folder) == old; });
-}
-
-std::optional<async::CancellationToken> PacketCaptures::running() const {
-  if (!last_ || last_->is_handed_over) return std::nullopt;
-  return last_->process.finished();
-}
-
-async::Task<> PacketCaptures::on_ended() {
-  if (!last_ || std::exchange(last_->is_handed_over, true)) co_return;
-  co_await async::blocking([folder = last_->folder, user = last_->user, old = last_->files_before] {
-    give_new_files_to(user, folder, old);
-  });
 }
 
 }  // namespace actor_debugging

@@ -39,7 +39,8 @@ Task<Outcome<SpeedTestIpcReportState>> start_speed_test(request::StartSpeedTest 
   std::vector<std::string> names;
   for (const auto& interface : interfaces) names.push_back(interface.name());
   auto [reply, answer] = async::oneshot<user_jobs::StartSpeedTest::Answer>();
-  co_await bus::send(user_jobs::StartSpeedTest{std::move(names), std::move(reply)});
+  co_await bus::send(
+      user_jobs::StartSpeedTest{std::move(names), std::move(reply), call.client.process_id});
   auto answered = co_await async::timeout(time_to_answer, answer.receive());
   if (!answered || !*answered) co_return std::unexpected(IpcStatus::Timeout);
   if (**answered) co_return map_speed_test_state(***answered, format);
@@ -48,8 +49,9 @@ Task<Outcome<SpeedTestIpcReportState>> start_speed_test(request::StartSpeedTest 
 }
 
 Task<Outcome<SpeedTestIpcReportState>> get_speed_test_results(request::GetSpeedTestResults request,
-                                                              Call) {
-  auto state = co_await bus::ask(user_jobs::GetSpeedTestResult{}, time_to_answer);
+                                                              Call call) {
+  auto state =
+      co_await bus::ask(user_jobs::GetSpeedTestResult{call.client.process_id}, time_to_answer);
   if (!state) co_return std::unexpected(IpcStatus::Timeout);
   co_return map_speed_test_state(*state, request.value);
 }

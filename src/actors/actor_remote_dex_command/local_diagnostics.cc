@@ -28,6 +28,12 @@ DiagnosticsCollectionState LocalDiagnostics::start(const Runner& runner,
                                                    vayl_ipc::DiagnosticsCollection collection,
                                                    user_jobs::Client client) {
   reap();
+  // The collection for a captive portal has switched the Wi-Fi off, and must switch it on again.
+  if (running_ && running_->is_forgotten &&
+      running_->collection == vayl_ipc::DiagnosticsCollection::Standard) {
+    task_ = {};
+    running_.reset();
+  }
   if (!running_) {
     LOG_INFO("Starting user-requested vayl-diag")
         .with("collection", collection)

@@ -13,10 +13,10 @@ using vayl_ipc::DiagnosticsCollectionState;
 
 // The diagnostics collection that a user has started from a client, and the archive of the last
 // one. One runs at a time for all clients; only the client that has started it learns what has
-// become of it. For the actor's loop.
+// become of it. One whose client has gone gives way to the next. For the actor's loop.
 class LocalDiagnostics {
  public:
-  // Tells that one runs, perhaps for another client.
+  // Returns that one runs, perhaps for another client.
   DiagnosticsCollectionState start(const Runner& runner, vayl_ipc::DiagnosticsCollection collection,
                                    user_jobs::Client client);
   DiagnosticsCollectionState state_for(std::uint32_t process);

@@ -34,6 +34,7 @@ void LocalSpeedTests::start(Runner runner, std::vector<std::string> interfaces,
   auto requester = std::make_shared<async::WatchSender<speed_results::SpeedTestProgress>>(
       speed_results::SpeedTestProgress());
   progress_ = requester->subscribe();
+  followers_.clear();
   dex_commands::RemoteDexCommand command{
       .expiration = async::wall_now() + time_to_start,
       .version = 1,
@@ -43,20 +44,25 @@ void LocalSpeedTests::start(Runner runner, std::vector<std::string> interfaces,
                                                         std::move(session), std::move(requester)));
 }
 
-void LocalSpeedTests::supersede() {
-  if (!is_known()) return;
-  LOG_WARN("Received remote DEX command speed-test, aborting user initiated test");
-  task_ = {};
-  progress_.reset();
-  superseded_ = true;
+bool LocalSpeedTests::is_running() {
+  if (task_ && task_.ended()) outcome_ = state_of(std::exchange(task_, {}).wait().take());
+  return static_cast<bool>(task_);
 }
 
-SpeedTestLocalState LocalSpeedTests::take_state() {
-  if (std::exchange(superseded_, false))
-    return SpeedTestFailed{"Remote DEX speed test command received, aborting user initiated test."};
-  if (!task_) return std::monostate();
-  if (!task_.ended()) return user_jobs::SpeedTestRunning{progress_->value()};
-  return state_of(std::exchange(task_, {}).wait().take());
+void LocalSpeedTests::supersede() {
+  if (!is_running()) return;
+  LOG_WARN("Received remote DEX command speed-test, aborting user initiated test");
+  task_ = {};
+  outcome_ =
+      SpeedTestFailed{"Remote DEX speed test command received, aborting user initiated test."};
+}
+
+SpeedTestLocalState LocalSpeedTests::state_for(std::uint32_t process) {
+  if (is_running()) {
+    followers_.insert(process);
+    return user_jobs::SpeedTestRunning{progress_->value()};
+  }
+  return followers_.erase(process) > 0 ? outcome_ : std::monostate();
 }
 
 }  // namespace actor_remote_dex_command

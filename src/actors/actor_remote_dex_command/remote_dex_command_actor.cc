@@ -78,7 +78,9 @@ RemoteDexCommandActor::RemoteDexCommandActor(
   inbox.handle([this](user_jobs::ForgetLocalDiagnostics message) {
     local_diagnostics_.forget(message.process);
   });
-  inbox.handle([this](user_jobs::GetSpeedTestResult) { return local_speed_tests_.take_state(); });
+  inbox.handle([this](user_jobs::GetSpeedTestResult request) {
+    return local_speed_tests_.state_for(request.process);
+  });
 }
 
 async::Task<> RemoteDexCommandActor::run() {
@@ -119,11 +121,11 @@ void RemoteDexCommandActor::on_registration_changed(
 }
 
 void RemoteDexCommandActor::on_start_speed_test(user_jobs::StartSpeedTest message) {
-  message.reply.send(start_speed_test(std::move(message.interfaces)));
+  message.reply.send(start_speed_test(std::move(message.interfaces), message.process));
 }
 
 user_jobs::StartSpeedTest::Answer RemoteDexCommandActor::start_speed_test(
-    std::vector<std::string> interfaces) {
+    std::vector<std::string> interfaces, std::uint32_t process) {
   LOG_DEBUG("Received new ExecuteSpeedTestLocalCommand command").with("interfaces", interfaces);
   if (!session_) {
     LOG_WARN("Failing local speed test: no active Guild registration");
@@ -135,11 +137,12 @@ user_jobs::StartSpeedTest::Answer RemoteDexCommandActor::start_speed_test(
         "Speed test failed, unable to launch test during active remote DEX commands already "
         "running"};
   }
-  if (local_speed_tests_.is_known()) {
+  if (local_speed_tests_.is_running()) {
     LOG_DEBUG("Not starting new speed test, locally spawned speed test already running");
   } else {
     local_speed_tests_.start(runner_, std::move(interfaces), *session_);
   }
+  std::ignore = local_speed_tests_.state_for(process);  // so that the client is told the outcome
   return user_jobs::SpeedTestRunning();
 }
 

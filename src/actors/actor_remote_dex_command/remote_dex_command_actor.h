@@ -40,7 +40,8 @@ class RemoteDexCommandActor : public bus::Actor {
   void on_execute_command(notifications::ExecuteRemoteCommand message);
   void on_registration_changed(const registration::RegistrationChanged& update);
   void on_start_speed_test(user_jobs::StartSpeedTest message);
-  user_jobs::StartSpeedTest::Answer start_speed_test(std::vector<std::string> interfaces);
+  user_jobs::StartSpeedTest::Answer start_speed_test(std::vector<std::string> interfaces,
+                                                     std::uint32_t process);
 
   static async::Task<Finished> run_command(Runner runner, dex_commands::RemoteDexCommand command,
                                            GuildSessionContext session, std::size_t running);

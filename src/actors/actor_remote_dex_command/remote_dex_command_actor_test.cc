@@ -177,13 +177,14 @@ ASYNC_TEST(RemoteCommands, ConcernOrganizationsOnly) {
   EXPECT_THAT(log.lines(), testing::Contains(testing::HasSubstr("Dropping remote DEX command")));
 }
 
-async::Task<user_jobs::SpeedTestLocalState> start_speed_test(std::vector<std::string> interfaces) {
+async::Task<user_jobs::SpeedTestLocalState> start_speed_test(std::vector<std::string> interfaces,
+                                                             std::uint32_t process = 0) {
   auto [reply, answer] = async::oneshot<user_jobs::StartSpeedTest::Answer>();
-  co_await bus::send(user_jobs::StartSpeedTest{std::move(interfaces), std::move(reply)});
+  co_await bus::send(user_jobs::StartSpeedTest{std::move(interfaces), std::move(reply), process});
   co_return (co_await answer.receive()).value().value();
 }
-async::Task<user_jobs::SpeedTestLocalState> speed_test_state() {
-  co_return (co_await bus::ask(user_jobs::GetSpeedTestResult{})).value();
+async::Task<user_jobs::SpeedTestLocalState> speed_test_state(std::uint32_t process = 0) {
+  co_return (co_await bus::ask(user_jobs::GetSpeedTestResult{process})).value();
 }
 std::string error_of(const user_jobs::SpeedTestLocalState& state) {
   const auto* failed = std::get_if<user_jobs::SpeedTestFailed>(&state);
@@ -208,6 +209,24 @@ ASYNC_TEST(UserSpeedTest, TellsItsProgressAndItsEndOnce) {
     EXPECT_EQ(error_of(ended), has_interfaces ? "" : "nothing to test");
     EXPECT_EQ((co_await speed_test_state()).index(), 0u);
   }
+}
+
+ASYNC_TEST(UserSpeedTest, TellsItsEndToAllWhoFollowIt) {
+  World world;
+  co_await start_speed_test({"default"}, 1);
+  EXPECT_TRUE(std::holds_alternative<user_jobs::SpeedTestRunning>(co_await speed_test_state(2)));
+  co_await async::sleep(61s);
+  EXPECT_EQ((co_await speed_test_state(3)).index(), 0u);
+  for (std::uint32_t process : {1, 2}) {
+    const auto ended = co_await speed_test_state(process);
+    EXPECT_TRUE(std::holds_alternative<speed_results::SpeedTestDexData>(ended)) << process;
+    EXPECT_EQ((co_await speed_test_state(process)).index(), 0u) << process;
+  }
+  // An outcome that nobody has asked for keeps nobody from starting another.
+  co_await start_speed_test({"default"}, 1);
+  co_await async::sleep(61s);
+  co_await start_speed_test({"default"}, 2);
+  EXPECT_TRUE(std::holds_alternative<user_jobs::SpeedTestRunning>(co_await speed_test_state(2)));
 }
 
 ASYNC_TEST(UserSpeedTest, GivesWayToAnAdministrators) {
@@ -254,6 +273,13 @@ ASYNC_TEST(UserCollection, BelongsToTheClientThatHasStartedIt) {
   EXPECT_EQ(co_await state(1), R"("Idle")");
   co_await async::sleep(1s);
   EXPECT_FALSE(std::filesystem::exists(first));
+
+  // The next client does not have to wait for it.
+  co_await start(Standard, 1);
+  co_await bus::send(user_jobs::ForgetLocalDiagnostics{1});
+  EXPECT_EQ(co_await start(Standard, 2), R"({"Running":"Standard"})");
+  co_await async::sleep(61s);
+  EXPECT_THAT(co_await state(2), testing::HasSubstr("Saved"));
 }
 
 }  // namespace

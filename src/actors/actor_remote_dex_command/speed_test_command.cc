@@ -39,6 +39,21 @@ bool is_tunnel(const std::string& interface) {
   return std::holds_alternative<dex_commands::TunnelInterface>(DexInterface::from(interface));
 }
 
+// Without repetitions, by the names that results have.
+Executed<std::vector<std::string>> known_interfaces(const std::vector<std::string>& wanted) {
+  std::vector<std::string> names;
+  for (const std::string& text : wanted) {
+    const auto interface = DexInterface::from(text);
+    if (!std::holds_alternative<dex_commands::DefaultInterface>(interface) &&
+        !std::holds_alternative<dex_commands::TunnelInterface>(interface)) {
+      return failed(SpeedTestFailed, "The interface \"" + text +
+                                         "\" cannot be tested, only \"default\" and \"tunnel\"");
+    }
+    if (!std::ranges::count(names, interface.name())) names.push_back(interface.name());
+  }
+  return names;
+}
+
 // Tells the user who has started the test, if one has, how it goes.
 class ProgressRun {
  public:
@@ -151,6 +166,7 @@ async::Task<Executed<>> run_speedtest_command(SpeedTestTool tool,
                                               dex_commands::SpeedTestCmdArgs args,
                                               GuildSessionContext session,
                                               SpeedTestRequester requester) {
+  const auto wanted = CO_TRY(known_interfaces(args.interfaces));
   const auto settings = co_await bus::ask(settings_manager::GetSettings{});
   if (!settings) {
     LOG_ERROR("Failed to get settings").with("err", settings.error());
@@ -161,7 +177,7 @@ async::Task<Executed<>> run_speedtest_command(SpeedTestTool tool,
     LOG_ERROR("Failed to get daemon status").with("err", status.error());
     co_return failed(FailedToRunCommand, status.error().to_text());
   }
-  const auto interfaces = testable_interfaces(args.interfaces, **settings, *status);
+  const auto interfaces = testable_interfaces(wanted, **settings, *status);
   if (interfaces.empty()) {
     co_return failed(SpeedTestFailed,
                      "No tunnel is connected, so there is nothing to test through the client");
@@ -192,7 +208,7 @@ async::Task<Executed<>> run_speedtest_command(SpeedTestTool tool,
     LOG_WARN("vayl-dex returned speed test failure for all interfaces");
     co_return failed(SpeedTestFailed, "Speed test failed for all interfaces");
   }
-  if (count(SpeedTestStatus::TestSuccess) == args.interfaces.size())
+  if (count(SpeedTestStatus::TestSuccess) == wanted.size())
     co_return CommandArtifact{std::move(results), ExecutionStatus::Success};
   LOG_INFO("vayl-dex returned a partial speed test result");
   co_return CommandArtifact{std::move(results), ExecutionStatus::PartialSuccess};

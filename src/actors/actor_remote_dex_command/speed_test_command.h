@@ -22,8 +22,9 @@ std::vector<std::string> testable_interfaces(std::vector<std::string> interfaces
                                              const settings::GlobalConfiguration& settings,
                                              const daemon_status::DaemonStatus& status);
 
-// Measures one interface after the other. It succeeds in part when one of them has failed or cannot
-// be tested, and fails when none has a result.
+// Measures one interface after the other, each once: "default" and "tunnel" are those that have
+// servers to be tested with, and any other fails the command. It succeeds in part when one of them
+// has failed or cannot be tested, and fails when none has a result.
 async::Task<Executed<>> run_speedtest_command(SpeedTestTool tool,
                                               dex_commands::SpeedTestCmdArgs args,
                                               GuildSessionContext session,

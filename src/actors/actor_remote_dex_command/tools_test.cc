@@ -121,7 +121,9 @@ ASYNC_TEST(SpeedTestCommand, MeasuresWhatCanBeMeasured) {
   };
   auto requester = std::make_shared<async::WatchSender<speed_results::SpeedTestProgress>>(
       speed_results::SpeedTestProgress());
-  auto run = [&] { return async::spawn("test", run_speedtest_command(tool, {}, {}, requester)); };
+  auto run = [&](dex_commands::SpeedTestCmdArgs args = {}) {
+    return async::spawn("test", run_speedtest_command(tool, std::move(args), {}, requester));
+  };
 
   // The service gives the credentials, or the tool asks for them itself.
   auto both = run();
@@ -137,6 +139,16 @@ ASYNC_TEST(SpeedTestCommand, MeasuresWhatCanBeMeasured) {
   measured = (co_await run().wait()).value();
   CO_ASSERT(measured);
   EXPECT_EQ(measured->status, ExecutionStatus::PartialSuccess);
+  EXPECT_EQ(runs.size(), 1u);
+
+  runs.clear();
+  measured = (co_await run({{"default", "_default", "default"}}).wait()).value();
+  CO_ASSERT(measured);
+  EXPECT_EQ(measured->status, ExecutionStatus::Success);
+  EXPECT_EQ(runs.size(), 1u);
+  measured = (co_await run({{"default", "en0"}}).wait()).value();
+  CO_ASSERT(!measured);
+  EXPECT_THAT(measured.error().to_text(), testing::HasSubstr("\\\"en0\\\" cannot be tested"));
   EXPECT_EQ(runs.size(), 1u);
 
   output = "";

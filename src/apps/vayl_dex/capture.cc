@@ -20,20 +20,21 @@ using api_dex::CaptureResult;
 using Clock = std::chrono::steady_clock;
 
 constexpr std::uint64_t megabyte = 1 << 20;
-constexpr std::chrono::milliseconds retry_pause(10);  // for interfaces that are off
+constexpr std::chrono::milliseconds retry_pause(10);    // for interfaces that are off
+constexpr std::chrono::milliseconds return_pause(100);  // for those that have gone
 
 // What is typed or sent to the tool while it captures.
 class Orders {
  public:
   explicit Orders(int descriptor) : descriptor_(descriptor) {}
 
-  int descriptor() const { return descriptor_; }  // -1 after its end
+  int descriptor() const { return descriptor_; }
   bool wants_to_quit() const { return wants_to_quit_; }
 
   void read() {
     std::array<char, 256> buffer;
     const ssize_t size = ::read(descriptor_, buffer.data(), buffer.size());
-    if (size <= 0) descriptor_ = -1;
+    if (size <= 0) wants_to_quit_ = true;
     for (ssize_t i = 0; i < size; ++i) {
       if (buffer[i] == '\n') {
         wants_to_quit_ |= line_ == "quit" || line_ == "quit\r";
@@ -60,7 +61,7 @@ Started start_all(const CaptureOptions& options) {
   Started started;
   std::vector<std::string> names;
   for (const DexCommandInterfaceArg& wanted : options.interfaces) {
-    auto found = find_interfaces(wanted);
+    auto found = find_interfaces(wanted, /*for_root=*/options.owner == 0);
     if (!found) {
       started.failures.emplace_back(CaptureFailure{std::move(found.error())});
       continue;
@@ -68,7 +69,7 @@ Started start_all(const CaptureOptions& options) {
     for (const std::string& name : *found) {
       if (std::ranges::find(names, name) != names.end()) continue;
       names.push_back(name);
-      auto capture = InterfaceCapture::start(name, options.packet_size, options.directory);
+      auto capture = InterfaceCapture::start(name, is_tunnel(wanted), options);
       if (capture) {
         started.captures.push_back(*std::move(capture));
       } else {
@@ -90,8 +91,11 @@ void capture_until_end(std::vector<InterfaceCapture>& captures, Room room, Clock
       const int descriptor = goes_on(capture) ? capture.descriptor() : -1;
       sources.push_back({.fd = descriptor, .events = POLLIN, .revents = 0});
     }
-    const bool is_waiting = std::ranges::any_of(captures, &InterfaceCapture::is_waiting);
-    const auto longest = is_waiting ? retry_pause : 60'000ms;
+    auto longest = 60'000ms;
+    for (const InterfaceCapture& capture : captures) {
+      if (capture.is_waiting())
+        longest = std::min(longest, capture.has_begun() ? return_pause : retry_pause);
+    }
     ::poll(sources.data(), sources.size(), static_cast<int>(std::min(left, longest).count()));
     if (sources.front().revents != 0) orders.read();
     for (std::size_t i = 0; i < captures.size(); ++i) {

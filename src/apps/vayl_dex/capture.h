@@ -13,10 +13,12 @@ struct CaptureOptions {
   std::uint64_t size_limit_mb = 0;   // of all files together
   std::uint64_t time_limit_min = 0;  // 0 is taken for 1
   std::string directory;
+  std::uint32_t owner = 0;  // the user whose files these are; see find_interfaces()
 };
 
-// Captures into a file for each interface, until one of the limits is reached or the line "quit"
-// comes from the descriptor `orders`. Its end is no order. Blocks.
+// Captures into a file for each interface, until one of the limits is reached, or the line "quit"
+// or the end comes from the descriptor `orders`. The daemon holds the other end of that for as long
+// as it wants the capture, so none outlives a daemon that has crashed. Blocks.
 //
 // Gives a result for each interface; an error is that of the whole capture.
 std::expected<std::vector<api_dex::CaptureResult>, api_dex::CaptureError> capture_packets(

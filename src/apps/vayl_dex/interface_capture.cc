@@ -7,6 +7,8 @@
 
 #include "error/io_error.h"
 #include "error/try.h"
+#include "fs/status.h"
+#include "network_info/tunnel_interface.h"
 
 namespace vayl_dex {
 
@@ -48,14 +50,20 @@ void InterfaceCapture::Close::operator()(pcap* capture) const { pcap_close(captu
 void InterfaceCapture::Close::operator()(pcap_dumper* file) const { pcap_dump_close(file); }
 
 std::expected<InterfaceCapture, CaptureError> InterfaceCapture::start(
-    const std::string& interface, std::uint64_t packet_size, const std::string& directory) {
-  auto file = fs::TemporaryFile::create(directory, interface + ".", ".pcap");
+    const std::string& interface, bool is_tunnel, const CaptureOptions& options) {
+  auto create = [&]() -> fs::Result<fs::TemporaryFile> {
+    auto file = TRY(fs::TemporaryFile::create(options.directory, interface + ".", ".pcap"));
+    // The daemon may be gone when the capture ends, so the file is its user's from the start.
+    TRY(fs::set_owner(file.file(), options.owner));
+    return file;
+  };
+  auto file = create();
   if (!file) {
     return std::unexpected(CaptureError{.code = Code::FailedToCreateOutputFile,
                                         .interface = interface,
                                         .error = file.error().to_text()});
   }
-  InterfaceCapture made(interface, packet_size, *std::move(file));
+  InterfaceCapture made(interface, is_tunnel, options.packet_size, *std::move(file));
   TRY(made.open());
   return made;
 }
@@ -71,7 +79,7 @@ std::expected<void, CaptureError> InterfaceCapture::open() {
                    static_cast<int>(std::clamp<std::uint64_t>(packet_size_, 1, longest_packet)));
   pcap_set_buffer_size(capture_.get(), kernel_buffer);
   const int status = pcap_activate(capture_.get());
-  if (status == PCAP_ERROR_IFACE_NOT_UP) {
+  if (status == PCAP_ERROR_IFACE_NOT_UP || (status == PCAP_ERROR_NO_SUCH_DEVICE && has_begun())) {
     capture_.reset();
     return {};
   }
@@ -80,7 +88,11 @@ std::expected<void, CaptureError> InterfaceCapture::open() {
   if (status < 0 || pcap_setnonblock(capture_.get(), 1, reason.data()) != 0) {
     return std::unexpected(failure(Code::FailedToStartCapture, pcap_geterr(capture_.get())));
   }
+  if (!has_begun()) return open_file();
+  return {};
+}
 
+std::expected<void, CaptureError> InterfaceCapture::open_file() {
   const int copy = ::dup(file_.file().descriptor());
   std::FILE* stream = copy < 0 ? nullptr : ::fdopen(copy, "wb");
   if (stream) packets_.reset(pcap_dump_fopen(capture_.get(), stream));
@@ -89,6 +101,11 @@ std::expected<void, CaptureError> InterfaceCapture::open() {
 }
 
 void InterfaceCapture::begin_if_on() {
+  if (is_tunnel_ && has_begun()) {
+    const auto tunnel = network_info::VaylTunnelInterface::find();
+    if (!tunnel) return;
+    interface_ = tunnel->name;
+  }
   if (auto opened = open(); !opened) failure_ = std::move(opened.error());
 }
 
@@ -100,16 +117,16 @@ void InterfaceCapture::write_packets(Room& room) {
   Writing writing{capture_.get(), packets_.get(), &room};
   const int status =
       pcap_dispatch(capture_.get(), -1, write_packet, reinterpret_cast<u_char*>(&writing));
-  if (status == PCAP_ERROR) {
-    failure_ = failure(Code::CaptureFailedUnexpectedly, pcap_geterr(capture_.get()));
-  } else if (pcap_dump_flush(packets_.get()) != 0) {
+  if (pcap_dump_flush(packets_.get()) != 0) {
     failure_ = failure(Code::CaptureFailedUnexpectedly, last_error());
+  } else if (status == PCAP_ERROR) {
+    capture_.reset();  // the interface has gone, or is off
   }
 }
 
 api_dex::CaptureResult InterfaceCapture::finish() && {
   const std::string path = file_.path();
-  if (is_waiting())
+  if (!has_begun())
     return api_dex::CaptureFailure{
         failure(Code::FailedToStartCapture, pcap_statustostr(PCAP_ERROR_IFACE_NOT_UP))};
   packets_.reset();

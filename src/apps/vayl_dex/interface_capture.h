@@ -6,6 +6,7 @@
 
 #include "api_dex/capture_results.h"
 #include "fs/temporary_file.h"
+#include "vayl_dex/capture.h"
 
 struct pcap;
 struct pcap_dumper;
@@ -21,16 +22,16 @@ struct Room {
 };
 
 // The packets of one interface, on their way into a file that only its owner may open. An interface
-// that is off is captured from when it goes on, so that the file shows how it joins a network.
+// that is off is captured from when it goes on, so that the file shows how it joins a network; one
+// that goes, as the tunnel's does when that reconnects, is captured again when it comes back.
 class InterfaceCapture {
  public:
-  // Of each packet, at most `packet_size` bytes are kept.
-  static std::expected<InterfaceCapture, api_dex::CaptureError> start(const std::string& interface,
-                                                                      std::uint64_t packet_size,
-                                                                      const std::string& directory);
+  static std::expected<InterfaceCapture, api_dex::CaptureError> start(
+      const std::string& interface, bool is_tunnel, const CaptureOptions& options);
 
-  bool is_waiting() const { return !packets_ && !failure_; }  // for the interface to go on
+  bool is_waiting() const { return !capture_ && !failure_; }  // for the interface to go on
   void begin_if_on();                                         // one that is waiting
+  bool has_begun() const { return packets_ != nullptr; }
 
   int descriptor() const;  // readable when there are packets; -1 while it is waiting
   // Writes those that have come, as long as there is room. Never waits.
@@ -46,12 +47,18 @@ class InterfaceCapture {
     void operator()(pcap_dumper* file) const;
   };
 
-  InterfaceCapture(std::string interface, std::uint64_t packet_size, fs::TemporaryFile file)
-      : interface_(std::move(interface)), packet_size_(packet_size), file_(std::move(file)) {}
+  InterfaceCapture(std::string interface, bool is_tunnel, std::uint64_t packet_size,
+                   fs::TemporaryFile file)
+      : interface_(std::move(interface)),
+        is_tunnel_(is_tunnel),
+        packet_size_(packet_size),
+        file_(std::move(file)) {}
   api_dex::CaptureError failure(api_dex::CaptureError::Code code, std::string error) const;
   std::expected<void, api_dex::CaptureError> open();
+  std::expected<void, api_dex::CaptureError> open_file();
 
   std::string interface_;
+  bool is_tunnel_;
   std::uint64_t packet_size_;
   fs::TemporaryFile file_;
   std::unique_ptr<pcap, Close> capture_;

@@ -40,14 +40,18 @@ bool is_wanted(const routing::Link& link, const DexCommandInterfaceArg& wanted,
 
 }  // namespace
 
+bool is_tunnel(const DexCommandInterfaceArg& wanted) {
+  const auto* name = std::get_if<dex_commands::InterfaceName>(&wanted);
+  return name && name->name == "_tun";
+}
+
 std::expected<std::vector<std::string>, api_dex::CaptureError> find_interfaces(
-    const DexCommandInterfaceArg& wanted) {
+    const DexCommandInterfaceArg& wanted, bool for_root) {
   auto not_found = [&] {
     return std::unexpected(
         api_dex::CaptureError{.code = Code::InterfaceNotFound, .interface = shown(wanted)});
   };
-  if (const auto* name = std::get_if<dex_commands::InterfaceName>(&wanted);
-      name && name->name == "_tun") {
+  if (is_tunnel(wanted)) {
     auto tunnel = network_info::VaylTunnelInterface::find();
     if (!tunnel) return not_found();
     return std::vector{tunnel->name};
@@ -59,8 +63,20 @@ std::expected<std::vector<std::string>, api_dex::CaptureError> find_interfaces(
                                                  .error = error::IoError(links.error()).to_text()});
   }
   std::vector<std::string> names;
+  bool is_refused = false;
   for (const routing::Link& link : *links) {
-    if (is_wanted(link, wanted, *links)) names.push_back(link.name);
+    if (!is_wanted(link, wanted, *links)) continue;
+    if (for_root || link.kind != routing::Link::loopback) {
+      names.push_back(link.name);
+    } else {
+      is_refused = true;
+    }
+  }
+  if (names.empty() && is_refused) {
+    return std::unexpected(
+        api_dex::CaptureError{.code = Code::FailedToStartCapture,
+                              .interface = shown(wanted),
+                              .error = "only root may capture the loopback interface"});
   }
   if (names.empty()) return not_found();
   return names;

@@ -12,8 +12,12 @@ namespace vayl_dex {
 using dex_commands::DexCommandInterfaceArg;
 
 // The names of the interfaces that are meant, or why one is not there. Each has a name of the
-// system's own, whatever was asked for.
+// system's own, whatever was asked for. Only root may see what the programs of all users say to
+// each other on the loopback interface.
 std::expected<std::vector<std::string>, api_dex::CaptureError> find_interfaces(
-    const DexCommandInterfaceArg& wanted);
+    const DexCommandInterfaceArg& wanted, bool for_root);
+
+// The tunnel's interface may come back under another name.
+bool is_tunnel(const DexCommandInterfaceArg& wanted);
 
 }  // namespace vayl_dex

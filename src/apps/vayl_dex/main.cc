@@ -40,6 +40,10 @@ struct CaptureArguments {
                                     .help = "An interface by its number",
                                     .repeats = true}};
   Argument all = flag({.long_name = "all", .short_name = 'a', .help = "All interfaces in use"});
+  Parameter<std::uint32_t> owner{{.long_name = "owner",
+                                  .value_name = "USER",
+                                  .help = "Who gets the files, by number",
+                                  .defaults = {"0"}}};
 
   CaptureArguments() {
     for (Argument* needed :
@@ -47,7 +51,7 @@ struct CaptureArguments {
       needed->required = true;
   }
   std::vector<Argument> list() const {
-    return {packet_size, size_limit, time_limit, output, names, indexes, all};
+    return {packet_size, size_limit, time_limit, output, names, indexes, all, owner};
   }
 };
 
@@ -89,7 +93,8 @@ int capture(const Invocation& given) {
   vayl_dex::CaptureOptions options{.packet_size = given.one(arguments.packet_size),
                                    .size_limit_mb = given.one(arguments.size_limit),
                                    .time_limit_min = given.one(arguments.time_limit),
-                                   .directory = given.one(arguments.output)};
+                                   .directory = given.one(arguments.output),
+                                   .owner = given.one(arguments.owner)};
   for (std::string& name : given.all(arguments.names))
     options.interfaces.emplace_back(dex_commands::InterfaceName{std::move(name)});
   for (std::uint32_t index : given.all(arguments.indexes))
@@ -144,16 +149,18 @@ using Action = int (*)(const Invocation&);
 
 int main(int count, char** arguments) {
   platform::replace_closed_standard_streams();
-  const Command tree{.name = "vayl-dex",
-                     .about = "Captures packets and measures the speed of the network",
-                     .subcommands = {{.name = "pcap",
-                                      .about = "Capture packets; the line \"quit\" ends it",
-                                      .arguments = CaptureArguments().list(),
-                                      .action = Action(capture)},
-                                     {.name = "speed-test",
-                                      .about = "Measure latency, loss, download and upload",
-                                      .arguments = SpeedArguments().list(),
-                                      .action = Action(speed_test)}}};
+  const Command tree{
+      .name = "vayl-dex",
+      .about = "Captures packets and measures the speed of the network",
+      .subcommands = {{.name = "pcap",
+                       .about = "Capture packets; the line \"quit\" ends it, and the "
+                                "end of the input",
+                       .arguments = CaptureArguments().list(),
+                       .action = Action(capture)},
+                      {.name = "speed-test",
+                       .about = "Measure latency, loss, download and upload",
+                       .arguments = SpeedArguments().list(),
+                       .action = Action(speed_test)}}};
   const std::vector<std::string> words(arguments + std::min(count, 1), arguments + count);
   auto invocation = parse(tree, words);
   if (!invocation) return invocation.error().print(terminal::Console::current_process());

@@ -21,7 +21,7 @@ struct SetDynamicLogFilter {
   std::string filter;
 };
 
-// One capture runs at a time. Its files are its user's once it has ended.
+// One capture runs at a time. Its files are its user's.
 struct StartPacketCapture {
   static constexpr auto kind = bus::ActorRequest::Debugging;
   using Answer = std::string;  // the folder of the files

@@ -25,7 +25,7 @@ InvokeVaylDexError bad_argument(std::string argument) {
 }
 
 std::expected<std::vector<std::string>, InvokeVaylDexError> arguments_for(
-    const PcapOptions& options, const std::string& output) {
+    const PcapOptions& options, const std::string& output, users::UserId owner) {
   std::vector<std::string> arguments = {"pcap",
                                         "--len",
                                         std::to_string(options.packet_size),
@@ -47,6 +47,7 @@ std::expected<std::vector<std::string>, InvokeVaylDexError> arguments_for(
     const bool is_index = std::holds_alternative<dex_commands::InterfaceIndex>(interface);
     arguments.insert(arguments.end(), {is_index ? "-d" : "-i", *value});
   }
+  if (owner != users::UserId()) arguments.insert(arguments.end(), {"--owner", owner.to_text()});
   return arguments;
 }
 
@@ -76,8 +77,9 @@ std::string InvokeVaylDexError::to_text() const {
 }
 
 std::expected<CaptureTool, InvokeVaylDexError> start_capture(const PcapOptions& options,
-                                                             const std::string& output) {
-  auto arguments = TRY(arguments_for(options, output));
+                                                             const std::string& output,
+                                                             users::UserId owner) {
+  auto arguments = TRY(arguments_for(options, output, owner));
   auto start = [&]() -> error::Result<async::Child> {
     return TRY(async::Child::start({.program = TRY(child_process::program_beside("vayl-dex")),
                                     .arguments = std::move(arguments),

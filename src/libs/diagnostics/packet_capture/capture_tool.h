@@ -12,6 +12,7 @@
 #include "child_process/supervised.h"
 #include "dex_commands/pcap_options.h"
 #include "error/io_error.h"
+#include "users/users.h"
 
 namespace packet_capture {
 
@@ -30,10 +31,11 @@ struct CaptureTool {
   async::Duration time_limit;
 };
 
-// The tool writes a file for each interface into the directory `output`. The names of interfaces
-// may come from anybody: one that the tool would take for an option is a BadArgument.
+// The tool writes a file for each interface into the directory `output`. Only `owner` and root can
+// read it. The tool ends with this process, however that ends. The names of interfaces may come
+// from anybody: one that the tool would take for an option is a BadArgument.
 std::expected<CaptureTool, InvokeVaylDexError> start_capture(
-    const dex_commands::PcapOptions& options, const std::string& output);
+    const dex_commands::PcapOptions& options, const std::string& output, users::UserId owner = {});
 
 // Completes when the tool has ended. It is told to end when `stop` is cancelled, and when it goes
 // on long after its time limit; five seconds later it is killed, and the capture has failed with

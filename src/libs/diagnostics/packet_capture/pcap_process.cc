@@ -47,12 +47,12 @@ async::Task<std::string> PcapProcess::stop() {
 }
 
 std::expected<PcapProcess, InvokeVaylDexError> collect_pcap(
-    const dex_commands::PcapOptions& options, std::string output) {
+    const dex_commands::PcapOptions& options, std::string output, users::UserId owner) {
   LOG_DEBUG("collecting pcap").with("options", to_debug(options)).with("output", output);
   if (!text::is_utf8(output)) {
     return std::unexpected(InvokeVaylDexError{InvokeVaylDexError::BadArgument, "output path"});
   }
-  auto tool = TRY(start_capture(options, output));
+  auto tool = TRY(start_capture(options, output, owner));
   LOG_INFO("pcap started as PID Some({})", tool.process.process())
       .with("options", to_debug(options));
   PcapProcess process(std::move(output));

@@ -28,7 +28,7 @@ class PcapProcess {
 
  private:
   friend std::expected<PcapProcess, InvokeVaylDexError> collect_pcap(
-      const dex_commands::PcapOptions& options, std::string output);
+      const dex_commands::PcapOptions& options, std::string output, users::UserId owner);
   explicit PcapProcess(std::string output) : output_(std::move(output)) {}
 
   std::string output_;
@@ -41,6 +41,6 @@ class PcapProcess {
 //   ...
 //   std::string directory = co_await capture.stop();
 std::expected<PcapProcess, InvokeVaylDexError> collect_pcap(
-    const dex_commands::PcapOptions& options, std::string output);
+    const dex_commands::PcapOptions& options, std::string output, users::UserId owner = {});
 
 }  // namespace packet_capture

@@ -25,7 +25,8 @@ struct SpeedTestRunning {
 struct SpeedTestFailed {
   std::string error;
 };
-// Of the last test. How it has ended is told once; from then on there is none.
+// The state of the last test. Each client that has started it or asked for it while it ran is told
+// its outcome once; from then on there is none.
 using SpeedTestLocalState = std::variant<std::monostate, SpeedTestRunning,
                                          speed_results::SpeedTestDexData, SpeedTestFailed>;
 
@@ -39,11 +40,13 @@ struct StartSpeedTest {
 
   std::vector<std::string> interfaces;  // as dex_commands::DexInterface::name() has them
   async::OneshotSender<Answer> reply;
+  std::uint32_t process = 0;  // the client's
 };
 
 struct GetSpeedTestResult {
   static constexpr auto kind = bus::ActorRequest::GetSpeedTestResult;
   using Answer = SpeedTestLocalState;
+  std::uint32_t process = 0;  // the client's
 };
 
 // ---- Diagnostics collections ----
@@ -53,7 +56,8 @@ struct Client {
   users::UserId user;  // who may read the archive
 };
 
-// Both are answered at once. One collection runs at a time, for all clients.
+// The daemon answers these two at once. One collection runs at a time, for all clients. One whose
+// client has gone gives way to the next.
 struct StartLocalDiagnostics {
   static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
   vayl_ipc::DiagnosticsCollection collection{};
