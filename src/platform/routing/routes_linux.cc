@@ -146,6 +146,24 @@ platform::Result<> InterfaceRoutes::remove(const Prefix& network) {
   return change(RTM_DELROUTE, 0, network);
 }
 
+platform::Result<std::vector<Prefix>> InterfaceRoutes::list() {
+  std::vector<Prefix> networks;
+  for (bool v6 : {false, true}) {
+    netlink::Request request(RTM_GETROUTE, NLM_F_DUMP,
+                             bytes_of(rtmsg{.rtm_family = family_of(v6)}));
+    auto listed = socket_->ask(std::move(request), [&](const Message& message) {
+      auto header = message.header<rtmsg>();
+      if (header.rtm_family != family_of(v6) || header.rtm_protocol != RTPROT_STATIC ||
+          !is_ordinary(header))
+        return;
+      if (Route route = route_of(message); route.interface == index_)
+        networks.push_back(route.destination);
+    });
+    if (!listed) return std::unexpected(listed.error());
+  }
+  return networks;
+}
+
 platform::Result<> InterfaceRoutes::change(std::uint16_t type, std::uint16_t flags,
                                            const Prefix& network) {
   rtmsg header{.rtm_family = family_of(network.is_v6),

@@ -80,5 +80,18 @@ TEST_P(Crash, WhileDisconnectingLeavesNothingThatTheNextStartDoesNotClear) {
   EXPECT_EQ(way(), "direct");
 }
 
+// The extension goes on without the daemon, and so do the routes that it was given.
+using CrashOfTheDaemonAlone = Protected;
+TELL_WITH(CrashOfTheDaemonAlone, (std::vector<Carrier>{{"wireguard", "network_extension"}}));
+
+TEST_P(CrashOfTheDaemonAlone, IsNoObstacleToAPolicyThatChangesAtTheNextStart) {
+  enrol_for_carrier();
+  connect();
+  mac.stop_daemon(SIGKILL);
+  mac.start_daemon();
+  bed.set_policy(R"({"exclude": null, "include": [{"address": "203.0.113.16/28"}]})");
+  bed::wait_until("the new policy", [&] { return way({"--ipv4"}) == "direct"; });
+}
+
 }  // namespace
 }  // namespace scenarios

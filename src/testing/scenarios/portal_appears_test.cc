@@ -42,6 +42,23 @@ TEST_P(PortalAppears, ThatRedirects) { expect_to_come_back_after_the_login("redi
 
 TEST_P(PortalAppears, ThatAnswersForAllNames) { expect_to_come_back_after_the_login("dns"); }
 
+// No name resolves there, so nobody would find the way to the login by themselves.
+TEST_P(PortalAppears, IsNoticedWithoutATunnelToo) {
+  bed.set_policy(R"({"captive_portal": 600, "operation_mode": "DnsOverHttps"})");
+  enrol_for_carrier();
+  mac.cli({"connect"});
+  wait_for_status("Connected");
+  auto told = mac.start({mac.program("vayl-cli"), "--listen", "status"});
+  bed({"portal", "redirect"});
+  bed::wait_until("news of the portal", [&] {
+    mac.fetch("http://site.example");
+    return told.output().contains("Captive portal detected");
+  });
+
+  ASSERT_TRUE(mac.fetch("http://192.168.1.1/login", {"--data", ""}));
+  wait_for_status("Connected");
+}
+
 TEST_P(PortalAppears, WhereLoginsAreForbiddenTheFilterStaysUntilSomebodyElseHasOpenedTheWay) {
   bed.set_policy(R"({"captive_portal": 0})");
   enrol_connect_and_watch();

@@ -16,6 +16,18 @@ routing::Prefix prefix_of(const ip::Network& network) {
   return routing::Prefix::of(network.address().bytes(), network.prefix());
 }
 
+ip::Network network_of(const routing::Prefix& prefix) {
+  auto bytes = prefix.address();
+  return {prefix.is_v6 ? ip::Address(bytes.first<16>()) : ip::Address(bytes.first<4>()),
+          prefix.length};
+}
+
+platform::Result<std::set<ip::Network>> installed_routes(routing::InterfaceRoutes& routes) {
+  std::set<ip::Network> networks;
+  for (const routing::Prefix& prefix : TRY(routes.list())) networks.insert(network_of(prefix));
+  return networks;
+}
+
 RouteUpdateBarrier applied() { co_return {}; }
 
 }  // namespace
@@ -25,18 +37,18 @@ RouteUpdateBarrier RouteManager::route_update_barrier() { return applied(); }
 // By what is installed, not by how the range has changed: around the resolvers the two differ.
 error::IoResult<> DesktopRouteApplier::apply(const IpRange& range) {
   if (!interface_) return {};
+  auto routes = TRY(routing::InterfaceRoutes::open(*interface_));
+  if (!installed_) installed_ = TRY(installed_routes(routes));
   IpRange routed = range;
   leave_to_their_link(resolvers_, routed);
   std::vector<ip::Network> wanted = routed.networks(), added, removed;
-  std::ranges::set_difference(wanted, installed_, std::back_inserter(added));
-  std::ranges::set_difference(installed_, wanted, std::back_inserter(removed));
-  if (added.empty() && removed.empty()) return {};
+  std::ranges::set_difference(wanted, *installed_, std::back_inserter(added));
+  std::ranges::set_difference(*installed_, wanted, std::back_inserter(removed));
 
   // New routes first: what stays in the tunnel is never without one.
-  auto routes = TRY(routing::InterfaceRoutes::open(*interface_));
   for (const ip::Network& network : added) {
     TRY(routes.add(prefix_of(network)));
-    installed_.insert(network);
+    installed_->insert(network);
   }
   for (const ip::Network& network : removed) {
     auto deleted = routes.remove(prefix_of(network));
@@ -44,7 +56,7 @@ error::IoResult<> DesktopRouteApplier::apply(const IpRange& range) {
       return std::unexpected(deleted.error());
     }
     if (!deleted) LOG_WARN("Tried to delete route, but it's already gone").with("range", network);
-    installed_.erase(network);
+    installed_->erase(network);
   }
   return {};
 }

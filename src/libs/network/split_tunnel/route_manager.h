@@ -32,7 +32,9 @@ class RouteApplier {
   virtual error::IoResult<> apply(const IpRange& range) = 0;
 };
 
-// For the daemon's own tunnel device. The routes disappear with the device.
+// For the daemon's own tunnel device, and that of the extension. The routes disappear with the
+// device, which the extension may keep from one connection to the next, and from one daemon to the
+// next: the first range also replaces what those have left.
 class DesktopRouteApplier final : public RouteApplier {
  public:
   // Without an interface it does nothing. The resolvers are reached on their own link.
@@ -44,7 +46,7 @@ class DesktopRouteApplier final : public RouteApplier {
  private:
   const std::optional<std::string> interface_;
   const std::vector<LinkResolver> resolvers_;
-  std::set<ip::Network> installed_;
+  std::optional<std::set<ip::Network>> installed_;  // once it was looked up
 };
 
 // The route manager of a tunnel in the daemon. Its changes are in force when it returns, and

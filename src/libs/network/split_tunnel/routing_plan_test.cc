@@ -149,6 +149,18 @@ struct Tunnel {
   std::unique_ptr<VaylRouteManager> manager;
 };
 
+NETWORK_TEST(Routes, OfAnEarlierConnectionGoThoughTheirDeviceStays) {
+  Tunnel earlier(mac, with_split(SplitConfig::Exclude, {"10.0.0.0/8", "2001:db8:f::/64"}));
+  IpRange range;
+  range.add(network("203.0.113.16/28"));
+  range.add(network("2001:db8:120::/48"));
+  CO_ASSERT(DesktopRouteApplier("utun0", {}).apply(range));
+  for (auto inside : {"203.0.113.17", "2001:db8:120::1"})
+    EXPECT_TRUE(earlier.carries(inside)) << inside;
+  for (auto outside : {"203.0.113.40", "198.51.100.1", "2001:db8:e::1"})
+    EXPECT_FALSE(earlier.carries(outside)) << outside;
+}
+
 NETWORK_TEST(Routes, FollowThePlanInExcludeMode) {
   Tunnel tunnel(mac, with_split(SplitConfig::Exclude, {"10.0.0.0/8", "2001:db8:f::/64"}));
   for (auto inside :
