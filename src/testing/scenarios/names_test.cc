@@ -46,6 +46,20 @@ TEST_P(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
   EXPECT_THAT(bed.requests("doh").back().headers, Contains(testing::Key("qz-authorization")));
 }
 
+// So too when the organisation has put the local network into the tunnel.
+TEST_P(Names, OfFallbackDomainsAreAskedForOnTheMacsOwnLink) {
+  connect_with(R"({"exclude": [{"address": "203.0.113.77/32"}],
+                   "fallback_domains": [{"suffix": "corp.example"}]})");
+  for (const char* uplink : {"home", "public", "v6only"}) {
+    bed({"uplink", uplink});
+    wait_for_protection();
+    bed::wait_until(std::string("the name on ") + uplink,
+                    [&] { return dig("intranet.corp.example").contains("203.0.113.50"); });
+  }
+  for (const bed::Query& query : bed.queries())
+    if (query.name == "intranet.corp.example.") EXPECT_EQ(query.via, "direct");
+}
+
 TEST_P(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
   connect_with(
       R"({"disable_auto_fallback": true, "fallback_domains": [{"suffix": "corp.example"}]})");
