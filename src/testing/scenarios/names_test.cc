@@ -68,6 +68,20 @@ TEST_P(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
   EXPECT_THAT(resolvers_asked_for("intranet.corp.example"), testing::IsEmpty());
 }
 
+// A page can make the Mac ask a strange network's resolver for names below "lan".
+TEST_P(Names, AreNotHeldUpByTheFloodOfAStrangeResolver) {
+  connect_with("{}");
+  bed({"dns", "router", "flood"});
+  std::vector<bed::Process> floods;
+  for (int i = 0; i < 5; ++i)
+    floods.push_back(mac.start({"dig", "+tries=1", "printer" + std::to_string(i) + ".lan"}));
+  bed::wait_until("the flood", [&] { return resolvers_asked_for("printer4.lan").size() == 1; });
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_THAT(dig("site.example"), HasSubstr("203.0.113.10"));
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(10));
+  for (bed::Process& flood : floods) EXPECT_THAT(flood.wait().output, HasSubstr("n1799."));
+}
+
 TEST_P(Names, OfExcludedHostsLeadPastTheTunnelFromTheFirstPacket) {
   connect_with(R"({"exclude": [{"address": "192.168.1.0/24"}, {"host": "alias.example"}]})");
 
