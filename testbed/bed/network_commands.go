@@ -22,7 +22,7 @@ var networkCommands = []command{
 	{"far-site", "build far.example, behind two more routers, of which the second tells nobody that packets expire there", with(0, 0,
 		func(b *Bed, _ *invocation) error { return b.World.AddDistantHosts() })},
 	{"portal redirect|content|dns|tls|open [noticed]", "put a captive portal in the way; noticed: by the operating system", with(1, 2, (*Bed).setPortal)},
-	{"uplink home|cafe|v4only|v6only|none", "move the Mac to another network", with(1, 1,
+	{"uplink home|cafe|v4only|v6only|campus|public|none", "move the Mac to another network: campus is a /16, and public has addresses that policies leave in the tunnel", with(1, 1,
 		func(b *Bed, in *invocation) error { return b.World.ChangeUplink(in.word(0)) })},
 	{"sleep", "announce sleep and take the network away", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Sleep() })},
 	{"wake", "announce the wake-up and give it back", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Wake() })},
@@ -33,7 +33,7 @@ var networkCommands = []command{
 	{"fingerprint", "print that of the router's certificate at port 443, for a managed network", with(0, 0,
 		func(b *Bed, in *invocation) error { return in.print(b.portal.Fingerprint()) })},
 
-	{"dns router|service ok|dead|refuse|fail|DURATION", "how a resolver answers, or how late", with(2, 2, (*Bed).setResolver)},
+	{"dns router|service ok|dead|refuse|fail|flood|DURATION", "how a resolver answers, or how late; flood: with as much as fits", with(2, 2, (*Bed).setResolver)},
 	{"dns set RECORD...", "give names other records: 'site.example 5 A 203.0.113.20'", with(1, math.MaxInt,
 		func(b *Bed, in *invocation) error { return b.zone.Set(in.words) })},
 	{"queries", "list the DNS queries that came", with(0, 0, func(b *Bed, in *invocation) error { return printEach(in, b.queries.All()) })},

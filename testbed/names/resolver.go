@@ -5,6 +5,7 @@ import (
 	"fmt"
 	"io"
 	"net/http"
+	"net/netip"
 	"slices"
 	"sync"
 	"time"
@@ -38,10 +39,10 @@ type Resolver struct {
 	hijacked bool
 }
 
-// SetHealth takes "ok", "dead", "refuse", "fail", or a duration by which answers are late.
+// SetHealth takes "ok", "dead", "refuse", "fail", "flood", or a duration by which answers are late.
 func (r *Resolver) SetHealth(health string) error {
 	delay, err := time.ParseDuration(health)
-	if err != nil && !slices.Contains([]string{"ok", "dead", "refuse", "fail"}, health) {
+	if err != nil && !slices.Contains([]string{"ok", "dead", "refuse", "fail", "flood"}, health) {
 		return fmt.Errorf("a resolver cannot be %q", health)
 	}
 	r.mutex.Lock()
@@ -84,7 +85,23 @@ func (r *Resolver) resolve(query *dns.Msg, transport, client string) *dns.Msg {
 		}
 		return answer
 	}
-	return r.Zone.Answer(query, r.Local)
+	answer := r.Zone.Answer(query, r.Local)
+	if health == "flood" {
+		flood(answer)
+	}
+	return answer
+}
+
+// Adds a long chain of aliases with many addresses at its end, to nearly the 64 KB of a message.
+func flood(answer *dns.Msg) {
+	name := answer.Question[0].Name
+	for i := range 1800 {
+		alias := &dns.CNAME{Hdr: header(name, dns.TypeCNAME), Target: fmt.Sprintf("n%d.", i)}
+		answer.Answer, name = append(answer.Answer, alias), alias.Target
+	}
+	for i := range 800 {
+		answer.Answer = append(answer.Answer, addressRecords(name, []netip.Addr{netip.AddrFrom4([4]byte{198, 19, byte(i / 256), byte(i)})})...)
+	}
 }
 
 // Listen answers at port 53 of all addresses in the calling thread's namespace, and with a

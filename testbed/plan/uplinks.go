@@ -16,6 +16,23 @@ var Uplinks = []Uplink{
 	{"cafe", addresses("10.20.0.1 2001:db8:2::1"), addresses("10.20.0.2 2001:db8:2::2")},
 	{"v4only", addresses("192.168.4.1"), addresses("192.168.4.2")},
 	{"v6only", addresses("2001:db8:6::1"), addresses("2001:db8:6::2")},
+	{"campus", addresses("10.64.0.1 2001:db8:7::1"), addresses("10.64.37.5 2001:db8:7::5")},
+	// No policy has to keep the addresses of these two out of the tunnel.
+	{"public", addresses("198.18.8.1 2001:db8:8::1"), addresses("198.18.8.2 2001:db8:8::2")},
+}
+
+// The one that is wider than the others, which have a /24 each.
+var campus = netip.MustParsePrefix("10.64.0.0/16")
+
+// WithLength gives an address with the length of its network's prefix.
+func WithLength(address netip.Addr) netip.Prefix {
+	switch {
+	case address.Is6():
+		return netip.PrefixFrom(address, 64)
+	case campus.Contains(address):
+		return netip.PrefixFrom(address, campus.Bits())
+	}
+	return netip.PrefixFrom(address, 24)
 }
 
 // The two ends of the link between the router and the internet.

@@ -81,6 +81,10 @@ func TestWorldResolvers(t *testing.T) {
 	key := b.ask("udp", service, "signed.example.", dns.TypeDNSKEY).Answer[0].(*dns.DNSKEY)
 	b.equal(signed[1].(*dns.RRSIG).Verify(key, signed[:1]), nil)
 
+	b.do("dns", "router", "flood")
+	b.equal(len(b.ask("tcp", router, "v4.example.", dns.TypeA).Answer), 1+1800+800)
+	b.do("dns", "router", "ok")
+
 	b.do("dns", "service", "refuse")
 	b.equal(b.ask("udp", service, "site.example.", dns.TypeA).Rcode, dns.RcodeRefused)
 	b.equal(b.ask("udp", router, "site.example.", dns.TypeA).Rcode, dns.RcodeSuccess)

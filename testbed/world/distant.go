@@ -39,7 +39,7 @@ func (w *World) AddDistantHosts() error {
 			linkLocal(onward, "fe80::1"), onLink("add", onward, gateways))
 		for _, further := range plan.Distant[i+1:] {
 			for family, address := range further.Addresses {
-				lines = append(lines, fmt.Sprintf("route add %s via %s", withLength(address).Masked(), host.Addresses[family]))
+				lines = append(lines, fmt.Sprintf("route add %s via %s", plan.WithLength(address).Masked(), host.Addresses[family]))
 			}
 		}
 		err = errors.Join(next.Set(routerSettings...), before.IP(lines...),

@@ -102,7 +102,7 @@ func (w *World) buildInternet() error {
 		if address.Is6() {
 			router = plan.RouterOutside[1]
 		}
-		lines = append(lines, fmt.Sprintf("route add %s via %s", withLength(address).Masked(), router))
+		lines = append(lines, fmt.Sprintf("route add %s via %s", plan.WithLength(address).Masked(), router))
 	}
 	return w.Internet.IP(lines...)
 }
@@ -120,16 +120,9 @@ func linkLocal(link, address string) []string {
 	return []string{fmt.Sprintf("address add %s/64 dev %s", address, link)}
 }
 
-func withLength(address netip.Addr) netip.Prefix {
-	if address.Is4() {
-		return netip.PrefixFrom(address, 24)
-	}
-	return netip.PrefixFrom(address, 64)
-}
-
 func onLink(verb, link string, addresses []netip.Addr) (lines []string) {
 	for _, address := range addresses {
-		lines = append(lines, fmt.Sprintf("address %s %s dev %s", verb, withLength(address), link))
+		lines = append(lines, fmt.Sprintf("address %s %s dev %s", verb, plan.WithLength(address), link))
 	}
 	return lines
 }

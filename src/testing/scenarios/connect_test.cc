@@ -10,7 +10,11 @@ std::vector<Carrier> every_carrier() {
   std::vector<Carrier> carriers = each_protocol();
   for (const char* protocol : {"h2", "wireguard"})
     carriers.push_back({protocol, "network_extension"});
-  return for_consumers_too(carriers);
+  carriers = for_consumers_too(carriers);
+  carriers.push_back({"h3", "daemon", "acme", "campus"});
+  carriers.push_back({"wireguard", "daemon", "consumer", "public"});
+  carriers.push_back({"h2", "network_extension", "acme", "v6only"});
+  return carriers;
 }
 TELL_WITH(Connect, every_carrier());
 

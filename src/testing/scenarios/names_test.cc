@@ -46,12 +46,40 @@ TEST_P(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
   EXPECT_THAT(bed.requests("doh").back().headers, Contains(testing::Key("qz-authorization")));
 }
 
+// So too when the organisation has put the local network into the tunnel.
+TEST_P(Names, OfFallbackDomainsAreAskedForOnTheMacsOwnLink) {
+  connect_with(R"({"exclude": [{"address": "203.0.113.77/32"}],
+                   "fallback_domains": [{"suffix": "corp.example"}]})");
+  for (const char* uplink : {"home", "public", "v6only"}) {
+    bed({"uplink", uplink});
+    wait_for_protection();
+    bed::wait_until(std::string("the name on ") + uplink,
+                    [&] { return dig("intranet.corp.example").contains("203.0.113.50"); });
+  }
+  for (const bed::Query& query : bed.queries())
+    if (query.name == "intranet.corp.example.") EXPECT_EQ(query.via, "direct");
+}
+
 TEST_P(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
   connect_with(
       R"({"disable_auto_fallback": true, "fallback_domains": [{"suffix": "corp.example"}]})");
 
   EXPECT_THAT(dig("intranet.corp.example"), HasSubstr("ANSWER: 0"));
   EXPECT_THAT(resolvers_asked_for("intranet.corp.example"), testing::IsEmpty());
+}
+
+// A page can make the Mac ask a strange network's resolver for names below "lan".
+TEST_P(Names, AreNotHeldUpByTheFloodOfAStrangeResolver) {
+  connect_with("{}");
+  bed({"dns", "router", "flood"});
+  std::vector<bed::Process> floods;
+  for (int i = 0; i < 5; ++i)
+    floods.push_back(mac.start({"dig", "+tries=1", "printer" + std::to_string(i) + ".lan"}));
+  bed::wait_until("the flood", [&] { return resolvers_asked_for("printer4.lan").size() == 1; });
+  const auto began = std::chrono::steady_clock::now();
+  EXPECT_THAT(dig("site.example"), HasSubstr("203.0.113.10"));
+  EXPECT_LT(std::chrono::steady_clock::now() - began, std::chrono::seconds(10));
+  for (bed::Process& flood : floods) EXPECT_THAT(flood.wait().output, HasSubstr("n1799."));
 }
 
 TEST_P(Names, OfExcludedHostsLeadPastTheTunnelFromTheFirstPacket) {

@@ -13,15 +13,17 @@
 
 namespace scenarios {
 
-// How the tunnel is carried, by which process, and for whom.
+// How the tunnel is carried, by which process, for whom, and over which network.
 struct Carrier {
   std::string protocol;               // as the test bed names it: "h3", "h2", "wireguard"
   std::string provider;               // the setting tunnel_provider
   std::string organization = "acme";  // as the test bed names it: "consumer" for none
+  std::string uplink = "home";        // in which the story begins, also by its name there
 
   friend void PrintTo(const Carrier& carrier, std::ostream* out) {
     if (carrier.organization == "consumer") *out << "consumer_";
     *out << carrier.protocol << "_in_" << carrier.provider;
+    if (carrier.uplink != "home") *out << "_on_" << carrier.uplink;
   }
 };
 
@@ -50,7 +52,7 @@ enum class Terms {
 // is watched. A story fails when any of that has left the Mac by its end.
 class ProtectedMac : public Product {
  protected:
-  explicit ProtectedMac(Carrier carrier) : carrier_(std::move(carrier)) {}
+  explicit ProtectedMac(Carrier carrier);
   void TearDown() override;
 
   // Both start the daemon; the second has it enrol.

@@ -50,6 +50,10 @@ std::vector<Carrier> for_consumers_too(std::vector<Carrier> carriers) {
   return carriers;
 }
 
+ProtectedMac::ProtectedMac(Carrier carrier) : carrier_(std::move(carrier)) {
+  if (bed && carrier_.uplink != "home") bed({"uplink", carrier_.uplink});
+}
+
 void ProtectedMac::TearDown() {
   if (router_) stop_watching();
   Scenario::TearDown();

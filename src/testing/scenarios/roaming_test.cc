@@ -35,5 +35,36 @@ TEST_P(Ipv6Alone, IsEnoughWithoutADnsProxy) {
   EXPECT_FALSE(can_bypass("2001:db8:120::1"));
 }
 
+using Neighbours = Protected;
+TELL_WITH(Neighbours, any_protocol());
+
+// Each network shows its IPv4 and IPv6 addresses one after the other. The second is wide, and only
+// the part around the Mac is opened.
+TEST_P(Neighbours, CanBeReachedInEachNetworkWhileTheUserHasAccess) {
+  const bed::Words in_router = {"nsenter", "--net=" + bed({"namespace", "router"})};
+  auto add_neighbour = [&](const std::string& address) {
+    bed::Words words = in_router;
+    for (auto word : {"ip", "address", "add", address.c_str(), "dev", "lan"}) words.push_back(word);
+    EXPECT_EQ(mac.run(words).status, 0);
+  };
+  auto is_reached = [&](const std::string& address) {
+    return mac.run({"ip", "route", "get", address}).output.contains("dev en0") &&
+           mac.run({"ping", "-c1", "-W2", address}).status == 0;
+  };
+  add_neighbour("192.168.1.77/32");
+  add_neighbour("10.64.37.9/32");
+  bed.set_policy(R"({"exclude": [{"address": "203.0.113.77/32"}], "lan_allow_minutes": 30})");
+  enrol_for_carrier();
+  switch_on();
+  EXPECT_FALSE(is_reached("192.168.1.77"));
+
+  mac.cli({"override", "local-network", "allow"});
+  bed::wait_until("a neighbour at home", [&] { return is_reached("192.168.1.77"); });
+  bed({"uplink", "campus"});
+  bed::wait_until("a neighbour on the campus", [&] { return is_reached("10.64.37.9"); });
+  wait_for_protection();
+  EXPECT_FALSE(is_reached("10.64.0.9"));
+}
+
 }  // namespace
 }  // namespace scenarios
