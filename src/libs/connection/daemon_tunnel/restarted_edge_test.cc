@@ -1,5 +1,3 @@
-#include <thread>
-
 #include "daemon_tunnel/tunnel_scenario.h"
 
 namespace daemon_tunnel {
@@ -27,9 +25,7 @@ FOR_PROTOCOLS(Wireguard, OVER_EITHER_FAMILY("wireguard"));
 TEST_P(Wireguard, FindsARestartedEdgeByItselfAndChecksTheNewWay) {
   ASSERT_EQ(connect(), "");
   ASSERT_TRUE(pings("203.0.113.30"));
-  // A young tunnel shakes hands once more. Refused while the edge restarts, it would end.
-  std::this_thread::sleep_for(std::chrono::milliseconds(500));
-  bed.restart_edge();
+  bed.restart_edge();  // whose host refuses packets meanwhile
   EXPECT_TRUE(pings("203.0.113.30"));
   EXPECT_EQ(bed.wait_for_request("trace").via, "tunnel");
   expect_traffic();

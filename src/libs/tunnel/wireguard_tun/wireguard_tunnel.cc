@@ -16,6 +16,11 @@ using Failure = tunnel_protocol::TunnelConnectionError;
 // initiations. It also refuses one that follows another within 20 ms.
 constexpr std::chrono::milliseconds until_sole_handshake(250);
 
+// An interface whose queue is full has room again in a moment. The datagrams that it refuses for
+// longer are lost, as on any link.
+constexpr int most_waits_for_buffers = 100;
+constexpr std::chrono::microseconds wait_for_buffers(10);
+
 WireguardTunnel::WireguardTunnel(WireguardHappyEyeballsData won, TagListener listener)
     : engine_(std::move(won.engine)),
       socket_(std::move(won.socket)),
@@ -43,23 +48,28 @@ auto WireguardTunnel::encapsulate(std::span<const std::uint8_t> packet) -> Resul
   return outcome.kind == EngineOutcome::SendDatagram ? Encapsulated::retry : Encapsulated::taken;
 }
 
-// Such a datagram is lost, and the tunnel goes on. The socket says so when it knows the path, or at
-// its next use after a router has complained.
-static bool is_too_large_for_path(std::error_code error) {
-  return error == std::errc::message_size;
+// Anything else may be what a router or host has answered to an earlier datagram. Anybody could
+// have forged that, and the engine's timers find an edge that is gone.
+static bool is_of_the_socket_itself(std::error_code error) {
+  using enum std::errc;
+  return error == bad_file_descriptor || error == not_a_socket || error == not_connected ||
+         error == invalid_argument || error == address_not_available;
 }
 
 // Several may wait here at once; whoever finds the socket ready sends for all.
 async::Task<Result<>> WireguardTunnel::flush() {
-  constexpr int most_retries = 1000;
-  for (int retries = 0; !outgoing_.empty();) {
+  for (int waits = 0; !outgoing_.empty();) {
     auto sent = co_await async::send_batch(socket_, outgoing_);
-    if (sent || is_too_large_for_path(sent.error())) continue;
-    if (sent.error() != std::errc::no_buffer_space || retries++ == most_retries) {
+    if (sent) continue;
+    if (is_of_the_socket_itself(sent.error()))
       co_return std::unexpected(Failure{Failure::SocketSend, tunnel_protocol::SocketSendFailContext{
                                                                  sent.error(), {}, last_size_}});
+    if (sent.error() != std::errc::no_buffer_space) continue;
+    if (waits++ == most_waits_for_buffers) {
+      outgoing_.clear();
+    } else {
+      co_await async::sleep(wait_for_buffers);
     }
-    co_await async::sleep(std::chrono::microseconds(1));
   }
   co_return {};
 }
@@ -67,10 +77,15 @@ async::Task<Result<>> WireguardTunnel::flush() {
 async::Task<Failure> WireguardTunnel::receive(tunnel_protocol::PacketSink* sink) {
   while (true) {
     auto received = co_await async::receive_batch(socket_, incoming_);
-    if (!received && is_too_large_for_path(received.error())) continue;
-    if (!received) co_return Failure{Failure::SocketRecv, received.error()};
-    for (auto& datagram : incoming_.datagrams()) decapsulate(datagram.bytes, *sink);
-    sink->end_batch();
+    if (received) {
+      for (auto& datagram : incoming_.datagrams()) decapsulate(datagram.bytes, *sink);
+      sink->end_batch();
+    } else if (is_of_the_socket_itself(received.error())) {
+      co_return Failure{Failure::SocketRecv, received.error()};
+    } else if (std::exchange(last_complaint_, received.error()) != received.error()) {
+      LOG_DEBUG("The way to the edge has reported an error")
+          .with("error", error::IoError(received.error()));
+    }
     if (std::exchange(has_replies_, false)) {
       if (auto sent = co_await flush(); !sent) co_return sent.error();
     }

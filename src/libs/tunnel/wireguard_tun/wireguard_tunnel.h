@@ -49,8 +49,9 @@ class WireguardTunnel final : public tunnel_protocol::TunnelProtocol {
   async::Instant sole_handshake_at_;
   async::SendBatch outgoing_;
   async::ReceiveBatch incoming_;
-  std::size_t last_size_ = 0;  // of a datagram that was gathered
-  bool has_replies_ = false;   // gathered while receiving
+  std::size_t last_size_ = 0;       // of a datagram that was gathered
+  bool has_replies_ = false;        // gathered while receiving
+  std::error_code last_complaint_;  // of the network; each is logged when it differs from the last
 };
 
 }  // namespace wireguard_tun

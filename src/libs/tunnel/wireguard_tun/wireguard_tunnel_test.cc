@@ -1,6 +1,7 @@
 #include "wireguard_tun/wireguard_tunnel.h"
 
 #include <gmock/gmock.h>
+#include <netinet/in.h>
 
 #include <random>
 
@@ -8,6 +9,7 @@
 #include "async/tcp.h"
 #include "async/testing.h"
 #include "l3forge/test_packets.h"
+#include "platform/socket_options.h"
 #include "platform/temporary_network.h"
 #include "platform/temporary_root.h"
 #include "text/base64.h"
@@ -151,6 +153,55 @@ ASYNC_TEST(WireguardTunnel, TakesItsTagFromAuthenticResponsesOnly) {
 
   co_await async::sleep(540s);
   EXPECT_EQ((co_await tunnel.tick()).error().to_debug(), "ExpireConnection");
+}
+
+// Its handshakes are never answered.
+WireguardTunnel tunnel_over(UdpSocket socket) {
+  auto engine =
+      glissade::PeerEngine::create({Key::random(), glissade::public_key_of(Key::random())});
+  return {{*std::move(engine), 0, std::move(socket)}, [](auto, auto) {}};
+}
+
+// Whether a handshake that is due now leaves the tunnel and arrives.
+Task<bool> reaches(WireguardTunnel* tunnel, UdpSocket* edge) {
+  co_await async::sleep(6s);
+  Datagram datagram(2048);
+  for (int tick = 0; tick < 2; ++tick) EXPECT_TRUE(co_await tunnel->tick());
+  auto received = co_await async::timeout(1s, edge->receive(datagram));
+  co_return received && *received;
+}
+
+Task<> send_while_the_queue_is_full(platform::TemporaryNetwork* network) {
+  auto [ours, theirs] = connected_sockets();
+  // Other systems tell every program that its packets were dropped; this one has to be asked.
+  EXPECT_TRUE(platform::set_option(ours.descriptor().get(), IPPROTO_IP, IP_RECVERR, 1));
+  WireguardTunnel tunnel = tunnel_over(std::move(ours));
+  network->run("tc qdisc add dev lo root pfifo limit 0");
+  EXPECT_FALSE(co_await reaches(&tunnel, &theirs));
+  network->run("tc qdisc del dev lo root");
+  EXPECT_TRUE(co_await reaches(&tunnel, &theirs));
+}
+
+TEST(WireguardTunnel, LosesTheDatagramsThatAFullQueueRefusesAndGoesOn) {
+  platform::TemporaryNetwork network;
+  if (!network) GTEST_SKIP() << "making a network needs root's rights";
+  async::Runtime({.test_clock = true}).block_on(send_while_the_queue_is_full(&network));
+}
+
+ASYNC_TEST(WireguardTunnel, OutlastsTheAnswerThatItsPortIsUnreachable) {
+  auto [ours, theirs] = connected_sockets();
+  const ip::SocketAddress own = *async::local_address(ours.descriptor());
+  const ip::SocketAddress edge_address = *async::local_address(theirs.descriptor());
+  WireguardTunnel tunnel = tunnel_over(std::move(ours));
+  NoDevice device;
+  auto receiving = async::spawn("receive", tunnel.receive(&device));
+  theirs = *UdpSocket::open(loopback);
+  EXPECT_FALSE(co_await reaches(&tunnel, &theirs));
+  EXPECT_FALSE(receiving.ended());
+
+  theirs = *UdpSocket::open(loopback);
+  EXPECT_TRUE(theirs.bind(edge_address) && theirs.connect(own));
+  EXPECT_TRUE(co_await reaches(&tunnel, &theirs));
 }
 
 Task<> send_all(ip::SocketAddress to, std::string bytes) {
