@@ -18,6 +18,9 @@ var Uplinks = []Uplink{
 	{"v6only", addresses("2001:db8:6::1"), addresses("2001:db8:6::2")},
 }
 
+// Dock is the network at the end of a cable, which the Mac can have beside an uplink.
+var Dock = Uplink{Router: addresses("192.168.7.1 2001:db8:7::1"), Mac: addresses("192.168.7.2 2001:db8:7::2")}
+
 // The two ends of the link between the router and the internet.
 var (
 	RouterOutside = addresses("198.51.100.2 2001:db8:ffff::2")

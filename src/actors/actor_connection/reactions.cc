@@ -1,5 +1,7 @@
 // What the updates and commands of other actors mean for the connection.
 
+#include <algorithm>
+
 #include "actor_connection/network_policy.h"
 #include "actor_connection/run_loop.h"
 #include "bus/send.h"
@@ -209,8 +211,7 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
     standing.tunnel_source = connection->tunnel_local_endpoint();
   }
   if (is_another_uplink(changes)) {
-    LOG_DEBUG("Resetting H2 idle timeout store on network change");
-    edge_dialer::reset_h2_store();
+    review_learnt_of_uplink(changes.to);
     LOG_DEBUG("Resetting learned connection preferences on network change");
     controller_.forget_preferences();
   }
@@ -241,6 +242,17 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
       }
       break;
   }
+}
+
+// A network that was away for a moment comes back with an address that it had before.
+void ConnectionRunLoop::review_learnt_of_uplink(const network_info::NetworkInfo& network) {
+  auto addresses = uplink_addresses(network);
+  if (addresses.empty()) return;
+  connection_id_cache_.keep_source_if_among(addresses);
+  auto before = std::exchange(uplink_addresses_, addresses);
+  if (std::ranges::find_first_of(addresses, before) != addresses.end()) return;
+  LOG_DEBUG("Resetting H2 idle timeout store on network change");
+  edge_dialer::forget_idle_timeouts();
 }
 
 Task<> ConnectionRunLoop::on_power_status_changed(network_info::PowerStatusChanged update) {

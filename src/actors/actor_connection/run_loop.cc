@@ -2,6 +2,7 @@
 
 #include "actor_connection/run_loop.h"
 
+#include "actor_connection/network_policy.h"
 #include "async/select.h"
 #include "events/log.h"
 #include "extension_commands/retirement.h"
@@ -37,6 +38,7 @@ ConnectionRunLoop::ConnectionRunLoop(ConnectionActorArgs arguments)
     : host_(std::move(arguments.host)),
       situation_(std::move(arguments.situation)),
       network_info_channel_(async::watch(situation_.network).sender),
+      uplink_addresses_(uplink_addresses(situation_.network)),
       virtual_network_(std::move(arguments.vnet_announcement)),
       firewall_(arguments.firewall),
       controller_(arguments.firewall) {}

@@ -162,6 +162,7 @@ class ConnectionRunLoop {
   void review_session_affinity(const settings::GlobalConfiguration& previous);
   Task<> respond_to(network_info::NetworkChanges changes);
   Task<> catch_up_with_network();
+  void review_learnt_of_uplink(const network_info::NetworkInfo& network);
   Task<> reconnect_if_lost_in_sleep();
   Task<> apply_qlog(bool desired);
   Task<vayl_ipc::IpcStatus> switch_frequent_stats(bool on);
@@ -186,6 +187,7 @@ class ConnectionRunLoop {
   // State that is kept from one connection to the next.
   split_tunnel::DynamicSplitTunnelCache split_tunnel_cache_;
   edge_dialer::ConnectionIdCache connection_id_cache_;
+  std::vector<ip::Address> uplink_addresses_;  // in the last network that had any
   VirtualNetworkChoice virtual_network_;
 
   BaseFirewall firewall_;

@@ -2,11 +2,12 @@
 // while connections keep failing early, and returns to the minimum after a connection that has
 // lasted.
 //
-//   UnarmedTimeout taken = get_timeout_unarmed(IdleProtocol::Masque, ip, settings.idle_timeout);
+//   UnarmedTimeout taken = get_timeout_unarmed(IdleProtocol::Masque, settings.idle_timeout);
 //   config.max_idle_timeout = taken.timeout.effective();
 //   ArmedTimeoutGuard guard(taken);   // once there is a tunnel, and as long as it lives
 //
-// Each protocol has one store in the process. All here may be called from any thread.
+// Each protocol has one store in the process, for both address families: a network that pauses does
+// so for either. All here may be called from any thread.
 
 #pragma once
 
@@ -14,7 +15,6 @@
 #include <optional>
 
 #include "async/time.h"
-#include "ip/address.h"
 #include "record/record.h"
 
 namespace edge_dialer {
@@ -45,14 +45,15 @@ struct UnarmedTimeout {
   IdleProtocol store = IdleProtocol::Masque;
   IdleTimeout timeout;
   async::Instant armed_at;
+  std::uint64_t network = 0;  // in which the connection was begun, as the store counts them
 
   std::string to_debug() const;
 };
 
-// What was learnt holds for one address and one strategy; for another, `configured` starts anew.
-UnarmedTimeout get_timeout_unarmed(IdleProtocol store, std::optional<ip::Address> edge_ip,
-                                   const IdleTimeout& configured);
-void reset_h2_store();
+// Another strategy or minimum than before starts anew from `configured`.
+UnarmedTimeout get_timeout_unarmed(IdleProtocol store, const IdleTimeout& configured);
+// For another network. Connections that were begun before no longer count.
+void forget_idle_timeouts();
 
 // When it is dropped, its store learns from the age of the connection.
 class ArmedTimeoutGuard {

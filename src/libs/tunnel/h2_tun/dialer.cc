@@ -32,8 +32,7 @@ std::unexpected<Failure> fail(Failure::Kind kind, error::Error cause) {
 }
 
 UnarmedTimeout take_idle_timeout(const edge_dialer::TunnelConnectionSettings& settings) {
-  return edge_dialer::get_timeout_unarmed(edge_dialer::IdleProtocol::H2, std::nullopt,
-                                          settings.idle_timeout);
+  return edge_dialer::get_timeout_unarmed(edge_dialer::IdleProtocol::H2, settings.idle_timeout);
 }
 
 class ReachedOverTcp final : public edge_dialer::ReachedEdge {

@@ -130,8 +130,8 @@ class MasqueDialer final : public edge_dialer::Dialer {
     if (!local) co_return fail(Failure::LocalAddress, local.error());
     auto tls =
         CO_TRY(masque::ClientCertificateHook::create(*attempt.registration, attempt.settings));
-    auto idle = edge_dialer::get_timeout_unarmed(
-        edge_dialer::IdleProtocol::Masque, attempt.peer.address, attempt.settings.idle_timeout);
+    auto idle = edge_dialer::get_timeout_unarmed(edge_dialer::IdleProtocol::Masque,
+                                                 attempt.settings.idle_timeout);
     ConnectionLog log(attempt.settings);
     auto params = create_connection_params(tls, log.always_on(), attempt.settings, idle.timeout);
     LOG_DEBUG("Sending handshake initiation to {}", attempt.peer).with("idle_timeout", idle);

@@ -137,7 +137,8 @@ Task<SearchResult> perform_happy_eyeballs_connection(const Dialer* dialer, Attem
 
   auto previous_source = attempt.cached ? attempt.cached->local_addr_for_peer(peer) : std::nullopt;
   Connected connected = CO_TRY(co_await connect_socket(dialer, &attempt, previous_source));
-  if (attempt.cached && connected.local != previous_source)
+  bool may_another_have_it = attempt.cached && attempt.cached->last_edge_con.peer.port != 0;
+  if (may_another_have_it && connected.local != previous_source)
     co_await async::sleep(source_address_hold_back);
 
   LOG_DEBUG("Start racer {} ---> {}", connected.local, peer);
