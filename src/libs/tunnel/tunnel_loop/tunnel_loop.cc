@@ -85,7 +85,10 @@ TunnelLoop::TunnelLoop(TunnelLoopInputs inputs)
       mtu_(pump_.context().mtu, pump_.context().edge_peer_addr) {
   if (auto period = protocol().tick_period())
     protocol_timer_.emplace(*period, async::MissedTicks::delay);
-  if (connection_->discovers_path_mtu()) path_mtu_timer_.emplace(1s);
+  if (connection_->discovers_path_mtu()) {
+    path_mtu_timer_.emplace(1s);
+    pump_.set_path_known(false);
+  }
 }
 
 Task<Failure> TunnelLoop::run() {
@@ -130,6 +133,7 @@ Task<Result<>> TunnelLoop::attend_once() {
 Task<Result<>> TunnelLoop::on_path_mtu_due() {
   auto path_mtu = co_await protocol().pmtu();
   if (!path_mtu) co_return {};
+  pump_.set_path_known(true);
   auto state = CO_TRY(mtu_.on_path_mtu(*path_mtu, *connection_, pump_.device()));
   if (state && observers_.on_mtu_state) observers_.on_mtu_state(*state);
   co_return {};

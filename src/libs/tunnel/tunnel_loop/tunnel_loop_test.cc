@@ -170,6 +170,8 @@ ASYNC_TEST(TunnelLoop, ClampsTheHandshakesWithTheResolverOnly) {
   using enum l3forge::Packet::TcpFlags;
   const TestPacket large = {2, 4, 5, 180}, small = {2, 4, 4, 51};
   Tunnel tunnel;
+  tunnel.edge.path_mtu = 1333;
+  co_await async::sleep(1ms);
   Packets others = {tcp_segment(local4, site, syn, large),
                     tcp_segment(local4, resolver, syn, large, 156)};
   co_await tunnel.send({tcp_segment(local4, resolver, syn, large), others[0], others[1]});
@@ -181,6 +183,23 @@ ASYNC_TEST(TunnelLoop, ClampsTheHandshakesWithTheResolverOnly) {
       Packets{tcp_segment(resolver, local4, syn_ack, large), others[0], others[1]});
   EXPECT_THAT(co_await tunnel.take_delivered(),
               ElementsAre(tcp_segment(resolver, local4, syn_ack, small), others[0], others[1]));
+}
+
+ASYNC_TEST(TunnelLoop, KeepsConnectionsSmallThatOpenBeforeThePathIsMeasured) {
+  using enum l3forge::Packet::TcpFlags;
+  const ip::Address site6(0x2001, 0xdb8, 0, 0, 0, 0, 0, 1);
+  const TestPacket large = {2, 4, 5, 180}, small = {2, 4, 4, 63};  // 1147 less the headers
+  Tunnel tunnel;
+  tunnel.edge.batches.sender.send(Packets{tcp_segment(site6, local6, syn_ack, large)});
+  co_await tunnel.send({tcp_segment(local6, site6, syn, large)});
+  EXPECT_THAT(tunnel.edge.received, ElementsAre(tcp_segment(local6, site6, syn, small)));
+  EXPECT_THAT(co_await tunnel.take_delivered(),
+              ElementsAre(tcp_segment(site6, local6, syn_ack, small)));
+
+  tunnel.edge.path_mtu = 1333;
+  co_await async::sleep(1s);
+  co_await tunnel.send({tcp_segment(local6, site6, syn, large)});
+  EXPECT_EQ(tunnel.edge.received.back(), tcp_segment(local6, site6, syn, large));
 }
 
 ASYNC_TEST(TunnelLoop, OutlivesWhatTheDeviceCannotTake) {
