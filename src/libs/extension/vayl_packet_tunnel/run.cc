@@ -132,6 +132,9 @@ vayl_edge::ConnectionParameters Run::connection_parameters() const {
       .connection_id_cache = reporting_cache()};
   if (config_.pmtud.enable_pmtud)
     settings.pmtud = edge_dialer::PmtudConfig{config_.pmtud.pmtud_search_interval_secs.count()};
+  } else {
+    settings.fixed_mtu = config_.mtu;
+  }
 
   auto report_source = [channels = channels_, last = std::optional<ip::Address>()](
                            const ip::SocketAddress& local) mutable {

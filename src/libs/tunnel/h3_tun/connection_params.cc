@@ -71,6 +71,12 @@ corvel_async::ConnectionParams create_connection_params(
     quic.pmtud_search_interval = std::chrono::seconds(
         std::min<std::uint64_t>(settings.pmtud->search_interval_secs, UINT32_MAX));
   }
+  if (settings.fixed_mtu) {
+    auto packet = std::min<std::uint64_t>(*settings.fixed_mtu, edge_dialer::largest_http3_packet);
+    quic.max_recv_udp_payload_size = 1500;
+    quic.max_send_udp_payload_size =
+        std::max(quic.max_send_udp_payload_size, packet + edge_dialer::http3_overhead);
+  }
   if (settings.qlog == tunnel_protocol::ConnectionLogState::Enabled)
     quic.qlog_dir = qlog_directory();
   return {.settings = std::move(quic),

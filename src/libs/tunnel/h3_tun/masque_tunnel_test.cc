@@ -74,6 +74,15 @@ ASYNC_TEST(Http3Tunnel, DropsOnlyThePacketThatIsTooLargeForThePath) {
   EXPECT_EQ(co_await link.at_edge.next(), "next");
 }
 
+ASYNC_TEST(Http3Tunnel, CarriesPacketsOfTheMtuThatIsSet) {
+  Link link(dialer());
+  link.attempt.settings.fixed_mtu = 1400;
+  CO_ASSERT(co_await link.connect() == "connected");
+  const std::string packet(1400, 'x');
+  EXPECT_TRUE(co_await send_packets(&link.tunnel(), {packet, "next"}));
+  EXPECT_EQ(co_await link.at_edge.next(), packet);
+}
+
 ASYNC_TEST(Http3Tunnel, KnowsThePathMtuOnlyByDiscovery) {
   for (bool discovers : {false, true}) {
     Link link(dialer());
