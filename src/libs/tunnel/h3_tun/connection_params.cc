@@ -49,7 +49,7 @@ corvel_async::ConnectionParams create_connection_params(
     masque::ClientCertificateHook tls, std::optional<qlog_sink::QlogCollectorHandle> collector,
     const edge_dialer::TunnelConnectionSettings& settings,
     const edge_dialer::IdleTimeout& idle_timeout) {
-  LOG_DEBUG("Creating QUIC Client Connection Parmaeters")
+  LOG_TRACE("Creating QUIC Client Connection Parmaeters")
       .with("tunnel_settings", settings)
       .with("idle_timeout", idle_timeout);
   corvel_async::QuicSettings quic;

@@ -137,7 +137,7 @@ class MasqueDialer final : public edge_dialer::Dialer {
     LOG_DEBUG("Sending handshake initiation to {}", attempt.peer).with("idle_timeout", idle);
     params.dcid = reused_dcid(attempt, *local);
 
-    LOG_DEBUG("Connecting to edge").with("sni", tls.sni());
+    LOG_TRACE("Connecting to edge").with("sni", tls.sni());
     const async::Instant start = async::now();
     auto connected =
         co_await http3::Connection::connect(std::move(udp), tls.sni(), std::move(params));

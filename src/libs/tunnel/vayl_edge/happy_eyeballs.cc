@@ -141,7 +141,7 @@ Task<SearchResult> perform_happy_eyeballs_connection(const Dialer* dialer, Attem
   if (may_another_have_it && connected.local != previous_source)
     co_await async::sleep(source_address_hold_back);
 
-  LOG_DEBUG("Start racer {} ---> {}", connected.local, peer);
+  LOG_TRACE("Start racer {} ---> {}", connected.local, peer);
   auto reached =
       co_await dialer->perform_happy_eyeballs_race(std::move(connected.socket), std::move(attempt));
   co_return Winner{dialer, peer, CO_TRY(std::move(reached))};
