@@ -1,5 +1,6 @@
 #include "h3_tun/connection_params.h"
 
+#include "edge_dialer/dialer.h"
 #include "events/log.h"
 #include "paths/paths.h"
 
@@ -54,6 +55,8 @@ corvel_async::ConnectionParams create_connection_params(
       .with("idle_timeout", idle_timeout);
   corvel_async::QuicSettings quic;
   quic.alpn = {"h3"};
+  // Any packet of the edge, even one that means nothing, would put off the idle timeout.
+  quic.handshake_timeout = edge_dialer::answer_timeout;
   quic.max_idle_timeout = idle_timeout.effective();
   quic.initial_max_data = 10'000'000;
   quic.initial_max_stream_data_bidi_local = 1'000'000;

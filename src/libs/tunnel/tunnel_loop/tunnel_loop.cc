@@ -98,6 +98,7 @@ Task<Failure> TunnelLoop::run() {
     if (!stop.may_reconnect) co_return *std::move(stop.error);
     auto reconnected = co_await connection_->maybe_reconnect_inner(std::move(stop.error));
     if (!reconnected) co_return std::move(reconnected).error();
+    if (schedule_.is_raised()) protocol().enable_frequent_connection_stats();
   }
 }
 

@@ -32,7 +32,7 @@ struct Edge {
   async::UnboundedChannel<std::optional<Packets>> batches =
       async::unbounded_channel<std::optional<Packets>>();  // none: a failure
   bool is_full = false;
-  int refusals = 0, reconnects = 0;
+  int refusals = 0, reconnects = 0, frequent_stats = 0;
   std::optional<std::size_t> path_mtu;
 };
 
@@ -62,6 +62,7 @@ struct FakeProtocol : tunnel_protocol::TunnelProtocol {
     co_return vayl_stats::TunnelConnectionStats{.bytes_sent = edge->received.size()};
   }
   Task<std::optional<std::size_t>> pmtu() override { co_return edge->path_mtu; }
+  void enable_frequent_connection_stats() override { ++edge->frequent_stats; }
 
   Edge* edge;
 };
@@ -273,6 +274,21 @@ ASYNC_TEST(TunnelLoop, DeliversStatisticsEverySecondForAnHourWhenAsked) {
   for (long second = 121; second < 3720; ++second)
     CO_ASSERT(co_await next(&tunnel, start) == second);
   EXPECT_EQ(co_await next(&tunnel, start), 3840);
+}
+
+ASYNC_TEST(TunnelLoop, HasTheNextConnectionGoOnWithFrequentStatistics) {
+  Tunnel tunnel;
+  tunnel.edge.batches.sender.send(std::nullopt);
+  co_await async::sleep(2s);
+  EXPECT_EQ(tunnel.edge.frequent_stats, 0);
+
+  Tunnel asked;
+  co_await asked.messages.sender.send(
+      message::EnableFrequentConnectionStats{async::oneshot<std::monostate>().sender});
+  co_await async::sleep(1s);
+  asked.edge.batches.sender.send(std::nullopt);
+  co_await async::sleep(2s);
+  EXPECT_EQ(asked.edge.frequent_stats, 2);
 }
 
 ASYNC_TEST(TunnelLoop, TellsEachClassOfMtuOnceAndLeavesASmallIpv6Path) {
