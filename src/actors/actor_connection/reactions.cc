@@ -34,14 +34,29 @@ Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged 
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
   co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
 
-  if (previous->qlog_log_until == current.qlog_log_until) co_return;
-  bool enabled = current.qlog_log_until.enabled();
+  if (previous->qlog_log_until != current.qlog_log_until) co_await follow_qlog_setting();
+}
+
+// Also when the setting's time is up.
+Task<> ConnectionRunLoop::follow_qlog_setting() {
+  qlog_until_ = situation_.settings->qlog_log_until.end_time();
   pending_qlog_.reset();
   if (controller_.connected()) {
-    co_await apply_qlog(enabled);
+    co_await apply_qlog(qlog_until_.has_value());
   } else if (controller_.has_connection()) {
-    pending_qlog_ = enabled;
+    pending_qlog_ = qlog_until_.has_value();
   }
+}
+
+// The calendar's clock can be set, and goes on while the system sleeps, so it is read each minute.
+async::Instant ConnectionRunLoop::next_qlog_check() const {
+  if (!qlog_until_) return async::never;
+  return async::after(
+      std::clamp<async::Duration>(*qlog_until_ - async::wall_now() + 1ms, 1ms, 1min));
+}
+
+Task<> ConnectionRunLoop::on_qlog_check_due() {
+  if (qlog_until_ < async::wall_now()) co_await follow_qlog_setting();
 }
 
 Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {

@@ -63,6 +63,18 @@ ASYNC_TEST(Settings, SwitchTheLogOfAConnectionWhenItIsUp) {
   EXPECT_EQ(world.host->qlog, (std::vector{true, false}));
 }
 
+ASYNC_TEST(Settings, EndTheLogOfAConnectionWhenItsTimeIsUp) {
+  World world;
+  world.settings.qlog_log_until = {async::wall_now() + 1h};
+  co_await world.start_connected();
+  co_await sleep(59min);
+  EXPECT_TRUE(world.host->qlog.empty());
+  co_await sleep(1min);
+  EXPECT_EQ(world.host->qlog, std::vector{false});
+  co_await sleep(24h);
+  EXPECT_EQ(world.host->qlog, std::vector{false});
+}
+
 ASYNC_TEST(Emergency, KeepsTheDeviceDisconnectedButForAnOverride) {
   World world;
   world.settings.emergency_disconnect.emplace().disconnect = true;

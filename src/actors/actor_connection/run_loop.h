@@ -164,6 +164,9 @@ class ConnectionRunLoop {
   Task<> catch_up_with_network();
   void review_learnt_of_uplink(const network_info::NetworkInfo& network);
   Task<> reconnect_if_lost_in_sleep();
+  Task<> follow_qlog_setting();
+  async::Instant next_qlog_check() const;
+  Task<> on_qlog_check_due();
   Task<> apply_qlog(bool desired);
   Task<vayl_ipc::IpcStatus> switch_frequent_stats(bool on);
   void invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason);
@@ -180,6 +183,7 @@ class ConnectionRunLoop {
   bool packet_tunnel_retired_ = false;
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
+  std::optional<timing::WallTime> qlog_until_;  // none: the connection's log is off
   // For when the start has completed.
   std::optional<bool> pending_qlog_;
   network_info::NetworkInfo network_at_start_;
