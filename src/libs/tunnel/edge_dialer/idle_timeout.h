@@ -1,6 +1,6 @@
-// The time without packets after which a MASQUE connection counts as dead. It adapts: it grows
-// while connections keep failing early, and returns to the minimum after a connection that has
-// lasted.
+// The time without packets after which a MASQUE connection counts as dead. The timeout adapts:
+// after each connection that has failed early it is raised, from its configured minimum of 5 s
+// to 7.5 s, 17 s and 50 s, and after one that has lasted it falls back to the minimum.
 //
 //   UnarmedTimeout taken = get_timeout_unarmed(IdleProtocol::Masque, settings.idle_timeout);
 //   config.max_idle_timeout = taken.timeout.effective();
@@ -27,8 +27,8 @@ ENUMERATION(IdleProtocol);
 
 struct IdleTimeout {
   async::Duration idle_duration{};
-  async::Duration min_duration{};  // what it falls back to
-  std::uint32_t retries = 0;       // how often it was raised since
+  async::Duration min_duration{};  // the configured minimum
+  std::uint32_t retries = 0;       // how often the timeout was raised since it was at its minimum
   IdleTimeoutUpdateStrategy strategy = IdleTimeoutUpdateStrategy::Dynamic;
   IdleProtocol protocol = IdleProtocol::Masque;  // whose bounds hold
   RECORD(IdleTimeout);

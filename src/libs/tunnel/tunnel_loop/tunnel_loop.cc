@@ -105,7 +105,7 @@ Task<Failure> TunnelLoop::run() {
 // A driver that has ended comes first: what else fails then is only its consequence.
 Task<TunnelLoop::Stop> TunnelLoop::carry() {
   auto fatal = [](Failure error) { return Stop{std::move(error), false}; };
-  auto of_receiving = [](Failure error) { return Stop{error, error.kind == Failure::SocketRecv}; };
+  auto of_receiving = [](Failure error) { return Stop{error, error.may_reconnect()}; };
   co_return co_await async::select(
       on(connection_->driver_finished(), [] { return Stop{std::nullopt, true}; }),
       on(protocol().receive(&pump_), of_receiving), on(pump_.device_to_edge(&protocol()), fatal),
