@@ -72,8 +72,9 @@ func newHub() (*hub, error) {
 	go h.readDevice()
 
 	lines := []string{fmt.Sprintf("link set %s up mtu %d txqueuelen 4096", tunnelDevice, tunnelMTU)}
-	for _, network := range plan.TunnelNetworks {
-		lines = append(lines, fmt.Sprintf("route add %s dev %s", network, tunnelDevice))
+	// Sites do not know of the tunnel: they announce the segments of their own link.
+	for family, network := range plan.TunnelNetworks {
+		lines = append(lines, fmt.Sprintf("route add %s dev %s advmss %d", network, tunnelDevice, 1460-20*family))
 	}
 	internet, err := netns.Current()
 	if err != nil {

@@ -35,6 +35,9 @@ func WithLength(address netip.Addr) netip.Prefix {
 	return netip.PrefixFrom(address, 24)
 }
 
+// Dock is the network at the end of a cable, which the Mac can have beside an uplink.
+var Dock = Uplink{Router: addresses("192.168.7.1 2001:db8:7::1"), Mac: addresses("192.168.7.2 2001:db8:7::2")}
+
 // The two ends of the link between the router and the internet.
 var (
 	RouterOutside = addresses("198.51.100.2 2001:db8:ffff::2")

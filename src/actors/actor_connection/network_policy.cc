@@ -46,6 +46,13 @@ bool is_another_uplink(const NetworkChanges& changes) {
          changes.contains(Ipv6PrimaryInterfaceChanged) || changes.contains(SsidChanged);
 }
 
+std::vector<ip::Address> uplink_addresses(const NetworkInfo& network) {
+  std::vector<ip::Address> addresses;
+  for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces})
+    if (!interfaces->empty()) addresses.push_back(interfaces->front().addr);
+  return addresses;
+}
+
 bool has_primary_named(const NetworkInfo& network, const std::string& name) {
   auto begins_with_it = [&](const std::vector<Interface>& interfaces) {
     return !interfaces.empty() && interfaces.front().name == name;

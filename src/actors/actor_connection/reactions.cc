@@ -1,5 +1,7 @@
 // What the updates and commands of other actors mean for the connection.
 
+#include <algorithm>
+
 #include "actor_connection/network_policy.h"
 #include "actor_connection/run_loop.h"
 #include "bus/send.h"
@@ -32,14 +34,29 @@ Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged 
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
   co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
 
-  if (previous->qlog_log_until == current.qlog_log_until) co_return;
-  bool enabled = current.qlog_log_until.enabled();
+  if (previous->qlog_log_until != current.qlog_log_until) co_await follow_qlog_setting();
+}
+
+// Also when the setting's time is up.
+Task<> ConnectionRunLoop::follow_qlog_setting() {
+  qlog_until_ = situation_.settings->qlog_log_until.end_time();
   pending_qlog_.reset();
   if (controller_.connected()) {
-    co_await apply_qlog(enabled);
+    co_await apply_qlog(qlog_until_.has_value());
   } else if (controller_.has_connection()) {
-    pending_qlog_ = enabled;
+    pending_qlog_ = qlog_until_.has_value();
   }
+}
+
+// The calendar's clock can be set, and goes on while the system sleeps, so it is read each minute.
+async::Instant ConnectionRunLoop::next_qlog_check() const {
+  if (!qlog_until_) return async::never;
+  return async::after(
+      std::clamp<async::Duration>(*qlog_until_ - async::wall_now() + 1ms, 1ms, 1min));
+}
+
+Task<> ConnectionRunLoop::on_qlog_check_due() {
+  if (qlog_until_ < async::wall_now()) co_await follow_qlog_setting();
 }
 
 Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
@@ -254,11 +271,18 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
   }
 }
 
+// A network that was away for a moment comes back with an address that it had before, and keeps
+// what was learnt of it.
 void ConnectionRunLoop::forget_last_uplink() {
-  LOG_DEBUG("Resetting H2 idle timeout store on network change");
-  edge_dialer::reset_h2_store();
   LOG_DEBUG("Resetting learned connection preferences on network change");
   controller_.forget_preferences();
+  auto addresses = uplink_addresses(situation_.network);
+  if (addresses.empty()) return;
+  connection_id_cache_.keep_source_if_among(addresses);
+  auto before = std::exchange(uplink_addresses_, addresses);
+  if (std::ranges::find_first_of(addresses, before) != addresses.end()) return;
+  LOG_DEBUG("Resetting H2 idle timeout store on network change");
+  edge_dialer::forget_idle_timeouts();
 }
 
 Task<> ConnectionRunLoop::on_power_status_changed(network_info::PowerStatusChanged update) {

@@ -70,6 +70,18 @@ ASYNC_TEST(Settings, SwitchTheLogOfAConnectionWhenItIsUp) {
   EXPECT_EQ(world.host->qlog, (std::vector{true, false}));
 }
 
+ASYNC_TEST(Settings, EndTheLogOfAConnectionWhenItsTimeIsUp) {
+  World world;
+  world.settings.qlog_log_until = {async::wall_now() + 1h};
+  co_await world.start_connected();
+  co_await sleep(59min);
+  EXPECT_TRUE(world.host->qlog.empty());
+  co_await sleep(1min);
+  EXPECT_EQ(world.host->qlog, std::vector{false});
+  co_await sleep(24h);
+  EXPECT_EQ(world.host->qlog, std::vector{false});
+}
+
 ASYNC_TEST(Emergency, KeepsTheDeviceDisconnectedButForAnOverride) {
   World world;
   world.settings.emergency_disconnect.emplace().disconnect = true;
@@ -146,6 +158,32 @@ ASYNC_TEST(Network, ReconnectsOnlyWhenTheTunnelHasLostItsAddress) {
 
   co_await world.move_to(cafe());
   EXPECT_EQ(world.attempts(), 2);
+}
+
+// The Wi-Fi keeps its address beside the better way.
+ASYNC_TEST(Network, ThatIsPluggedInHasTheNextTunnelLeaveTheWifi) {
+  World world;
+  co_await world.start_connected();
+  const edge_dialer::ConnectionIdCache::Key key;
+  auto reach_edge = [&](std::uint16_t server) {
+    edge_dialer::EdgeConnectionTuple addresses{{{192, 168, 1, 2}, 50000}, {{192, 0, 2, 40}, 443}};
+    world.host->orders.back().connection_id_cache.record(
+        key, {edge_dialer::DcidMetadata{{1, server}, addresses.local}, addresses});
+  };
+  reach_edge(1);
+  co_await world.move_to({});
+  co_await world.move_to(home());
+  EXPECT_TRUE(world.host->orders.back().connection_id_cache.get(key));
+
+  co_await sleep(1min);
+  const std::size_t attempts = world.attempts();
+  reach_edge(2);
+  NetworkInfo docked = home();
+  docked.v4_ifaces.insert(docked.v4_ifaces.begin(), wifi("", 7).v4_ifaces[0]);
+  docked.v4_ifaces[0].name = docked.v4_ifaces[0].id = "en5";
+  co_await world.move_to(docked);
+  EXPECT_EQ(world.attempts(), attempts + 1);
+  EXPECT_FALSE(world.host->orders.back().connection_id_cache.get(key));
 }
 
 ASYNC_TEST(Network, IsShownToAStartAndDoesNotDisturbIt) {

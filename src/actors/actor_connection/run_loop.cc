@@ -2,6 +2,7 @@
 
 #include "actor_connection/run_loop.h"
 
+#include "actor_connection/network_policy.h"
 #include "async/select.h"
 #include "events/log.h"
 #include "extension_commands/retirement.h"
@@ -37,6 +38,8 @@ ConnectionRunLoop::ConnectionRunLoop(ConnectionActorArgs arguments)
     : host_(std::move(arguments.host)),
       situation_(std::move(arguments.situation)),
       network_info_channel_(async::watch(situation_.network).sender),
+      qlog_until_(situation_.settings->qlog_log_until.end_time()),
+      uplink_addresses_(uplink_addresses(situation_.network)),
       virtual_network_(std::move(arguments.vnet_announcement)),
       firewall_(arguments.firewall),
       controller_(arguments.firewall) {}
@@ -66,6 +69,8 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
            [this] { return Event{"connectivity_recheck", on_recheck_due()}; }),
         on(async::sleep_until(dns_restore_deadline_),
            [this] { return Event{"dns_restore_delay", on_dns_restore_delay_elapsed()}; }),
+        on(async::sleep_until(next_qlog_check()),
+           [this] { return Event{"qlog_end", on_qlog_check_due()}; }),
         on(firewall_checks.tick(),
            [this](auto) { return Event{"check_firewall", run_firewall_watcher_checks()}; }));
     // clang-format on

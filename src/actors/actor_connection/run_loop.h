@@ -174,6 +174,9 @@ class ConnectionRunLoop {
   void forget_last_uplink();
   Task<> catch_up_with_network();
   Task<> reconnect_if_lost_in_sleep();
+  Task<> follow_qlog_setting();
+  async::Instant next_qlog_check() const;
+  Task<> on_qlog_check_due();
   Task<> apply_qlog(bool desired);
   Task<vayl_ipc::IpcStatus> switch_frequent_stats(bool on);
   void invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason);
@@ -193,6 +196,7 @@ class ConnectionRunLoop {
   events::Repetition attempts_{"Connecting"};
   // What the last start has learnt, also while it runs.
   connect_attempt::ConnectionAttemptContext attempt_context_;
+  std::optional<timing::WallTime> qlog_until_;  // none: the connection's log is off
   network_info::NetworkInfo network_at_start_;
   // For when the start has ended.
   std::optional<bool> pending_qlog_;
@@ -201,6 +205,7 @@ class ConnectionRunLoop {
   // State that is kept from one connection to the next.
   split_tunnel::DynamicSplitTunnelCache split_tunnel_cache_;
   edge_dialer::ConnectionIdCache connection_id_cache_;
+  std::vector<ip::Address> uplink_addresses_;  // in the last network that had any
   VirtualNetworkChoice virtual_network_;
   PortalLimit portal_limit_;
 

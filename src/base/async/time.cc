@@ -5,6 +5,7 @@
 
 #include "async/task_core.h"
 #include "async/timers.h"
+#include "platform/awake_clock.h"
 
 namespace async {
 
@@ -18,7 +19,7 @@ std::atomic<std::int64_t> test_wall_offset = 0;  // wall time less test_now
 
 Instant now() {
   if (auto test = test_now.load(std::memory_order_relaxed)) return Instant(Duration(test));
-  return std::chrono::steady_clock::now();
+  return platform::awake_now();
 }
 
 platform::ContinuousClock::time_point continuous_now() {

@@ -31,7 +31,8 @@ struct TcpKeepalive {
 };
 Result<> set_tcp_keepalive(int socket, const TcpKeepalive& keepalive);
 
-// How long connecting may take.
+// Limits how long connecting may take. On some systems an established connection also ends when the
+// peer has not acknowledged data for as long.
 Result<> set_tcp_connection_timeout(int socket, std::chrono::seconds timeout);
 
 // Datagrams that do not fit into the interface's MTU fail with std::errc::message_size, and no

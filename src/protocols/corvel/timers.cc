@@ -39,7 +39,11 @@ void on_timeout(ConnectionState& state) {
     return state.mark_closed();
   }
   if (state.idle_timer <= state.now) {
-    LOG_WARN_TO(log_target, "{} idle timeout expired", state.trace_id);
+    if (state.established) {
+      LOG_WARN_TO(log_target, "{} idle timeout expired", state.trace_id);
+    } else {
+      LOG_DEBUG_TO(log_target, "{} idle timeout expired in the handshake", state.trace_id);
+    }
     state.timed_out = true;
     return state.mark_closed();
   }

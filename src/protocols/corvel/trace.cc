@@ -277,12 +277,14 @@ void Trace::on_data_moved(std::uint64_t stream_id, corvel_streams::Piece piece, 
 }
 
 void Trace::closed_in_handshake() {
-  add(quic::ConnectionClosed{.reason = "Failed to establish connection",
+  add(quic::ConnectionClosed{.initiator = quic::TransportInitiator::local,
+                             .reason = "Failed to establish connection",
                              .trigger = quic::ConnectionClosedTrigger::handshake_timeout});
 }
 
 void Trace::closed_when_idle() {
-  add(quic::ConnectionClosed{.reason = "Idle timeout",
+  add(quic::ConnectionClosed{.initiator = quic::TransportInitiator::local,
+                             .reason = "Idle timeout",
                              .trigger = quic::ConnectionClosedTrigger::idle_timeout});
 }
 

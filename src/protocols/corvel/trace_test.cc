@@ -99,13 +99,15 @@ TEST_F(Traced, TellsTheLifeOfAConnection) {
 TEST_F(Traced, TellsWhyAConnectionTimedOut) {
   ASSERT_TRUE(link_.handshake());
   link_.run_for(60s);
-  EXPECT_THAT(written_.events.back(), HasSubstr("Idle timeout"));
+  EXPECT_THAT(written_.events.back(),
+              AllOf(HasSubstr(R"("initiator":"local")"), HasSubstr("Idle timeout")));
 }
 
 TEST_F(Traced, TellsOfAHandshakeThatFailed) {
   link_.conditions.loss = 1;
   link_.run_for(60s);
-  EXPECT_THAT(written_.events.back(), HasSubstr("Failed to establish connection"));
+  EXPECT_THAT(written_.events.back(), AllOf(HasSubstr(R"("initiator":"local")"),
+                                            HasSubstr("Failed to establish connection")));
 }
 
 TEST_F(Traced, LeavesOutResetTokens) {

@@ -72,6 +72,22 @@ ASYNC_TEST(Connect, ASilentPeerTimesOutAndItsRequestsAreAnswered) {
   EXPECT_EQ((async::now() - start) / 1s, 59);
 }
 
+// A client tries many addresses again and again while a server is away.
+ASYNC_TEST(Connect, AnAttemptAtAClosedPortLeavesFewLines) {
+  events::Capture log("corvel");
+  ip::SocketAddress closed;
+  {
+    async::UdpSocket socket = loopback_socket();
+    closed = address_of(socket);
+  }
+  EXPECT_FALSE(co_await attempt(closed, {.settings = {.handshake_timeout = 30s}}));
+  auto lines = log.lines();
+  std::erase_if(lines, [](const std::string& line) { return line.starts_with("TRACE"); });
+  EXPECT_THAT(lines, testing::ElementsAre(HasSubstr("created unestablished"),
+                                          HasSubstr("sending client Initials"),
+                                          HasSubstr("onnection refused")));
+}
+
 async::Task<> connect_through_a_full_interface() {
   async::UdpSocket peer = loopback_socket(), socket = loopback_socket(address_of(peer));
   // Other systems tell every program that its packets were dropped; this one has to be asked.

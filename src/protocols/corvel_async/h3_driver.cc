@@ -10,7 +10,8 @@ namespace {
 using corvel_h3::Error;
 using corvel_h3::Event;
 
-constexpr std::size_t max_blocked_requests = 250;
+// No fewer than the local proxy has clients, who would take a refusal for the site's.
+constexpr std::size_t max_blocked_requests = 2048;
 
 void refuse(const Mailbox::NewClientRequest& request, const SendRequestError& why) {
   std::lock_guard lock(request.exchange->mutex);

@@ -23,7 +23,9 @@ const Headers ok = {{":status", "200"}};
 
 class Scene {
  public:
-  Scene() : client_(H3Controller::create()) {
+  explicit Scene(std::uint64_t most_streams = 100)
+      : link(corvel::test_config(false), server_config(most_streams)),
+        client_(H3Controller::create()) {
     EXPECT_TRUE(link.handshake());
     EXPECT_TRUE(client_.driver->on_conn_established(link.client()));
     server_.emplace(corvel_h3::Connection::with_transport(link.server(), {}).value());
@@ -55,6 +57,12 @@ class Scene {
   bool server_reads_bodies = true;
 
  private:
+  static corvel::Config server_config(std::uint64_t most_streams) {
+    corvel::Config config = corvel::test_config(true);
+    config.set_initial_max_streams_bidi(most_streams);
+    return config;
+  }
+
   void advance() {
     EXPECT_TRUE(client_.driver->process_reads() && client_.driver->process_writes());
     client_.driver->on_sent();
@@ -92,6 +100,18 @@ ASYNC_TEST(H3Driver, ARequestGoesBeforeUploadsThatAreUnderWay) {
     co_await scene.run_for(200ms);
     EXPECT_EQ(scene.requests_received, count);
   }
+}
+
+ASYNC_TEST(H3Driver, HundredsOfRequestsAtOnceWaitForTheirTurnBesideAnUpload) {
+  Scene scene(1000);
+  scene.link.conditions.bits_per_second = 10'000'000;
+  RequestStream upload = scene.request(post, true);
+  auto uploading = async::spawn("upload", upload_without_end(*std::move(upload.body)));
+  co_await scene.run_for(2s);
+  std::vector<RequestStream> requests;
+  for (int i = 0; i < 600; ++i) requests.push_back(scene.request(post, false));
+  co_await scene.run_for(5s);
+  EXPECT_EQ(scene.requests_received, 601u);
 }
 
 ASYNC_TEST(H3Driver, AWriterIsToldWhenTheResponseEndsAndItsBodyIsNotWanted) {

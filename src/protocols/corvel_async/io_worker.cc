@@ -66,8 +66,8 @@ IoWorker::~IoWorker() {
 async::Task<error::IoResult<>> IoWorker::handshake() {
   const Instant start = async::now();
   const Instant deadline = handshake_timeout_ ? async::after(*handshake_timeout_) : async::never;
+  LOG_DEBUG("sending client Initials to peer").with("scid", connection_.source_id());
   for (bool by_packet = false; !connection_.is_established();) {
-    LOG_DEBUG("sending client Initials to peer").with("scid", connection_.source_id());
     if (auto sent = co_await send_all(); !sent) {
       LOG_ERROR("error writing packets to corvel's internal buffer")
           .with("error", sent.error())
@@ -77,12 +77,10 @@ async::Task<error::IoResult<>> IoWorker::handshake() {
     if (is_over()) co_return std::unexpected(fail_handshake(by_packet));
 
     Instant wake_at = std::min(deadline, connection_.timeout_instant().value_or(async::never));
-    auto received = co_await async::timeout_at(wake_at, async::receive_batch(socket_, incoming_));
-    // What the connection refuses has closed it, which the next round finds.
-    if ((by_packet = received.has_value())) std::ignore = process_incoming(*received);
+    by_packet = co_await receive_before(wake_at);
     if (connection_.is_established() || async::now() < wake_at) continue;
 
-    LOG_DEBUG("connection timedout").with("scid", connection_.source_id());
+    LOG_TRACE("connection timedout").with("scid", connection_.source_id());
     connection_.on_timeout_at(async::now());
     if (async::now() >= deadline && connection_.close(false, application_error, "")) {
       std::ignore = co_await send_all();
@@ -96,12 +94,20 @@ async::Task<error::IoResult<>> IoWorker::handshake() {
   co_return {};
 }
 
-error::IoError IoWorker::fail_handshake(bool by_packet) {
-  if (by_packet) {
-    LOG_ERROR("QUIC connection closed on_incoming").with("scid", connection_.source_id());
-  } else {
-    LOG_ERROR("pending connection closed on_timeout").with("scid", connection_.source_id());
+// Whether packets have come. What the connection refuses of them has closed it.
+async::Task<bool> IoWorker::receive_before(Instant deadline) {
+  while (true) {
+    auto received = co_await async::timeout_at(deadline, async::receive_batch(socket_, incoming_));
+    if (!received) co_return false;
+    if (!process_incoming(*received) || *received) co_return true;
   }
+}
+
+// Whoever connects hears of the failure, and knows whether it matters.
+error::IoError IoWorker::fail_handshake(bool by_packet) {
+  LOG_DEBUG("{}", by_packet ? "QUIC connection closed on_incoming"
+                            : "pending connection closed on_timeout")
+      .with("scid", connection_.source_id());
   bool by_peer = !connection_.local_error() && connection_.peer_error();
   HandshakeFailure failure{connection_.source_id(),
                            by_peer ? connection_.peer_error() : connection_.local_error(), by_peer};
@@ -241,8 +247,9 @@ void IoWorker::skip_draining() {
 error::Result<> IoWorker::process_incoming(const platform::Result<std::size_t>& received) {
   if (!received) {
     // Mostly the answer of a host or router to an earlier packet, which anybody could have forged.
-    LOG_ERROR("Incoming packet router encountered recvmsg error")
-        .with("error", error::IoError(received.error()));
+    if (is_news(received.error()))
+      LOG_DEBUG("Incoming packet router encountered recvmsg error")
+          .with("error", error::IoError(received.error()));
     if (received.error() != std::errc::invalid_argument) return {};
     LOG_ERROR("incoming packet router failed").with("error", error::IoError(received.error()));
     return std::unexpected(received.error());
@@ -306,11 +313,15 @@ async::Task<> IoWorker::flush_buffer_to_socket() {
 
 void IoWorker::on_send_error(std::error_code error) {
   if (bandwidth_) return Metrics::get().write_errors.with({"err"}).increment();
-  LOG_ERROR("error sending client Initial packets to peer")
+  if (!is_news(error)) return;
+  LOG_DEBUG("error sending client Initial packets to peer")
       .with("error", error::IoError(error))
       .with("peer_addr", peer_)
       .with("scid", connection_.source_id());
 }
+
+// The same error may come for each packet.
+bool IoWorker::is_news(std::error_code error) { return std::exchange(last_error_, error) != error; }
 
 async::Task<corvel::Result<>> IoWorker::send_all() {
   for (bool has_more = true; has_more;) {

@@ -33,6 +33,7 @@ class IoWorker {
  private:
   enum class Wake : std::uint8_t { timer, packets, work, released };
 
+  async::Task<bool> receive_before(Instant deadline);
   error::IoError fail_handshake(bool by_packet);
   void on_established(Instant start);
 
@@ -47,6 +48,7 @@ class IoWorker {
   bool try_flush();
   async::Task<> flush_buffer_to_socket();
   void on_send_error(std::error_code error);
+  bool is_news(std::error_code error);
   async::Task<corvel::Result<>> send_all();
   bool is_over() const { return connection_.is_draining() || connection_.is_closed(); }
   void skip_draining();
@@ -60,6 +62,7 @@ class IoWorker {
   std::optional<Duration> handshake_timeout_;
   async::ReceiveBatch incoming_;
   async::SendBatch outgoing_;
+  std::error_code last_error_;                  // of the socket
   std::optional<BandwidthReporter> bandwidth_;  // once established
   async::WatchSender<ConnectionReport> report_{ConnectionReport()};
   std::unique_ptr<QuicApplication> application_;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "events/capture.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
 #include "qlog/quic_connection_events.h"
@@ -92,6 +93,22 @@ TEST(WriterSink, WritesWholeRecordsAndTheRestAtTheEnd) {
   }
   EXPECT_EQ(records(), 21);
   EXPECT_EQ(make_qlog_writer_from_path(path + ".d/x").error().kind(), error::IoKind::not_found);
+}
+
+TEST(WriterSink, EndsATraceThatHasReachedItsLargestSize) {
+  platform::TemporaryRoot root;
+  const std::string path = platform::resolve("/" + qlog_file_name("abc"));
+  events::Capture log("qlog");
+  {
+    auto streamer = streamer_for(make_qlog_writer_from_path(path, 100, 5000).value());
+    ASSERT_TRUE(streamer.start_log());
+    for (int i = 0; i < 1000; ++i)
+      std::ignore = streamer.add_event_data_with_instant(quic::ConnectionStarted{}, start);
+    EXPECT_FALSE(streamer.should_log(EventType::ConnectionStarted));
+  }
+  const std::string content = fs::read_to_string_nofollow(path).value();
+  EXPECT_TRUE(content.size() > 4000 && content.size() <= 5000 && content.ends_with('\n'));
+  EXPECT_EQ(log.lines().size(), 1u);
 }
 
 }  // namespace

@@ -22,6 +22,21 @@ TEST_P(Roaming, TheTunnelFollowsTheUplink) {
   EXPECT_EQ(way({"--ipv4"}), "tunnel");
 }
 
+using Docking = Protected;
+TELL_WITH(Docking, any_protocol());
+
+TEST_P(Docking, HasTheTunnelTakeTheCableThoughTheWifiStaysOn) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  bed({"dock"});
+  bed::wait_until("a tunnel over the cable", [&] {
+    auto tunnels = bed.tunnels();
+    return !tunnels.empty() && (tunnels.back().client.starts_with("192.168.7.2:") ||
+                                tunnels.back().client.starts_with("[2001:db8:7::2]:"));
+  });
+  wait_for_protection();
+}
+
 using Ipv6Alone = Protected;
 TELL_WITH(Ipv6Alone, any_protocol());
 

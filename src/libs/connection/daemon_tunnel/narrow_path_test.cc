@@ -69,5 +69,27 @@ TEST_P(Http3Path, IsMeasuredAgainWhileTheTunnelRuns) {
   expect_uploads();
 }
 
+TEST_P(Http3Path, CarriesPacketsOfTheMtuThatSomebodyHasSet) {
+  for (std::uint64_t mtu : {1400, 1500}) {
+    configuration.override_tunnel_mtu = mtu;
+    ASSERT_EQ(connect(), "");
+    EXPECT_TRUE(pings("203.0.113.30", "1372")) << "1400 bytes with their headers";
+    EXPECT_THAT(mac.run({"ip", "link", "show", "utun0"}).output,
+                testing::HasSubstr(mtu == 1400 ? "mtu 1400" : "mtu 1406"));
+    expect_uploads();
+  }
+}
+
+struct NarrowHttp3 : TunnelScenario {};
+
+// TCP over IPv6 goes on sending 1280 bytes, whatever it is told later.
+TEST_F(NarrowHttp3, CarriesAnUploadThatBeginsBeforeThePathIsMeasured) {
+  use("h3");
+  bed({"block", "2001:db8:40::1", "reject"});
+  bed({"mtu", "1330", "silent"});
+  ASSERT_EQ(connect(), "");
+  EXPECT_TRUE(mac.uploads(300'000, {"-6", "--max-time", "10"}));
+}
+
 }  // namespace
 }  // namespace daemon_tunnel

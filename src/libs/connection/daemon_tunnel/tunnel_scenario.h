@@ -12,6 +12,7 @@
 #include "product/service_addresses.h"
 #include "settings/global_configuration.h"
 #include "test_enrolment/enrol.h"
+#include "tunnel_data_plane/preparations.h"
 
 namespace daemon_tunnel {
 
@@ -85,10 +86,11 @@ class TunnelScenario : public bed::Scenario {
     auto config = std::make_shared<connection_config::ConnectionConfig>(inputs, *registration_);
     config->tunnel_settings.inner_reconnect_conditions = reconnect_conditions;
     tunnel = std::make_unique<DaemonTunnel>(config, *registration_);
-    return tunnel->connect({.registration = registration_,
-                            .routing = config->split_config.configured_tunnel_routing(),
-                            .mtu = configuration.override_tunnel_mtu.value_or(1280),
-                            .attempt_context = context});
+    return tunnel->connect(
+        {.registration = registration_,
+         .routing = config->split_config.configured_tunnel_routing(),
+         .mtu = tunnel_data_plane::device_mtu(configuration, configuration.vayl_tunnel_protocol),
+         .attempt_context = context});
   }
 
   void disconnect() {

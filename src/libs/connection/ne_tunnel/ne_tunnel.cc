@@ -74,7 +74,7 @@ Document start_document_for(const connection_config::ConnectionConfig& config,
   if (tunnel.pmtud)
     document.pmtud = {
         true, settings::NonZeroSeconds::from_form(tunnel.pmtud->search_interval_secs).value()};
-  document.enable_qlog = tunnel.qlog == tunnel_protocol::ConnectionLogState::Enabled;
+  document.qlog_log_until = settings.qlog_log_until;
   document.always_on_qlog_max_mb = settings.always_on_qlog_max_mb;
   document.dynamic_timeouts = dynamic_timeouts::current();
   return document;

@@ -1,5 +1,10 @@
 #include "tunnel_data_plane/preparations.h"
 
+#include <algorithm>
+
+#include "edge_dialer/connection_settings.h"
+#include "settings/global_configuration.h"
+
 namespace tunnel_data_plane {
 
 using connection_errors::VaylStartupError;
@@ -19,6 +24,22 @@ EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registration,
       break;
   }
   return EdgeProtocolChoice::MasqueH3WithH2Fallback;
+}
+
+std::uint64_t device_mtu(const settings::GlobalConfiguration& settings,
+                         settings::VaylTunnelProtocol of_registration) {
+  constexpr std::uint64_t most_over_wireguard = 1420;
+  if (!settings.override_tunnel_mtu) return default_mtu;
+  switch (protocol_choice(of_registration, settings.masque_settings)) {
+    case EdgeProtocolChoice::Wireguard:
+      return std::min(*settings.override_tunnel_mtu, most_over_wireguard);
+    case EdgeProtocolChoice::MasqueH2:
+      return *settings.override_tunnel_mtu;
+    case EdgeProtocolChoice::MasqueH3:
+    case EdgeProtocolChoice::MasqueH3WithH2Fallback:
+      break;
+  }
+  return std::min<std::uint64_t>(*settings.override_tunnel_mtu, edge_dialer::largest_http3_packet);
 }
 
 split_tunnel::ConnectionRouting connection_routing(

@@ -15,6 +15,11 @@ using DnsSplit = std::optional<connection_config::DnsResolverSplitConfig>;
 edge::EdgeProtocolChoice protocol_choice(settings::VaylTunnelProtocol of_registration,
                                          settings::MasqueProtocolSettings masque);
 
+// The MTU for the device: what somebody has set, as far as the protocol can carry it over Ethernet,
+// or the default.
+std::uint64_t device_mtu(const settings::GlobalConfiguration& settings,
+                         settings::VaylTunnelProtocol of_registration);
+
 // For the network as it is now: its addresses may have come since the start began.
 split_tunnel::ConnectionRouting connection_routing(
     const connection_config::ConnectionConfig& config, const DnsSplit& dns_split);

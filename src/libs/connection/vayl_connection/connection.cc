@@ -125,7 +125,8 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
         .registration = parameters.registration,
         .routing = parts_->routing,
         .dns_split = dns_split,
-        .mtu = settings.override_tunnel_mtu.value_or(tunnel_data_plane::default_mtu),
+        .mtu = tunnel_data_plane::device_mtu(
+            settings, parameters.registration->config.tunnel_key_data.tunnel_type),
         .retry_until = parameters.captive_portal_fw_until,
         .captive_lock = std::exchange(parameters.captive_lock, std::nullopt),
         .attempt_context = parameters.attempt_context,

@@ -31,7 +31,7 @@ DESCRIBE_RECORD(PacketTunnelRegistrationData) {
   record.field("post_quantum", post_quantum);
   record.field("virtual_network", virtual_network).omit_unset();
   record.field("pmtud", pmtud).flattened();
-  record.field("enable_qlog", enable_qlog);
+  record.field("qlog_log_until", qlog_log_until);
   record.field("always_on_qlog_max_mb", always_on_qlog_max_mb);
   record.field("connection_id", connection_id);
   record.field("dynamic_timeouts", dynamic_timeouts);

@@ -15,6 +15,7 @@
 #include "packet_tunnel_types/split_routes.h"
 #include "registration/edge_endpoints.h"
 #include "settings/firewall.h"
+#include "settings/future_system_time.h"
 #include "settings/non_zero_seconds.h"
 #include "settings/queries.h"
 
@@ -46,7 +47,7 @@ struct PacketTunnelRegistrationData {
   settings::PostQuantumSupport post_quantum = settings::PostQuantumSupport::Disabled;
   std::optional<identifiers::VirtualNetworkId> virtual_network;
   PacketTunnelPmtud pmtud;
-  bool enable_qlog = false;
+  settings::FutureSystemTime qlog_log_until;  // read when the engine starts
   std::uint32_t always_on_qlog_max_mb = 0;
   std::optional<edge_dialer::CachedConnectionId> connection_id;  // to resume
   dynamic_timeouts::TimeoutState dynamic_timeouts;

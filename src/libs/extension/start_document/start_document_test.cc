@@ -21,7 +21,7 @@ constexpr std::string_view example_document =
     R"("doh_resolvers":{"ips":["192.0.2.53"],"hostname":"doh.example"},)"
     R"("enable_doh_mss_clamp":true,"multicast":"allow","post_quantum":"enabled_with_downgrades",)"
     R"("virtual_network":"00000000-0000-4000-8000-000000000001",)"
-    R"("enable_pmtud":true,"pmtud_search_interval_secs":7,"enable_qlog":false,)"
+    R"("enable_pmtud":true,"pmtud_search_interval_secs":7,"qlog_log_until":null,)"
     R"("always_on_qlog_max_mb":2,"connection_id":{"con_id":{"DcidMetadata":{)"
     R"("metadata":{"colo_id":1,"metal_number":2},"source_address":"192.168.1.2:50000"}},)"
     R"("last_edge_con":{"local":"192.168.1.2:50000","peer":"192.0.2.40:443"}},)"
@@ -70,7 +70,8 @@ TEST(StartDocument, RefusesOtherForms) {
       {nested(127), "recursion limit exceeded"},
       {std::string(example_document) + "x", "trailing characters"},
       {without_pmtud, "missing field `enable_pmtud`"},
-      {edited(R"("enable_qlog":false,)", "", without_pmtud), "missing field `enable_qlog`"},
+      {edited(R"("always_on_qlog_max_mb":2,)", "", without_pmtud),
+       "missing field `always_on_qlog_max_mb`"},
       {edited(R"("mtu":1280)", R"("mtu":1280,"mtu":1280)"), "duplicate field `mtu`"},
       {edited("1280", "65536"), "invalid value"},
       {edited("1280", "1280.0"), "invalid type"},

@@ -125,13 +125,17 @@ void Run::log_attempt(vayl_edge::Protocols protocols) const {
 vayl_edge::ConnectionParameters Run::connection_parameters() const {
   using tunnel_protocol::ConnectionLogState;
   edge_dialer::TunnelConnectionSettings settings{
-      .qlog = config_.enable_qlog ? ConnectionLogState::Enabled : ConnectionLogState::Disabled,
+      .qlog = config_.qlog_log_until.enabled() ? ConnectionLogState::Enabled
+                                               : ConnectionLogState::Disabled,
       .always_on_qlog_max_bytes = edge_dialer::always_on_qlog_bytes(config_.always_on_qlog_max_mb),
       .post_quantum = edge_dialer::TunnelPostQuantumSettings::of(config_.post_quantum),
       .virtual_network = config_.virtual_network,
       .connection_id_cache = reporting_cache()};
-  if (config_.pmtud.enable_pmtud)
+  if (config_.pmtud.enable_pmtud) {
     settings.pmtud = edge_dialer::PmtudConfig{config_.pmtud.pmtud_search_interval_secs.count()};
+  } else {
+    settings.fixed_mtu = config_.mtu;
+  }
 
   auto report_source = [channels = channels_, last = std::optional<ip::Address>()](
                            const ip::SocketAddress& local) mutable {

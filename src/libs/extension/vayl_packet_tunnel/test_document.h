@@ -17,7 +17,7 @@ inline std::string test_document(std::string_view from = "", std::string_view to
       R"("split_routes":{"include":[]},"dns_servers":[],"dns_search_domains":[],)"
       R"("local_ipv4":"172.16.0.2","local_ipv6":"2001:db8:2::2","mtu":1280,)"
       R"("enable_doh_mss_clamp":false,"post_quantum":"disabled","enable_pmtud":false,)"
-      R"("enable_qlog":false,"always_on_qlog_max_mb":0,)"
+      R"("qlog_log_until":null,"always_on_qlog_max_mb":0,)"
       R"("dynamic_timeouts":{"high_enabled":false,"overrides":{}}})";
   return document.replace(document.find(from), from.size(), to);
 }

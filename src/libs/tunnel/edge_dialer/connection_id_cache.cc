@@ -1,5 +1,6 @@
 #include "edge_dialer/connection_id_cache.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "async/time.h"
@@ -52,6 +53,17 @@ void ConnectionIdCache::update_id(const Key& key, TunConnectionIdentifier con_id
 void ConnectionIdCache::refresh(const Key& key) const {
   std::lock_guard lock(cell_->mutex);
   if (Entry* entry = cell_->find_locked(key)) entry->refresh();
+}
+
+void ConnectionIdCache::keep_source_if_among(std::span<const ip::Address> addresses) const {
+  std::lock_guard lock(cell_->mutex);
+  auto& any = cell_->entry;
+  if (!any || std::ranges::count(addresses, any->connection.last_edge_con.local.address)) return;
+  if (std::holds_alternative<DcidMetadata>(any->connection.con_id)) {
+    any.reset();  // such an id leads to its server from the same address only
+  } else {
+    any->connection.last_edge_con = {};
+  }
 }
 
 std::optional<CachedConnectionId> ConnectionIdCache::get(const Key& key) const {

@@ -28,6 +28,10 @@ class ConnectionIdCache {
   // Extends the life of an existing entry.
   void update_id(const Key& key, TunConnectionIdentifier con_id) const;
   void refresh(const Key& key) const;
+  // For another uplink, on which the device has these addresses: forgets the address from which the
+  // edge was reached if it is none of them. It may still be there, on an interface that is no
+  // longer the best way.
+  void keep_source_if_among(std::span<const ip::Address> addresses) const;
 
   std::optional<CachedConnectionId> get(const Key& key) const;  // counts as a use
   void clear() const;

@@ -64,5 +64,23 @@ ASYNC_TEST(ConnectionIdCache, KeepsATagForThirtySecondsAfterItsLastRefresh) {
   EXPECT_FALSE(cache.get(key));
 }
 
+ASYNC_TEST(ConnectionIdCache, KeepsTheSourceOnlyWhereThatIsStillTheUplinks) {
+  const std::vector<ip::Address> same{{192, 168, 1, 2}}, others{{192, 168, 7, 2}};
+  ConnectionIdCache cache;
+  for (CachedConnectionId connection :
+       {CachedConnectionId{RoutingTag{1}, addresses}, at_server(1)}) {
+    cache.record(key, connection);
+    cache.keep_source_if_among(same);
+    EXPECT_EQ(cache.get(key), connection);
+  }
+  cache.record(key, at_server(2));
+  cache.keep_source_if_among(others);
+  EXPECT_FALSE(cache.get(key));
+  cache.record(key, {RoutingTag{1}, addresses});
+  cache.keep_source_if_among(others);
+  EXPECT_EQ(cache.get(key), (CachedConnectionId{RoutingTag{1}, {}}));
+  co_return;
+}
+
 }  // namespace
 }  // namespace edge_dialer

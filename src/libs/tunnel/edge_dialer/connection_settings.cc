@@ -44,6 +44,7 @@ TunnelConnectionSettings TunnelConnectionSettings::from_settings(
           .always_on_qlog_max_bytes = always_on_qlog_bytes(configuration.always_on_qlog_max_mb),
           .post_quantum = TunnelPostQuantumSettings::of(configuration.post_quantum),
           .pmtud = pmtud,
+          .fixed_mtu = configuration.override_tunnel_mtu,
           .proxy_cc_override = configuration.proxy_cc_override,
           .connection_id_cache = std::move(connection_id_cache),
           .receive_buffer =
@@ -71,6 +72,7 @@ std::string TunnelConnectionSettings::to_debug() const {
   add("virtual_network", virtual_network);
   add("tunnel_usage", tunnel_usage);
   add("pmtud", pmtud);
+  add("fixed_mtu", fixed_mtu);
   add("address_family_preference", address_family_preference);
   add("proxy_cc_override", proxy_cc_override);
   add("idle_timeout", idle_timeout);

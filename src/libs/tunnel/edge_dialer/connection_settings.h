@@ -47,6 +47,12 @@ struct InnerReconnectConditions {
   RECORD(InnerReconnectConditions);
 };
 
+// Ethernet carries UDP payloads of this size over either family. HTTP/3 needs 46 bytes of them for
+// itself.
+inline constexpr std::uint16_t largest_udp_payload = 1452;
+inline constexpr std::uint16_t http3_overhead = 46;
+inline constexpr std::uint16_t largest_http3_packet = largest_udp_payload - http3_overhead;
+
 // The size of the connection log that is always kept, for a setting in MiB. None for 0.
 std::optional<std::size_t> always_on_qlog_bytes(std::uint32_t mebibytes);
 
@@ -60,6 +66,7 @@ struct TunnelConnectionSettings {
   std::optional<identifiers::VirtualNetworkId> virtual_network;
   TunnelUsage tunnel_usage = TunnelUsage::L3Tunnel;
   std::optional<PmtudConfig> pmtud;
+  std::optional<std::uint64_t> fixed_mtu;  // of the device, where somebody has set it
   edge::AddressFamilyPreference address_family_preference =
       edge::AddressFamilyPreference::RejectLowIpv6PathMtu;
   std::optional<settings::SupportedCongestionControl> proxy_cc_override;

@@ -18,6 +18,7 @@ TEST(TunnelConnectionSettings, FollowTheConfiguration) {
   EXPECT_EQ(derived().pmtud, PmtudConfig{5});
   configuration.override_tunnel_mtu = 1300;
   EXPECT_FALSE(derived().pmtud) << "a fixed MTU needs no discovery";
+  EXPECT_EQ(derived().fixed_mtu, 1300u);
 
   using enum settings::SupportedCongestionControl;
   configuration.proxy_cc_override = Bbr2GCongestion;

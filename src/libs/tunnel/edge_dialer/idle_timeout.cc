@@ -46,7 +46,7 @@ Duration upper_bound_of(IdleProtocol protocol) {
 struct Store {
   std::mutex mutex;
   IdleTimeout timeout;
-  std::optional<ip::Address> edge_ip;
+  std::uint64_t network = 0;  // counts those in which it has learnt
 };
 
 Store& store_of(IdleProtocol protocol) {
@@ -116,22 +116,23 @@ std::string UnarmedTimeout::to_debug() const {
   return "UnarmedTimeout { timeout: " + record::to_debug(timeout) + " }";
 }
 
-UnarmedTimeout get_timeout_unarmed(IdleProtocol protocol, std::optional<ip::Address> edge_ip,
-                                   const IdleTimeout& configured) {
+UnarmedTimeout get_timeout_unarmed(IdleProtocol protocol, const IdleTimeout& configured) {
   Store& store = store_of(protocol);
   std::lock_guard lock(store.mutex);
-  if (configured.strategy != store.timeout.strategy || (edge_ip && edge_ip != store.edge_ip)) {
+  const bool has_other_minimum =
+      configured.protocol == protocol && configured.min_duration != store.timeout.min_duration;
+  if (configured.strategy != store.timeout.strategy || has_other_minimum)
     store.timeout = fallen_back(configured);
-    store.edge_ip = edge_ip;
-  }
-  return {protocol, store.timeout, async::now()};
+  return {protocol, store.timeout, async::now(), store.network};
 }
 
-void reset_h2_store() {
-  Store& store = store_of(IdleProtocol::H2);
-  std::lock_guard lock(store.mutex);
-  store.timeout = IdleTimeout::initial(IdleProtocol::H2);
-  store.edge_ip.reset();
+void forget_idle_timeouts() {
+  for (IdleProtocol protocol : {IdleProtocol::Masque, IdleProtocol::H2}) {
+    Store& store = store_of(protocol);
+    std::lock_guard lock(store.mutex);
+    store.timeout = IdleTimeout::initial(protocol);
+    ++store.network;
+  }
 }
 
 ArmedTimeoutGuard::~ArmedTimeoutGuard() {
@@ -139,7 +140,7 @@ ArmedTimeoutGuard::~ArmedTimeoutGuard() {
   IdleTimeout next = after_connection(taken_->timeout, async::now() - taken_->armed_at);
   Store& store = store_of(taken_->store);
   std::lock_guard lock(store.mutex);
-  store.timeout = next;
+  if (taken_->network == store.network) store.timeout = next;
 }
 
 }  // namespace edge_dialer

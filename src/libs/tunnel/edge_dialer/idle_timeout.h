@@ -1,12 +1,13 @@
-// The time without packets after which a MASQUE connection counts as dead. It adapts: it grows
-// while connections keep failing early, and returns to the minimum after a connection that has
-// lasted.
+// The time without packets after which a MASQUE connection counts as dead. The timeout adapts:
+// after each connection that has failed early it is raised, from its configured minimum of 5 s
+// to 7.5 s, 17 s and 50 s, and after one that has lasted it falls back to the minimum.
 //
-//   UnarmedTimeout taken = get_timeout_unarmed(IdleProtocol::Masque, ip, settings.idle_timeout);
+//   UnarmedTimeout taken = get_timeout_unarmed(IdleProtocol::Masque, settings.idle_timeout);
 //   config.max_idle_timeout = taken.timeout.effective();
 //   ArmedTimeoutGuard guard(taken);   // once there is a tunnel, and as long as it lives
 //
-// Each protocol has one store in the process. All here may be called from any thread.
+// Each protocol has one store in the process, for both address families: a network that pauses does
+// so for either. All here may be called from any thread.
 
 #pragma once
 
@@ -14,7 +15,6 @@
 #include <optional>
 
 #include "async/time.h"
-#include "ip/address.h"
 #include "record/record.h"
 
 namespace edge_dialer {
@@ -27,8 +27,8 @@ ENUMERATION(IdleProtocol);
 
 struct IdleTimeout {
   async::Duration idle_duration{};
-  async::Duration min_duration{};  // what it falls back to
-  std::uint32_t retries = 0;       // how often it was raised since
+  async::Duration min_duration{};  // the configured minimum
+  std::uint32_t retries = 0;       // how often the timeout was raised since it was at its minimum
   IdleTimeoutUpdateStrategy strategy = IdleTimeoutUpdateStrategy::Dynamic;
   IdleProtocol protocol = IdleProtocol::Masque;  // whose bounds hold
   RECORD(IdleTimeout);
@@ -45,14 +45,15 @@ struct UnarmedTimeout {
   IdleProtocol store = IdleProtocol::Masque;
   IdleTimeout timeout;
   async::Instant armed_at;
+  std::uint64_t network = 0;  // in which the connection was begun, as the store counts them
 
   std::string to_debug() const;
 };
 
-// What was learnt holds for one address and one strategy; for another, `configured` starts anew.
-UnarmedTimeout get_timeout_unarmed(IdleProtocol store, std::optional<ip::Address> edge_ip,
-                                   const IdleTimeout& configured);
-void reset_h2_store();
+// Another strategy or minimum than before starts anew from `configured`.
+UnarmedTimeout get_timeout_unarmed(IdleProtocol store, const IdleTimeout& configured);
+// For another network. Connections that were begun before no longer count.
+void forget_idle_timeouts();
 
 // When it is dropped, its store learns from the age of the connection.
 class ArmedTimeoutGuard {

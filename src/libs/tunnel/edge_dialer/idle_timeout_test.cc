@@ -9,9 +9,9 @@ using namespace std::chrono_literals;
 using enum IdleProtocol;
 
 // The timeout that a connection of this age has had.
-async::Task<async::Duration> connect_for(async::Duration age, std::uint8_t host,
+async::Task<async::Duration> connect_for(async::Duration age,
                                          IdleTimeout configured = IdleTimeout::initial(Masque)) {
-  UnarmedTimeout taken = get_timeout_unarmed(Masque, ip::Address(192, 0, 2, host), configured);
+  UnarmedTimeout taken = get_timeout_unarmed(Masque, configured);
   ArmedTimeoutGuard first(taken), moved(std::move(first));
   co_await async::sleep(age);
   co_return taken.timeout.effective();
@@ -19,28 +19,33 @@ async::Task<async::Duration> connect_for(async::Duration age, std::uint8_t host,
 
 ASYNC_TEST(IdleTimeout, GrowsWhileConnectionsDieYoung) {
   for (async::Duration expected : {5000ms, 7500ms, 16875ms, 50000ms, 50000ms})
-    EXPECT_EQ(co_await connect_for(9s, 1), expected);
-  EXPECT_EQ(co_await connect_for(100s, 1), 50s);
-  EXPECT_EQ(co_await connect_for(9s, 1), 5s) << "twice the timeout is a healthy age";
-  EXPECT_EQ(co_await connect_for(9s, 2), 5s) << "another address starts anew";
+    EXPECT_EQ(co_await connect_for(9s), expected);
+  EXPECT_EQ(co_await connect_for(100s), 50s);
+  EXPECT_EQ(co_await connect_for(9s), 5s) << "twice the timeout is a healthy age";
+  EXPECT_EQ(co_await connect_for(9s), 7500ms);
+  {
+    ArmedTimeoutGuard from_before(get_timeout_unarmed(Masque, IdleTimeout::initial(Masque)));
+    forget_idle_timeouts();
+  }
+  EXPECT_EQ(co_await connect_for(9s), 5s) << "another network starts anew";
 }
 
 ASYNC_TEST(IdleTimeout, StaysWhenItIsFixed) {
   IdleTimeout fixed = IdleTimeout::initial(Masque).with_duration(3s);
   fixed.strategy = IdleTimeoutUpdateStrategy::Fixed;
-  co_await connect_for(1s, 3);
-  for (int round = 0; round < 2; ++round) EXPECT_EQ(co_await connect_for(1s, 3, fixed), 3s);
+  co_await connect_for(1s);
+  for (int round = 0; round < 2; ++round) EXPECT_EQ(co_await connect_for(1s, fixed), 3s);
 }
 
 ASYNC_TEST(IdleTimeout, OfHttp2IsForgottenOnRequest) {
-  auto take = [] { return get_timeout_unarmed(H2, std::nullopt, IdleTimeout::initial(H2)); };
+  auto take = [] { return get_timeout_unarmed(H2, IdleTimeout::initial(H2)); };
   take();
   EXPECT_EQ(take().timeout.effective(), 3s) << "an attempt that came to nothing teaches nothing";
   {
     ArmedTimeoutGuard guard(take());
   }
   EXPECT_EQ(take().timeout.effective(), 4500ms);
-  reset_h2_store();
+  forget_idle_timeouts();
   EXPECT_EQ(take().timeout, IdleTimeout::initial(H2));
   co_return;
 }

@@ -32,8 +32,7 @@ std::unexpected<Failure> fail(Failure::Kind kind, error::Error cause) {
 }
 
 UnarmedTimeout take_idle_timeout(const edge_dialer::TunnelConnectionSettings& settings) {
-  return edge_dialer::get_timeout_unarmed(edge_dialer::IdleProtocol::H2, std::nullopt,
-                                          settings.idle_timeout);
+  return edge_dialer::get_timeout_unarmed(edge_dialer::IdleProtocol::H2, settings.idle_timeout);
 }
 
 class ReachedOverTcp final : public edge_dialer::ReachedEdge {
@@ -90,7 +89,7 @@ async::Task<EstablishmentResult<tls::Stream>> shake_hands(masque::ClientCertific
     co_return std::unexpected(
         Failure{Failure::FailedToCreateSslContextBuilder, context.error().to_text()});
   }
-  LOG_DEBUG("Connecting to edge").with("sni", hook.sni());
+  LOG_TRACE("Connecting to edge").with("sni", hook.sni());
   auto name = tls::ServerName::from_text(hook.sni());
   if (!name) co_return fail(Failure::Connect, name.error());
   auto stream = co_await async::timeout(
@@ -151,7 +150,7 @@ class H2Dialer final : public edge_dialer::Dialer {
     auto hook =
         CO_TRY(masque::ClientCertificateHook::create(*attempt.registration, attempt.settings));
     auto stream = std::make_unique<tls::Stream>(CO_TRY(co_await shake_hands(hook, std::move(tcp))));
-    LOG_DEBUG("Sending handshake");
+    LOG_TRACE("Sending handshake");
     auto connection = std::make_unique<H2EdgeConnection>(
         http2::Connection::start(std::move(stream), http2_config), hook.tls_info(), *local,
         descriptor);

@@ -1,10 +1,11 @@
 #include "h3_tun/connection_log.h"
 
+#include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "h3_tun/commands.h"
-#include "paths/paths.h"
 #include "qlog/writer.h"
+#include "qlog_sink/directory.h"
 
 namespace h3_tun {
 namespace {
@@ -82,9 +83,9 @@ async::Task<bool> ConnectionLog::flush(std::string scid) const {
     LOG_DEBUG("No always-on qlog collector to flush");
     co_return true;
   }
-  auto directory = paths::create_qlog_dir();
+  auto directory = co_await async::blocking(qlog_sink::directory_with_room);
   if (!directory) {
-    LOG_ERROR("Failed to create qlog dir for flush").with("err", error::IoError(directory.error()));
+    LOG_ERROR("Failed to create qlog dir for flush").with("err", directory.error());
     co_return false;
   }
   auto path = co_await collector->flush(std::move(scid), *std::move(directory));

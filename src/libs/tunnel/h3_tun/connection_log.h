@@ -9,7 +9,7 @@ namespace h3_tun {
 // Where the trace of one connection goes:
 //
 //   state     to                                          ends by
-//   Enabled   a file without bounds, "<scid>.sqlog"       disable()
+//   Enabled   a file, "<scid>.sqlog"                      disable(), or its largest size
 //   Disabled  the always-on buffer, if the settings ask   enable(), leaving a final snapshot
 //
 // Failures are logged, and leave the state as it was.

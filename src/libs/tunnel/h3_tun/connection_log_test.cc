@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <thread>
 
@@ -75,7 +76,10 @@ ASYNC_TEST(ConnectionLog, IsAFileFromTheStartWhenTheSettingsSaySo) {
   platform::TemporaryRoot root;
   Link link(dialer());
   link.attempt.settings.qlog = Enabled;
+  const std::string old = paths::create_qlog_dir().value() + "/old.sqlog";
+  EXPECT_EQ(::ftruncate(fs::create_file_nofollow(old).value().descriptor(), 1 << 30), 0);
   CO_ASSERT(co_await link.connect() == "connected");
+  EXPECT_FALSE(fs::open_nofollow(old)) << "it has to make room";
   EXPECT_EQ(co_await link.tunnel().enable_connection_logging("/nowhere"), Enabled);
   EXPECT_EQ(co_await link.tunnel().disable_connection_logging(), Disabled);
   EXPECT_THAT(trace(link.tunnel().connection_id().value() + ".sqlog"), HasSubstr("handshake"));

@@ -1,5 +1,6 @@
 #include "h3_tun/connection_params.h"
 
+#include "edge_dialer/dialer.h"
 #include "events/log.h"
 #include "paths/paths.h"
 
@@ -49,11 +50,13 @@ corvel_async::ConnectionParams create_connection_params(
     masque::ClientCertificateHook tls, std::optional<qlog_sink::QlogCollectorHandle> collector,
     const edge_dialer::TunnelConnectionSettings& settings,
     const edge_dialer::IdleTimeout& idle_timeout) {
-  LOG_DEBUG("Creating QUIC Client Connection Parmaeters")
+  LOG_TRACE("Creating QUIC Client Connection Parmaeters")
       .with("tunnel_settings", settings)
       .with("idle_timeout", idle_timeout);
   corvel_async::QuicSettings quic;
   quic.alpn = {"h3"};
+  // Any packet of the edge, even one that means nothing, would put off the idle timeout.
+  quic.handshake_timeout = edge_dialer::answer_timeout;
   quic.max_idle_timeout = idle_timeout.effective();
   quic.initial_max_data = 10'000'000;
   quic.initial_max_stream_data_bidi_local = 1'000'000;
@@ -70,6 +73,12 @@ corvel_async::ConnectionParams create_connection_params(
     // More than the clock can count is as good as a century.
     quic.pmtud_search_interval = std::chrono::seconds(
         std::min<std::uint64_t>(settings.pmtud->search_interval_secs, UINT32_MAX));
+  }
+  if (settings.fixed_mtu) {
+    auto packet = std::min<std::uint64_t>(*settings.fixed_mtu, edge_dialer::largest_http3_packet);
+    quic.max_recv_udp_payload_size = 1500;
+    quic.max_send_udp_payload_size =
+        std::max(quic.max_send_udp_payload_size, packet + edge_dialer::http3_overhead);
   }
   if (settings.qlog == tunnel_protocol::ConnectionLogState::Enabled)
     quic.qlog_dir = qlog_directory();

@@ -1,5 +1,6 @@
 #include "h3_tun/dialer.h"
 
+#include "async/blocking.h"
 #include "async/socket.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "error/try.h"
@@ -9,6 +10,7 @@
 #include "h3_tun/masque_tunnel.h"
 #include "h3_tun/proxy_task.h"
 #include "masque/connect_ip.h"
+#include "qlog_sink/directory.h"
 
 namespace h3_tun {
 namespace {
@@ -63,6 +65,9 @@ class ReachedOverQuic final : public edge_dialer::ReachedEdge {
   async::Task<tunnel_protocol::Result<edge_dialer::FinishedConnection>> finish(
       std::shared_ptr<async::Notify>) override {
     cache_connection_id(CO_TRY(co_await get_dcid(connection_.guard->controller())));
+    // This connection's log may grow. Those of attempts that have failed are small.
+    if (attempt_.settings.qlog == tunnel_protocol::ConnectionLogState::Enabled)
+      std::ignore = co_await async::blocking(qlog_sink::directory_with_room);
     co_return edge_dialer::FinishedConnection{
         std::make_unique<MasqueTunnel>(std::move(connection_), std::move(accepted_).value(),
                                        attempt_.settings),
@@ -130,14 +135,14 @@ class MasqueDialer final : public edge_dialer::Dialer {
     if (!local) co_return fail(Failure::LocalAddress, local.error());
     auto tls =
         CO_TRY(masque::ClientCertificateHook::create(*attempt.registration, attempt.settings));
-    auto idle = edge_dialer::get_timeout_unarmed(
-        edge_dialer::IdleProtocol::Masque, attempt.peer.address, attempt.settings.idle_timeout);
+    auto idle = edge_dialer::get_timeout_unarmed(edge_dialer::IdleProtocol::Masque,
+                                                 attempt.settings.idle_timeout);
     ConnectionLog log(attempt.settings);
     auto params = create_connection_params(tls, log.always_on(), attempt.settings, idle.timeout);
     LOG_DEBUG("Sending handshake initiation to {}", attempt.peer).with("idle_timeout", idle);
     params.dcid = reused_dcid(attempt, *local);
 
-    LOG_DEBUG("Connecting to edge").with("sni", tls.sni());
+    LOG_TRACE("Connecting to edge").with("sni", tls.sni());
     const async::Instant start = async::now();
     auto connected =
         co_await http3::Connection::connect(std::move(udp), tls.sni(), std::move(params));

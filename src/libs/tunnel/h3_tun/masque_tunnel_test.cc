@@ -47,6 +47,17 @@ ASYNC_TEST(Http3Tunnel, IsGivenUpWhenTheEdgeOnlyKeepsTheConnectionAlive) {
   EXPECT_EQ(co_await link.connect(), "Happy eyeballs handshake timed out");
 }
 
+ASYNC_TEST(Http3Tunnel, IsGivenUpAfterFifteenSecondsWithoutAHandshakeWhateverTheIdleTimeout) {
+  Link link(dialer());
+  auto silent = async::UdpSocket::open(link.attempt.peer.address).value();
+  CO_ASSERT(silent.bind({link.attempt.peer.address, 0}));
+  link.attempt.peer = *async::local_address(silent.descriptor());
+  link.attempt.settings.idle_timeout = link.attempt.settings.idle_timeout.with_duration(50s);
+  const async::Instant start = async::now();
+  EXPECT_THAT(co_await link.connect(), EndsWith("handshake timeout expired"));
+  EXPECT_EQ((async::now() - start) / 1s, 15);
+}
+
 ASYNC_TEST(Http3Tunnel, StaysAliveWithoutTrafficAndSaysFarewell) {
   Link link(dialer());
   CO_ASSERT(co_await link.connect() == "connected");
@@ -72,6 +83,15 @@ ASYNC_TEST(Http3Tunnel, DropsOnlyThePacketThatIsTooLargeForThePath) {
   CO_ASSERT(co_await link.connect() == "connected");
   EXPECT_TRUE(co_await send_packets(&link.tunnel(), {std::string(2000, 'x'), "next"}));
   EXPECT_EQ(co_await link.at_edge.next(), "next");
+}
+
+ASYNC_TEST(Http3Tunnel, CarriesPacketsOfTheMtuThatIsSet) {
+  Link link(dialer());
+  link.attempt.settings.fixed_mtu = 1400;
+  CO_ASSERT(co_await link.connect() == "connected");
+  const std::string packet(1400, 'x');
+  EXPECT_TRUE(co_await send_packets(&link.tunnel(), {packet, "next"}));
+  EXPECT_EQ(co_await link.at_edge.next(), packet);
 }
 
 ASYNC_TEST(Http3Tunnel, KnowsThePathMtuOnlyByDiscovery) {

@@ -4,6 +4,8 @@
 
 namespace h3_tun {
 
+constexpr std::chrono::seconds shortest_period(1);
+
 async::Task<> ReportCadence::tick() {
   // Reports that take longer than a second leave a tick ready for ever.
   while (async::now() >= frequent_until_ ||
@@ -25,7 +27,7 @@ void ReportCadence::stop_frequent() {
 
 void ReportCadence::set_edge_period(async::Duration period) {
   if (period == edge_period_) return;
-  if (period <= async::Duration::zero() || async::after(period) == async::never) {
+  if (period < shortest_period || async::after(period) == async::never) {
     LOG_WARN("Ignoring an unusable tunnel stats reporting interval").with("interval", period);
     return;
   }

@@ -67,8 +67,12 @@ ASYNC_TEST(TunnelStats, GoOnAfterAnswersThatAreOfNoUse) {
   events::Capture log("h3_tun");
   BareEdge::Answer endless = asking_for(1s);
   endless.body += std::string(70'000, ' ');
-  Reporting link(
-      {asking_for(10s), {503}, {204}, endless, asking_for(0s), asking_for(async::Duration::max())});
+  Reporting link({asking_for(10s),
+                  {503},
+                  {204},
+                  endless,
+                  asking_for(1ns),
+                  asking_for(async::Duration::max())});
   CO_ASSERT(co_await link.connect() == "connected");
   co_await async::sleep(65s);
   EXPECT_THAT(link.seconds, ElementsAre(0, 10, 20, 30, 40, 50, 60));

@@ -8,6 +8,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "paths/paths.h"
+#include "qlog_sink/directory.h"
 #include "qlog_sink/ring.h"
 
 namespace qlog_sink {
@@ -133,7 +134,7 @@ class Collector {
   }
 
   error::IoResult<> finalize(const Finish& finish) {
-    std::string directory = TRY(paths::create_qlog_dir());
+    std::string directory = TRY(directory_with_room());
     TRY(ring_.write_snapshot_to_dir(finish.id, "final", directory, finish.dropped));
     ring_.remove_files();
     return {};

@@ -1,12 +1,17 @@
 #include "qlog_sink/collector.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "async/testing.h"
 #include "fs/directory.h"
+#include "fs/remove.h"
 #include "json/value.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
+#include "qlog_sink/directory.h"
 #include "qlog_sink/ring.h"
 
 namespace qlog_sink {
@@ -44,6 +49,26 @@ TEST(QlogRing, KeepsTheLatestWholeRecordsWithinItsBound) {
   }
 }
 
+TEST(QlogRing, GoesOnAfterItsDirectoryWasDeleted) {
+  platform::TemporaryRoot root;
+  const std::string traces = paths::create_qlog_dir().value(), buffer = traces + "/buffer";
+  FileBackedQlogRing ring(mebibyte);
+  ring.start(buffer, "header\n").value();
+  ring.push_records(record(0));
+  fs::remove_dir_all_nofollow(traces).value();
+  for (std::size_t i = 0; i < 1100; ++i) ring.push_records(record(i));
+  EXPECT_EQ(fs::read_dir(buffer)->size(), 1u) << "the full file has gone with the directory";
+
+  fs::remove_dir_all_nofollow(traces).value();
+  fs::create_file_nofollow(traces).value();  // in the directory's place
+  for (std::size_t i = 0; i < 1100; ++i) ring.push_records(record(i));
+  fs::remove_file_nofollow(traces).value();
+  ring.push_records(record(7));
+  auto snapshot =
+      ring.write_snapshot_to_dir("id", "flush", paths::create_qlog_dir().value(), 0).value();
+  EXPECT_EQ(fs::read_to_string_nofollow(snapshot), "header\n" + record(7));
+}
+
 ASYNC_TEST_ON_THREADS(QlogCollector, AccountsForEveryEventOfAFlood) {
   platform::TemporaryRoot root;
   const std::string traces = paths::create_qlog_dir().value();
@@ -66,6 +91,19 @@ ASYNC_TEST_ON_THREADS(QlogCollector, AccountsForEveryEventOfAFlood) {
   EXPECT_GE(written, QlogCollectorHandle::most_pending);
   EXPECT_EQ(written + (dropped ? *dropped->as_u64() : 0), flood);
   EXPECT_FALSE(co_await collector.flush("id", traces + "/missing"));
+}
+
+// The files are sparse: they take no space here.
+TEST(QlogDirectory, HasRoomForAnotherLogOnceTheOldestAreGone) {
+  platform::TemporaryRoot root;
+  const std::string directory = paths::create_qlog_dir().value();
+  for (std::string name : {"a", "b", "c", "d"}) {
+    fs::File file = fs::create_file_nofollow(directory + "/" + name).value();
+    ASSERT_EQ(::ftruncate(file.descriptor(), 256 << 20), 0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(directory_with_room(), directory);
+  EXPECT_THAT(fs::read_dir(directory).value(), testing::UnorderedElementsAre("b", "c", "d"));
 }
 
 TEST(QlogRing, EndsASnapshotWithTheCountOfWhatWasDropped) {

@@ -46,6 +46,7 @@ fs::Result<> FileBackedQlogRing::start(std::string directory, std::string header
 }
 
 void FileBackedQlogRing::push_records(std::string_view records) {
+  if (!current_ && !directory_.empty()) std::ignore = open();
   while (current_ && !records.empty()) {
     // Each record begins with this byte, which JSON cannot hold.
     std::size_t room = chunk_size - std::min(current_size_, chunk_size);
@@ -65,13 +66,21 @@ std::string FileBackedQlogRing::older_file(std::uint64_t number) const {
   return fmt::format("{}.{}", current_file(directory_), number);
 }
 
-// A file that cannot be moved aside is emptied: the bound holds all the same.
+// The full file is closed first. If somebody has deleted the directory, nothing else would free its
+// space.
 fs::Result<> FileBackedQlogRing::rotate() {
-  current_size_ = 0;
+  current_.reset();
   if (std::rename(current_file(directory_).c_str(), older_file(next_).c_str()) == 0) ++next_;
   if (next_ - oldest_ > most_older_files_)
     std::ignore = fs::remove_file_nofollow(older_file(oldest_++));
+  return open();
+}
+
+// Empties a full file that could not be moved aside.
+fs::Result<> FileBackedQlogRing::open() {
+  TRY(fs::create_dir_all_safe(directory_));
   current_ = TRY(fs::create_file_nofollow(current_file(directory_)));
+  current_size_ = 0;
   return {};
 }
 
@@ -93,7 +102,7 @@ fs::Result<std::string> FileBackedQlogRing::write_snapshot_to_dir(std::string_vi
 }
 
 void FileBackedQlogRing::remove_files() const {
-  if (current_) std::ignore = fs::remove_dir_all_nofollow(directory_);
+  if (!directory_.empty()) std::ignore = fs::remove_dir_all_nofollow(directory_);
 }
 
 }  // namespace qlog_sink

@@ -18,7 +18,7 @@ class FileBackedQlogRing {
 
   // Begins anew. After a failure it is as it was.
   fs::Result<> start(std::string directory, std::string header);
-  // Whole records. They are lost before start(), and when they cannot be written.
+  // Whole records. They are lost before start(), and while there is no file for them.
   void push_records(std::string_view records);
   // A complete trace, "<id>-<label>-<seconds>.sqlog", and its path. One that fails half way stays.
   fs::Result<std::string> write_snapshot_to_dir(std::string_view id, std::string_view label,
@@ -29,11 +29,12 @@ class FileBackedQlogRing {
  private:
   std::string older_file(std::uint64_t number) const;
   fs::Result<> rotate();
+  fs::Result<> open();
 
   const std::uint64_t most_older_files_;
   std::string directory_;
   std::string header_;
-  std::optional<fs::File> current_;
+  std::optional<fs::File> current_;  // none before start(), and while none can be made
   std::size_t current_size_ = 0;
   std::uint64_t oldest_ = 0;  // the older files are numbered from here to before `next_`
   std::uint64_t next_ = 0;

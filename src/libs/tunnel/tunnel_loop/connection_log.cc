@@ -3,16 +3,17 @@
 #include "async/blocking.h"
 #include "events/log.h"
 #include "paths/paths.h"
+#include "qlog_sink/directory.h"
 
 namespace tunnel_loop {
 
 using tunnel_protocol::ConnectionLogState;
 
 async::Task<ConnectionLogState> enable_connection_log(LoopConnection* connection) {
-  auto directory = co_await async::blocking([] { return paths::create_qlog_dir(); });
+  auto directory = co_await async::blocking(qlog_sink::directory_with_room);
   if (!directory) {
     LOG_ERROR("Qlog logging not enabled, path could not be created")
-        .with("err", error::IoError(directory.error()))
+        .with("err", directory.error())
         .with("path", paths::qlog_path());
     co_return ConnectionLogState::Disabled;
   }

@@ -11,6 +11,7 @@
 #include "l3forge/udp_packet.h"
 #include "record/describe.h"
 #include "text/hex.h"
+#include "tunnel_loop/path_mtu.h"
 
 namespace tunnel_loop {
 
@@ -148,7 +149,7 @@ bool PacketPump::clamps(std::size_t packet_size) const {
 // A system that keeps IPv6 on so narrow a link cannot be told to send less than 1280 bytes, and its
 // TCP would hang at the first full segment. Nor would it ask its peers for smaller ones.
 void PacketPump::fit_segment_size(std::span<std::uint8_t> packet) const {
-  auto mtu = device_.narrow_mtu();
+  auto mtu = is_path_known_ ? device_.narrow_mtu() : MtuFollower::least_mtu;
   if (!mtu || packet.size() > largest_tcp_handshake) return;
   int headers = packet[0] >> 4 == 6 ? 60 : 40;
   if (*mtu > headers) l3forge::clamp_tcp_mss(packet, std::uint16_t(*mtu - headers));

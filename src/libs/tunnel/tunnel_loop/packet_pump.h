@@ -44,6 +44,10 @@ class PacketPump final : public tunnel_protocol::PacketSink {
   PacketPump(vayl_tun::PacketIo device, TunnelLoopContext context)
       : device_(std::move(device)), context_(std::move(context)) {}
 
+  // While the size of the path is unknown, TCP connections that open keep to what the smallest path
+  // carries. One over IPv6 would go on sending 1280 bytes, whatever it is told later.
+  void set_path_known(bool known) { is_path_known_ = known; }
+
   // These run side by side, each until it fails.
   async::Task<Failure> device_to_edge(tunnel_protocol::TunnelProtocol* protocol);
   async::Task<Failure> writing_failed();
@@ -68,6 +72,7 @@ class PacketPump final : public tunnel_protocol::PacketSink {
 
   vayl_tun::PacketIo device_;
   const TunnelLoopContext context_;
+  bool is_path_known_ = true;
   TunnelLoopStats stats_;
   async::OneshotChannel<std::error_code> write_failure_ = async::oneshot<std::error_code>();
 };

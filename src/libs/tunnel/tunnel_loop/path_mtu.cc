@@ -11,7 +11,7 @@ using Failure = tunnel_protocol::TunnelConnectionError;
 namespace {
 
 constexpr std::size_t masque_overhead = 53;
-constexpr std::size_t least_mtu = 1147, most_mtu = 1420;
+constexpr std::size_t most_mtu = 1420;
 constexpr std::size_t least_ipv6_mtu = vayl_tun::PacketIo::least_ipv6_mtu;
 
 TunMtuState state_of(std::size_t mtu) {

@@ -12,6 +12,8 @@ namespace tunnel_loop {
 
 class MtuFollower {
  public:
+  static constexpr std::uint16_t least_mtu = 1147;  // that the device is given
+
   MtuFollower(std::uint16_t device_mtu, const ip::SocketAddress& edge)
       : device_mtu_(device_mtu), edge_(edge) {}
 

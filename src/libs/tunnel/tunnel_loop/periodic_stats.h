@@ -28,6 +28,7 @@ class StatsSchedule {
   Due take_due();
 
   void raise_delivery();  // to once a second, for an hour
+  bool is_raised() const { return frequent_until_ != async::never; }
   void lower_delivery();
   void deliver(vayl_stats::VaylStats snapshot);  // or drops it; never waits
 

@@ -85,7 +85,10 @@ TunnelLoop::TunnelLoop(TunnelLoopInputs inputs)
       mtu_(pump_.context().mtu, pump_.context().edge_peer_addr) {
   if (auto period = protocol().tick_period())
     protocol_timer_.emplace(*period, async::MissedTicks::delay);
-  if (connection_->discovers_path_mtu()) path_mtu_timer_.emplace(1s);
+  if (connection_->discovers_path_mtu()) {
+    path_mtu_timer_.emplace(1s);
+    pump_.set_path_known(false);
+  }
 }
 
 Task<Failure> TunnelLoop::run() {
@@ -95,13 +98,14 @@ Task<Failure> TunnelLoop::run() {
     if (!stop.may_reconnect) co_return *std::move(stop.error);
     auto reconnected = co_await connection_->maybe_reconnect_inner(std::move(stop.error));
     if (!reconnected) co_return std::move(reconnected).error();
+    if (schedule_.is_raised()) protocol().enable_frequent_connection_stats();
   }
 }
 
 // A driver that has ended comes first: what else fails then is only its consequence.
 Task<TunnelLoop::Stop> TunnelLoop::carry() {
   auto fatal = [](Failure error) { return Stop{std::move(error), false}; };
-  auto of_receiving = [](Failure error) { return Stop{error, error.kind == Failure::SocketRecv}; };
+  auto of_receiving = [](Failure error) { return Stop{error, error.may_reconnect()}; };
   co_return co_await async::select(
       on(connection_->driver_finished(), [] { return Stop{std::nullopt, true}; }),
       on(protocol().receive(&pump_), of_receiving), on(pump_.device_to_edge(&protocol()), fatal),
@@ -130,6 +134,7 @@ Task<Result<>> TunnelLoop::attend_once() {
 Task<Result<>> TunnelLoop::on_path_mtu_due() {
   auto path_mtu = co_await protocol().pmtu();
   if (!path_mtu) co_return {};
+  pump_.set_path_known(true);
   auto state = CO_TRY(mtu_.on_path_mtu(*path_mtu, *connection_, pump_.device()));
   if (state && observers_.on_mtu_state) observers_.on_mtu_state(*state);
   co_return {};

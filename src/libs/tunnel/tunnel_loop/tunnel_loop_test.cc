@@ -32,7 +32,7 @@ struct Edge {
   async::UnboundedChannel<std::optional<Packets>> batches =
       async::unbounded_channel<std::optional<Packets>>();  // none: a failure
   bool is_full = false;
-  int refusals = 0, reconnects = 0;
+  int refusals = 0, reconnects = 0, frequent_stats = 0;
   std::optional<std::size_t> path_mtu;
 };
 
@@ -62,6 +62,7 @@ struct FakeProtocol : tunnel_protocol::TunnelProtocol {
     co_return vayl_stats::TunnelConnectionStats{.bytes_sent = edge->received.size()};
   }
   Task<std::optional<std::size_t>> pmtu() override { co_return edge->path_mtu; }
+  void enable_frequent_connection_stats() override { ++edge->frequent_stats; }
 
   Edge* edge;
 };
@@ -170,6 +171,8 @@ ASYNC_TEST(TunnelLoop, ClampsTheHandshakesWithTheResolverOnly) {
   using enum l3forge::Packet::TcpFlags;
   const TestPacket large = {2, 4, 5, 180}, small = {2, 4, 4, 51};
   Tunnel tunnel;
+  tunnel.edge.path_mtu = 1333;
+  co_await async::sleep(1ms);
   Packets others = {tcp_segment(local4, site, syn, large),
                     tcp_segment(local4, resolver, syn, large, 156)};
   co_await tunnel.send({tcp_segment(local4, resolver, syn, large), others[0], others[1]});
@@ -181,6 +184,23 @@ ASYNC_TEST(TunnelLoop, ClampsTheHandshakesWithTheResolverOnly) {
       Packets{tcp_segment(resolver, local4, syn_ack, large), others[0], others[1]});
   EXPECT_THAT(co_await tunnel.take_delivered(),
               ElementsAre(tcp_segment(resolver, local4, syn_ack, small), others[0], others[1]));
+}
+
+ASYNC_TEST(TunnelLoop, KeepsConnectionsSmallThatOpenBeforeThePathIsMeasured) {
+  using enum l3forge::Packet::TcpFlags;
+  const ip::Address site6(0x2001, 0xdb8, 0, 0, 0, 0, 0, 1);
+  const TestPacket large = {2, 4, 5, 180}, small = {2, 4, 4, 63};  // 1147 less the headers
+  Tunnel tunnel;
+  tunnel.edge.batches.sender.send(Packets{tcp_segment(site6, local6, syn_ack, large)});
+  co_await tunnel.send({tcp_segment(local6, site6, syn, large)});
+  EXPECT_THAT(tunnel.edge.received, ElementsAre(tcp_segment(local6, site6, syn, small)));
+  EXPECT_THAT(co_await tunnel.take_delivered(),
+              ElementsAre(tcp_segment(site6, local6, syn_ack, small)));
+
+  tunnel.edge.path_mtu = 1333;
+  co_await async::sleep(1s);
+  co_await tunnel.send({tcp_segment(local6, site6, syn, large)});
+  EXPECT_EQ(tunnel.edge.received.back(), tcp_segment(local6, site6, syn, large));
 }
 
 ASYNC_TEST(TunnelLoop, OutlivesWhatTheDeviceCannotTake) {
@@ -254,6 +274,21 @@ ASYNC_TEST(TunnelLoop, DeliversStatisticsEverySecondForAnHourWhenAsked) {
   for (long second = 121; second < 3720; ++second)
     CO_ASSERT(co_await next(&tunnel, start) == second);
   EXPECT_EQ(co_await next(&tunnel, start), 3840);
+}
+
+ASYNC_TEST(TunnelLoop, HasTheNextConnectionGoOnWithFrequentStatistics) {
+  Tunnel tunnel;
+  tunnel.edge.batches.sender.send(std::nullopt);
+  co_await async::sleep(2s);
+  EXPECT_EQ(tunnel.edge.frequent_stats, 0);
+
+  Tunnel asked;
+  co_await asked.messages.sender.send(
+      message::EnableFrequentConnectionStats{async::oneshot<std::monostate>().sender});
+  co_await async::sleep(1s);
+  asked.edge.batches.sender.send(std::nullopt);
+  co_await async::sleep(2s);
+  EXPECT_EQ(asked.edge.frequent_stats, 2);
 }
 
 ASYNC_TEST(TunnelLoop, TellsEachClassOfMtuOnceAndLeavesASmallIpv6Path) {

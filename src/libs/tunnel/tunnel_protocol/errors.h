@@ -92,6 +92,8 @@ struct TunnelConnectionError {
 
   bool is_timeout() const;
   bool is_vnet_rejection() const;  // while connecting or later
+  // Whether another connection may take the place of the one that has failed, in the same tunnel.
+  bool may_reconnect() const { return kind == SocketRecv; }
   std::string to_text() const;
   std::string to_debug() const;
 };

@@ -58,7 +58,7 @@ class TunnelProtocol {
   // ---- From the edge ----
 
   // Delivers until it fails or is dropped, and not afterwards; yields between batches. It runs
-  // beside the calls above. SocketRecv is the failure after which the connection may be made anew.
+  // beside the calls above. Its error says whether the connection may be made anew.
   virtual async::Task<TunnelConnectionError> receive(PacketSink* sink) = 0;
 
   // ---- Timers ----

@@ -32,12 +32,18 @@ Task<SearchResult> happy_eyeballs_with_retry(Search search) {
   SPAN_DEBUG(span, "happy_eyeballs_with_retry")
       .with("protocol", search.dialer->name())
       .with("pq", search.attempt.settings.post_quantum.use_post_quantum_for_connection);
-  Winner winner = CO_TRY(co_await happy_eyeballs_barebones_with_retry(std::move(search)));
-  auto upgraded = co_await winner.edge->upgrade();
-  if (upgraded) co_return winner;
-  LOG_ERROR("Initial connection successful but failed to complete connection")
-      .with("err", upgraded.error().to_debug());
-  co_return std::unexpected(upgraded.error());
+  co_return co_await happy_eyeballs_barebones_with_retry(std::move(search));
+}
+
+// ---- The winner, of one protocol or of two ----
+
+Task<TunnelConnection::Made> make_tunnel(Winner winner, ConnectionParameters parameters) {
+  if (auto upgraded = co_await winner.edge->upgrade(); !upgraded) {
+    LOG_ERROR("Initial connection successful but failed to complete connection")
+        .with("err", upgraded.error().to_debug());
+    co_return failed(upgraded.error());
+  }
+  co_return co_await TunnelConnection::finish(std::move(winner), std::move(parameters));
 }
 
 // ---- Two protocols ----
@@ -132,7 +138,7 @@ Task<EdgeConnector::Made> EdgeConnector::connect_single(Stage stage,
   Search search = CO_TRY(search_for(protocols_.primary, stage, parameters));
   auto winner = co_await happy_eyeballs_with_retry(std::move(search));
   if (!winner) co_return failed(winner.error());
-  co_return co_await TunnelConnection::finish(*std::move(winner), std::move(parameters));
+  co_return co_await make_tunnel(*std::move(winner), std::move(parameters));
 }
 
 // A primary that fails does not bring the secondary's start forward, and a winner whose upgrade
@@ -161,9 +167,7 @@ Task<EdgeConnector::Made> EdgeConnector::race_protocols(Stage stage,
   log_winner(branch, race.empty(), delay);
 
   record_protocol(*branch.result->dialer);
-  if (auto upgraded = co_await branch.result->edge->upgrade(); !upgraded)
-    co_return failed(upgraded.error());
-  co_return co_await TunnelConnection::finish(*std::move(branch.result), std::move(parameters));
+  co_return co_await make_tunnel(*std::move(branch.result), std::move(parameters));
 }
 
 tunnel_protocol::Result<Search> EdgeConnector::search_for(

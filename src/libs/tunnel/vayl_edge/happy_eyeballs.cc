@@ -19,14 +19,19 @@ using edge_dialer::SocketType;
 using registration::VaylSocketAddrPair;
 using tunnel_protocol::EstablishmentResult;
 using Failure = tunnel_protocol::ConnectionEstablishmentError;
-using Connected = edge_dialer::Connected<edge_dialer::EdgeSocket>;
+
+struct Connected {
+  edge_dialer::EdgeSocket socket;
+  ip::SocketAddress local;
+  std::optional<edge_dialer::UnarmedTimeout> idle_timeout = {};  // of the keep-alive override
+};
 
 // The head start of the one attempt that has the addresses of the connection before.
 constexpr auto source_address_hold_back = 50ms;
 
 // ---- An address ----
 
-Task<EstablishmentResult<Connected>> connect_socket(const Dialer* dialer, Attempt* attempt,
+Task<EstablishmentResult<Connected>> connect_socket(const Dialer* dialer, const Attempt* attempt,
                                                     std::optional<ip::SocketAddress> source) {
   bool is_udp = dialer->socket_type() == SocketType::Udp;
   LOG_DEBUG("Attempting to connect socket")
@@ -40,13 +45,11 @@ Task<EstablishmentResult<Connected>> connect_socket(const Dialer* dialer, Attemp
     edge_dialer::set_receive_buffer(udp.socket, attempt->settings.receive_buffer);
     co_return Connected{std::move(udp.socket), udp.local};
   }
-  std::optional<edge_dialer::TcpKeepaliveConfig> keepalive;
-  if (auto chosen = dialer->maybe_keepalive_override(attempt->settings)) {
-    keepalive = chosen->keepalive;
-    attempt->idle_timeout = chosen->idle_timeout;
-  }
-  auto tcp = CO_TRY(co_await edge_dialer::connect_tcp_socket(plan, keepalive));
-  co_return Connected{std::move(tcp.socket), tcp.local};
+  auto chosen = dialer->maybe_keepalive_override(attempt->settings);
+  auto tcp = CO_TRY(co_await edge_dialer::connect_tcp_socket(
+      plan, chosen ? std::optional(chosen->keepalive) : std::nullopt));
+  co_return Connected{std::move(tcp.socket), tcp.local,
+                      chosen ? std::optional(chosen->idle_timeout) : std::nullopt};
 }
 
 Task<SearchResult> check_address(const Search* search, ip::SocketAddress peer) {
@@ -137,10 +140,12 @@ Task<SearchResult> perform_happy_eyeballs_connection(const Dialer* dialer, Attem
 
   auto previous_source = attempt.cached ? attempt.cached->local_addr_for_peer(peer) : std::nullopt;
   Connected connected = CO_TRY(co_await connect_socket(dialer, &attempt, previous_source));
-  if (attempt.cached && connected.local != previous_source)
+  attempt.idle_timeout = connected.idle_timeout;
+  bool may_another_have_it = attempt.cached && attempt.cached->last_edge_con.peer.port != 0;
+  if (may_another_have_it && connected.local != previous_source)
     co_await async::sleep(source_address_hold_back);
 
-  LOG_DEBUG("Start racer {} ---> {}", connected.local, peer);
+  LOG_TRACE("Start racer {} ---> {}", connected.local, peer);
   auto reached =
       co_await dialer->perform_happy_eyeballs_race(std::move(connected.socket), std::move(attempt));
   co_return Winner{dialer, peer, CO_TRY(std::move(reached))};

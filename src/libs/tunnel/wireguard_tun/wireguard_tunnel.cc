@@ -34,7 +34,6 @@ std::span<std::uint8_t> WireguardTunnel::room() {
   return outgoing_.room(tunnel_protocol::largest_packet + glissade::transport_overhead);
 }
 
-// The engine has written it into the room.
 void WireguardTunnel::gather(const EngineOutcome& outcome) {
   if (outcome.kind != EngineOutcome::SendTransport && outcome.kind != EngineOutcome::SendDatagram)
     return;
@@ -98,9 +97,10 @@ void WireguardTunnel::decapsulate(std::span<std::uint8_t> datagram,
   if (!sink.admits_size(datagram.size())) return;
   std::uint32_t tag = clear_session_affinity_tag(datagram.first<8>());
   // A reply that finds the batch full is lost, as it could be on any link.
-  std::array<std::uint8_t, 2 * sizeof(glissade::HandshakeResponse)> nowhere;
+  std::array<std::uint8_t, 2 * sizeof(glissade::HandshakeResponse)> lost_reply;
   auto out = room();
-  EngineOutcome outcome = engine_.decapsulate(std::nullopt, datagram, out.empty() ? nowhere : out);
+  EngineOutcome outcome =
+      engine_.decapsulate(std::nullopt, datagram, out.empty() ? lost_reply : out);
   switch (outcome.kind) {
     case EngineOutcome::DeliverIpv4:
     case EngineOutcome::DeliverIpv6:
@@ -129,10 +129,10 @@ async::Task<Result<>> WireguardTunnel::tick() {
   if (!has_room()) {
     if (auto sent = co_await flush(); !sent || !has_room()) co_return sent;
   }
-  bool is_settling = async::now() >= sole_handshake_at_;
-  if (is_settling) sole_handshake_at_ = async::never;
-  EngineOutcome outcome = is_settling ? engine_.format_handshake_initiation(room(), false)
-                                      : engine_.update_timers(room());
+  bool is_sole_handshake_due = async::now() >= sole_handshake_at_;
+  if (is_sole_handshake_due) sole_handshake_at_ = async::never;
+  EngineOutcome outcome = is_sole_handshake_due ? engine_.format_handshake_initiation(room(), false)
+                                                : engine_.update_timers(room());
   if (outcome.kind == EngineOutcome::Failed)
     co_return std::unexpected(Failure{Failure::ExpireConnection});
   if (outcome.kind == EngineOutcome::Idle) co_return {};

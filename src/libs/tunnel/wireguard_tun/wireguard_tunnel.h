@@ -37,6 +37,8 @@ class WireguardTunnel final : public tunnel_protocol::TunnelProtocol {
   async::Task<Result<vayl_stats::TunnelConnectionStats>> stats() override;
 
  private:
+  // The engine writes each datagram where it will be sent from: into room(), which is empty while
+  // the batch is full. Then gather() counts the datagram in.
   std::span<std::uint8_t> room();
   void gather(const glissade::EngineOutcome& outcome);
   void decapsulate(std::span<std::uint8_t> datagram, tunnel_protocol::PacketSink& sink);
