@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "app/application.h"
+#include "app/failure_window.h"
 #include "app/log_folder.h"
 #include "app/run.h"
 #include "bridge_client/engine_lib.h"
@@ -29,7 +30,7 @@ void speak_the_users_language(QApplication& application) {
 
 // Until the user quits. Says whether the app shall start anew.
 bool run(bridge_client::EngineLib engine, desktop::AppService& service, const QStringList& links) {
-  app::Application app(std::move(engine));
+  app::Application app(std::move(engine), QApplication::arguments().contains("--at-login"));
   service.activated = [&app] { app.show(); };
   service.opened = [&app](const QString& link) { app.open(link.toStdString()); };
   for (const QString& link : links) app.open(link.toStdString());
@@ -59,6 +60,7 @@ int vayl_app_run(int argc, char** argv) {
   if (!engine) {
     std::fprintf(stderr, "The app cannot talk to the service: %s\n",
                  engine.error().to_text().c_str());
+    app::show_failure_to_start();
     return 1;
   }
   const bool starts_anew = run(*std::move(engine), service, links);
