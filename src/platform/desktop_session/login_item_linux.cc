@@ -14,7 +14,7 @@ namespace {
 constexpr auto entry = R"([Desktop Entry]
 Type=Application
 Name=Quorvane Vayl
-Exec="/Applications/Quorvane Vayl.app/Contents/MacOS/Quorvane Vayl"
+Exec="/Applications/Quorvane Vayl.app/Contents/MacOS/Quorvane Vayl" --at-login
 X-GNOME-Autostart-enabled=true
 )";
 

@@ -92,6 +92,16 @@ TEST_F(AppWindows, AreOpenedAnewWhenTheSystemHasRecovered) {
   person.see("Disconnected");
 }
 
+TEST_F(AppWindows, SayThatTheirBundleIsDamaged) {
+  start();
+  std::filesystem::remove(
+      platform::resolve("/Applications/Quorvane Vayl.app/Contents/Frameworks/libapp_bridge.dylib"));
+  Person person(mac);
+  person.see("The application failed to initialize.");
+  person.press("Close");
+  person.see_the_app_end();
+}
+
 TEST_F(AppWindows, LeaveTheDaemonAReportOfTheirCrash) {
   start();
   Person person(mac);

@@ -24,6 +24,8 @@ class Window {
   virtual void show(bool to_front) = 0;
   virtual void hide() = 0;
   virtual bool is_visible() const = 0;
+  // Whether the user has it open, minimised or not. Keeps its value when the app ends.
+  virtual const state::State<bool>& is_open() const = 0;
   virtual void quit() = 0;      // ends the app
   virtual void relaunch() = 0;  // ends it, and starts it anew
 };
@@ -99,6 +101,8 @@ struct Host {
   state::Events<PowerEvent>& power;
   state::Events<std::string>& app_links;  // com.quorvane.vayl://..., as the system hands them over
   state::Events<>& recovery;              // the system has recovered from a failure
+
+  bool starts_at_login = false;  // the desktop has started the app, and not its user
 };
 
 }  // namespace host

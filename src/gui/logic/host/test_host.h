@@ -56,8 +56,9 @@ struct TestSystemExtension final : SystemExtension {
 };
 
 struct TestHost : Window, Opener, Notifications, IdentityProvider, LocalStorage, AppUpdater {
-  void show(bool) override { is_shown = true; }
-  void hide() override { is_shown = false; }
+  void show(bool) override { is_shown = true, open_state.set(true); }
+  void hide() override { is_shown = false, open_state.set(false); }
+  const state::State<bool>& is_open() const override { return open_state; }
   bool is_visible() const override { return is_shown; }
   void quit() override { has_quit = true; }
   void relaunch() override { has_relaunched = true; }
@@ -90,7 +91,7 @@ struct TestHost : Window, Opener, Notifications, IdentityProvider, LocalStorage,
   async::Duration token_delay{};
   std::map<std::string, std::string> stored;
   int update_checks = 0;
-  state::State<bool> update_available;
+  state::State<bool> update_available, open_state;
 
   TestWebWindow sign_in_window, portal_window;
   TestSystemExtension extension;

@@ -29,12 +29,13 @@ CaptivePortalKeeper::CaptivePortalKeeper(const ipc_manager::IpcManager& manager,
 }
 
 // The address comes from the network. The daemon tells it again every two minutes, and a portal may
-// change it each time: the page in which the user is writing stays.
+// change it each time: the page in which the user is writing stays, and one that the user has
+// closed does too.
 void CaptivePortalKeeper::on_detected(std::string url) {
   if (!host::is_web_page(url)) return;
-  const bool is_open = state_->browser_opened && host_of(url) == host_of(state_->portal_url);
-  state_.set({std::move(url), is_open});
-  open();
+  const bool is_known = state_->browser_opened && host_of(url) == host_of(state_->portal_url);
+  state_.set({std::move(url), is_known});
+  if (!is_known) open();
 }
 
 void CaptivePortalKeeper::open() {

@@ -88,6 +88,20 @@ ASYNC_TEST(Window, AppearsAlsoWithoutADaemon) {
   EXPECT_FALSE(world.desktop.is_shown);
 }
 
+ASYNC_TEST(Window, StaysClosedAtALoginIfTheUserHasClosedIt) {
+  std::map<std::string, std::string> stored;
+  for (const auto& [is_login, is_shown] :
+       {std::pair(true, true), std::pair(true, false), std::pair(false, true)}) {
+    World world;
+    world.desktop.stored = stored;
+    world.host.starts_at_login = is_login;
+    co_await async::sleep(milliseconds(150));
+    EXPECT_EQ(world.desktop.is_shown, is_shown);
+    if (is_shown) world.tray.click_icon();
+    stored = world.desktop.stored;
+  }
+}
+
 ASYNC_TEST(Window, QuitsUnlessTheDeviceMustStayConnected) {
   World world;
   int questions = 0, refusals = 0;
@@ -164,7 +178,10 @@ ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {
   EXPECT_EQ(world.desktop.portal_window.raised, 1);
   // The daemon reminds of it while the user writes in the page.
   co_await world.tell(update::CaptivePortalDetected{"http://portal.example/?visit=2"});
+  world.desktop.portal_window.close();
+  co_await world.tell(update::CaptivePortalDetected{"http://portal.example/?visit=3"});
   EXPECT_EQ(world.desktop.portal_window.opened.size(), 1u);
+  EXPECT_EQ(world.desktop.portal_window.raised, 1);
   co_await world.tell(update::CaptivePortalDetected{"http://other.example/"});
   EXPECT_EQ(world.desktop.portal_window.opened.back(), "http://other.example/");
 
@@ -214,6 +231,15 @@ ASYNC_TEST(Notifications, LeadToSupportOnlyByHarmlessAddresses) {
     co_await world.soon();
   }
   EXPECT_THAT(world.desktop.opened, ElementsAre("mailto:it@acme.example"));
+}
+
+ASYNC_TEST(Notifications, TellOfAVirtualNetworkThatWasWithdrawn) {
+  World world;
+  const ClientNotifications notifications(world.manager, world.host);
+  co_await world.start();
+  co_await world.tell(update::SelectedVirtualNetworkRemoved());
+  CO_ASSERT(world.desktop.notified.size() == 1);
+  EXPECT_EQ(world.desktop.notified[0].title, "Virtual network unavailable");
 }
 
 }  // namespace

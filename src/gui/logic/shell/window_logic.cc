@@ -13,6 +13,8 @@ namespace {
 constexpr auto longest_wait_for_content = std::chrono::milliseconds(60);
 constexpr auto patience_when_quitting = std::chrono::seconds(10);
 
+constexpr auto was_open_key = "vayl_app_window_was_visible";
+
 }  // namespace
 
 WindowLogic::WindowLogic(ipc_manager::IpcManager& manager,
@@ -23,9 +25,13 @@ WindowLogic::WindowLogic(ipc_manager::IpcManager& manager,
       status_(status),
       host_(host),
       recovery_(host.recovery.follow([this] { host_.window.relaunch(); })),
+      openings_(host.window.is_open().follow_changes([this](bool is_open) {
+        host_.storage.set_string(was_open_key, is_open ? "true" : "false");
+      })),
       showing_(async::spawn_local("first window", show_when_ready())) {}
 
 Task<> WindowLogic::show_when_ready() {
+  if (host_.starts_at_login && host_.storage.get_string(was_open_key) == "false") co_return;
   const auto has_content = [](onboarding::Phase phase) {
     return phase != onboarding::Phase::starting;
   };

@@ -10,7 +10,8 @@ namespace shell {
 
 class WindowLogic {
  public:
-  // All outlive it. Shows the window as soon as there is something to show, and soon in any case.
+  // All outlive it. Shows the window as soon as there is something to show, and soon in any case;
+  // at a login only if the user has left it open.
   WindowLogic(ipc_manager::IpcManager& manager, const onboarding::Orchestrator& orchestrator,
               const home::UIStatusMessageKeeper& status, host::Host& host);
 
@@ -34,7 +35,7 @@ class WindowLogic {
   const home::UIStatusMessageKeeper& status_;
   host::Host& host_;
   state::Events<> quit_questions_, quit_refusals_;
-  state::Following recovery_;
+  state::Following recovery_, openings_;
   async::TaskHandle<> showing_, quitting_;
 };
 

@@ -5,7 +5,11 @@
 
 namespace app {
 
-Application::Application(bridge_client::EngineLib engine) : engine_(std::move(engine)) {
+Application::Application(bridge_client::EngineLib engine, bool starts_at_login)
+    : engine_(std::move(engine)),
+      host_{window_,    programs_, &sign_in_page_, portal_page_, extension_,
+            tray_,      accounts_, settings_,      updates_,     power_,
+            app_links_, recovery_, starts_at_login} {
   look_ = &wanted_look();
   theme::apply(*look_);
   view_ = std::make_unique<screens::MainView>(state_);

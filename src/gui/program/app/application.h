@@ -23,7 +23,7 @@ namespace app {
 // The running app: the desktop below, its state, and the views on top. Needs the QApplication.
 class Application {
  public:
-  explicit Application(bridge_client::EngineLib engine);
+  Application(bridge_client::EngineLib engine, bool starts_at_login);
   ~Application();
 
   void show() { state_.window.show(); }  // in front
@@ -54,8 +54,7 @@ class Application {
   state::State<desktop_session::Look> system_look_;
   desktop_session::Appearance appearance_{
       [this](desktop_session::Look look) { system_look_.set(look); }};
-  host::Host host_{window_,   programs_, &sign_in_page_, portal_page_, extension_, tray_,
-                   accounts_, settings_, updates_,       power_,       app_links_, recovery_};
+  host::Host host_;
 
   ipc_manager::EngineLink link_{log_folder() + "/ipc.log"};
   app_state::AppState state_{link_, host_};

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "app/application.h"
+#include "app/failure_window.h"
 #include "app/log_folder.h"
 #include "app/run.h"
 #include "bridge_client/engine_lib.h"
@@ -29,7 +30,8 @@ void speak_the_users_language(QApplication& application) {
 // Until the user quits. Says whether the app shall start anew.
 bool run(bridge_client::EngineLib engine, desktop_session::AppInstance& instance,
          const std::vector<std::string>& links) {
-  app::Application app(std::move(engine));
+  app::Application app(std::move(engine),
+                       QApplication::arguments().contains(desktop_session::at_login));
   instance.activated = [&app] { app.show(); };
   instance.opened = [&app](const std::string& link) { app.open(link); };
   for (const std::string& link : links) app.open(link);
@@ -62,6 +64,7 @@ int vayl_app_run(int argc, char** argv) {
   if (!engine) {
     std::fprintf(stderr, "The app cannot talk to the service: %s\n",
                  engine.error().to_text().c_str());
+    app::show_failure_to_start();
     return 1;
   }
   const bool starts_anew = run(*std::move(engine), instance, links);

@@ -21,7 +21,8 @@ constexpr QSize least_size(380, 520);
 
 class AppWindow::Frame : public QWidget {
  public:
-  Frame() {
+  explicit Frame(state::State<bool>& is_open) : is_open_(is_open) {
+    qApp->installEventFilter(this);
     setWindowIcon(artwork::app_icon());
     setMinimumSize(least_size);
     auto* layout = new QVBoxLayout(this);
@@ -42,10 +43,20 @@ class AppWindow::Frame : public QWidget {
   std::function<void()> activated;
 
  protected:
+  // The system tells the application of the session's end before it closes the windows.
+  bool eventFilter(QObject* object, QEvent* event) override {
+    if (object == qApp && event->type() == QEvent::Quit) is_session_ending_ = true;
+    return QWidget::eventFilter(object, event);
+  }
   void closeEvent(QCloseEvent* event) override {
+    if (is_session_ending_) return event->accept();
     event->ignore();
     hide();
     desktop_session::show_in_dock(false);
+  }
+  void showEvent(QShowEvent*) override { is_open_.set(true); }
+  void hideEvent(QHideEvent* event) override {
+    if (!event->spontaneous() && !is_session_ending_) is_open_.set(false);
   }
   void changeEvent(QEvent* event) override {
     if (event->type() == QEvent::ActivationChange && isActiveWindow() && activated) activated();
@@ -53,9 +64,13 @@ class AppWindow::Frame : public QWidget {
   void paintEvent(QPaintEvent*) override {
     QPainter(this).fillRect(rect(), theme::colors().bg.base);
   }
+
+ private:
+  state::State<bool>& is_open_;
+  bool is_session_ending_ = false;
 };
 
-AppWindow::AppWindow() : frame_(std::make_unique<Frame>()) {}
+AppWindow::AppWindow() : frame_(std::make_unique<Frame>(is_open_)) {}
 AppWindow::~AppWindow() = default;
 
 void AppWindow::set_content(QWidget* content) {

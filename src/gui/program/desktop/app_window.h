@@ -9,7 +9,7 @@ class QWidget;
 namespace desktop {
 
 // The app's one window. Closing hides it: the app goes on in the menu bar. It ends when Qt's loop
-// does.
+// does, or the user's session: that would be held up by a window that does not close.
 class AppWindow final : public host::Window {
  public:
   AppWindow();
@@ -22,12 +22,14 @@ class AppWindow final : public host::Window {
   void show(bool to_front) override;
   void hide() override;
   bool is_visible() const override;
+  const state::State<bool>& is_open() const override { return is_open_; }
   void quit() override;
   void relaunch() override;
   bool wants_relaunch() const { return wants_relaunch_; }
 
  private:
   class Frame;
+  state::State<bool> is_open_;
   std::unique_ptr<Frame> frame_;
   bool has_place_ = false;
   bool wants_relaunch_ = false;
