@@ -56,9 +56,15 @@ Device::Device(Owner owner) {
   daemon_.calls.get_current_organization = [] { return answer<std::string>(""); };
   if (owner == Owner::consumer) belong_to_consumer();
   if (owner == Owner::organization) belong_to_organization();
-  if (owner == Owner::nobody)
+  if (owner == Owner::nobody) {
+    daemon_.calls.create_consumer_registration = [this, registration = daemon_.registration] {
+      daemon_.registration = registration;
+      return ipc_manager::done();
+    };
     daemon_.registration =
         std::unexpected(vayl_ipc::IpcError::of(vayl_ipc::IpcStatus::MissingRegistration));
+    desktop_.wants_permission = true;
+  }
 
   auto& calls = daemon_.calls;
   add_measurements(calls);

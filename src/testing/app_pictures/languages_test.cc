@@ -40,7 +40,9 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
   static void show(Device& device, Owner owner) {
     device.window().setUpdatesEnabled(false);  // nobody looks, and it takes time
     device.window().show();
-    // As in the app, which knows only then whose device it is.
+    // As in the app, where the pages are made before the theme changes to that of their owner.
+    if (owner != Owner::nobody)
+      ASSERT_TRUE(go_to({"", owner, {texts::current().navigation_home_label()}}, device.window()));
     theme::apply(
         theme::variant_of(owner == Owner::consumer ? theme::Theme::Vayl : theme::Theme::Moru,
                           theme::Brightness::Light));

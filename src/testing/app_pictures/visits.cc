@@ -67,6 +67,7 @@ std::vector<Visit> visits() {
   using enum Owner;
   return {{"onboarding", nobody, {}},
           {"onboarding-team", nobody, {t.continue_()}},
+          {"onboarding-notifications", nobody, {t.agreeTermsContinue()}},
           {"home", consumer, {}},
           {"connectivity", consumer, {t.navigation_connectivity_label()}},
           {"diagnostics", consumer, {t.navigation_diagnostics_label()}},
@@ -83,6 +84,7 @@ std::vector<Visit> visits() {
            {t.navigation_profile_label(),
             of(t.accountPage_teamLogin_button(), t.accountPage_teamLogin_heading())}},
           {"about", consumer, {t.navigation_about_label()}},
+          {"about-narrow-navigation", consumer, {t.navigation_collapseMenu_tooltip()}},
           {"organization-home", organization, {}},
           {"organization-connectivity", organization, {t.navigation_connectivity_label()}},
           {"organization-diagnostics", organization, {t.navigation_diagnostics_label()}},

@@ -56,6 +56,9 @@ class Notifications {
  public:
   virtual ~Notifications() = default;
   virtual void show(Notification notification) = 0;
+  // Whether the user has not decided yet if the system may show them.
+  virtual bool needs_permission() const = 0;
+  virtual async::Task<> ask_for_permission() = 0;  // ends with the user's decision, whatever it is
 };
 
 // Tokens of the accounts that the computer knows already. Asks the user nothing.

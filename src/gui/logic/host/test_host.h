@@ -68,6 +68,11 @@ struct TestHost : Window, Opener, Notifications, IdentityProvider, LocalStorage,
     co_return can_open;
   }
   void show(Notification notification) override { notified.push_back(std::move(notification)); }
+  bool needs_permission() const override { return wants_permission; }
+  async::Task<> ask_for_permission() override {
+    wants_permission = false;
+    co_return;
+  }
   async::Task<IdentityProvider::Result> acquire_token_silently(std::string, std::string,
                                                                std::vector<std::string>) override {
     co_await async::sleep(token_delay);
@@ -87,6 +92,7 @@ struct TestHost : Window, Opener, Notifications, IdentityProvider, LocalStorage,
   bool is_shown = false, has_quit = false, has_relaunched = false, can_open = true;
   std::vector<std::string> opened;
   std::vector<Notification> notified;
+  bool wants_permission = false;
   IdentityProvider::Result token = std::unexpected(vayl_ipc::SsoTokenError::NoAccount);
   async::Duration token_delay{};
   std::map<std::string, std::string> stored;

@@ -6,6 +6,7 @@
 #include "screens/app_page.h"
 #include "screens/feedback_dialog.h"
 #include "screens/onboarding_page.h"
+#include "screens/stages.h"
 #include "screens/start_page.h"
 
 namespace screens {
@@ -37,6 +38,7 @@ MainView::MainView(app_state::AppState& app) : app_(app) {
 
 void MainView::show_phase(onboarding::Phase phase) {
   if (face_) face_->hide(), face_->deleteLater();  // one of its buttons may have led here
+  const bool was_onboarding = std::exchange(phase_, phase) == onboarding::Phase::onboarding;
   switch (phase) {
     case onboarding::Phase::starting:
       face_ = new StartPage(app_);
@@ -45,7 +47,12 @@ void MainView::show_phase(onboarding::Phase phase) {
       face_ = new OnboardingPage(app_.onboarding, app_.tunnel, app_.host);
       break;
     case onboarding::Phase::app:
-      face_ = new AppPage(app_);
+      if (was_onboarding && app_.host.notifications.needs_permission()) {
+        face_ = make_notification_stage(app_.host.notifications,
+                                        [this] { show_phase(*app_.orchestrator.phase()); });
+      } else {
+        face_ = new AppPage(app_);
+      }
       break;
   }
   layout()->addWidget(face_);

@@ -23,6 +23,7 @@ class MainView : public QWidget {
 
   app_state::AppState& app_;
   QWidget* face_ = nullptr;
+  onboarding::Phase phase_ = onboarding::Phase::starting;
   QPointer<QWidget> quit_question_, enrolment_question_;  // while they are open
   QPointer<components::Toast> farewell_;                  // told that the user has logged out
   sign_in::RegistrationState registration_;               // as the user was last told

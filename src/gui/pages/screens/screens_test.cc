@@ -139,6 +139,20 @@ TEST_F(Screens, AskEachQuestionOnceAtATime) {
   EXPECT_EQ(count(device, t_.feedbackDialog_title()), 1);
 }
 
+TEST_F(Screens, AskForNotificationsOnNewDevicesOnly) {
+  for (const Owner owner : {Owner::nobody, Owner::consumer}) {
+    Device device(owner);
+    device.desktop().wants_permission = true;
+    open(device);
+    if (owner == Owner::nobody) {
+      ASSERT_TRUE(app_pictures::go_to(
+          {"", owner, {t_.agreeTermsContinue(), t_.notificationsAllowLabel()}}, device.window()));
+    }
+    ASSERT_TRUE(app_pictures::go_to({"", owner, {t_.navigation_about_label()}}, device.window()));
+    EXPECT_EQ(device.desktop().wants_permission, owner == Owner::consumer);
+  }
+}
+
 TEST_F(Screens, ComplainOnceOfAConfigurationThatFails) {
   Device device(Owner::nobody);
   device.daemon().calls.get_mdm_configurations = [] {

@@ -23,4 +23,8 @@ QWidget* make_configuration_stage(const StageContext& context,
                                   const onboarding::ConfigurationStage& stage);
 QWidget* make_sign_in_stage(const StageContext& context, const onboarding::SignInStage& stage);
 
+// The last stage of a new device: asks for the permission to show notifications. `done` is called
+// once the user has decided.
+QWidget* make_notification_stage(host::Notifications& notifications, std::function<void()> done);
+
 }  // namespace screens

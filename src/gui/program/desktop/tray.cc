@@ -1,6 +1,9 @@
 #include "desktop/tray.h"
 
 #include "artwork/pictures.h"
+#include "async/blocking.h"
+#include "components/style.h"
+#include "platform/notification_permission.h"
 
 namespace desktop {
 
@@ -48,6 +51,7 @@ void Tray::show_state(const shell::TrayState& state) {
     QString label = item.label;
     QAction* action = menu_.addAction(label.replace('&', "&&"));
     action->setEnabled(item.is_enabled);
+    action->setProperty(components::informative_property, item.kind == shell::TrayItem::status);
     action->setCheckable(item.kind == shell::TrayItem::mode);
     action->setChecked(item.is_checked);
     QObject::connect(action, &QAction::triggered, action, [this, item] { logic_->select(item); });
@@ -59,6 +63,14 @@ void Tray::show(host::Notification notification) {
   on_notice_clicked_ = std::move(notification.on_activated);
   icon_.showMessage(QString::fromStdString(notification.title),
                     QString::fromStdString(notification.text), artwork::app_icon());
+}
+
+bool Tray::needs_permission() const {
+  return platform::notification_permission() == platform::NotificationPermission::undecided;
+}
+
+async::Task<> Tray::ask_for_permission() {
+  co_await async::blocking([] { platform::ask_for_notifications(); });
 }
 
 }  // namespace desktop

@@ -17,6 +17,8 @@ class Tray final : public host::Notifications {
   [[nodiscard]] state::Following follow(shell::TrayLogic& logic);
 
   void show(host::Notification notification) override;
+  bool needs_permission() const override;
+  async::Task<> ask_for_permission() override;
 
  private:
   void show_state(const shell::TrayState& state);
