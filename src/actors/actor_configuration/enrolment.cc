@@ -127,7 +127,7 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 
 Task<> Enrolment::enrol_with_service_token() {
   auto token = service_token();
-  if (!token || state_.awaits_config) co_return;
+  if (!token || state_.awaits_config || state_.is_retired) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned)
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
 }

@@ -24,7 +24,7 @@ class Enrolment {
             bus::Inbox& inbox);
 
   // Enrols with the service token of the settings, if they have one and no stored registration
-  // waits for its config.
+  // waits for its config. Does nothing while this software is being removed.
   Task<> enrol_with_service_token();
 
  private:
