@@ -79,6 +79,7 @@ Deletion::Deletion(State& state, ActiveRegistration& active, Enrolment& enrolmen
     : state_(state), active_(active), enrolment_(enrolment), sync_(sync), posture_(posture) {
   serve(inbox, this, &Deletion::on_delete);
   serve(inbox, this, &Deletion::on_delete_all);
+  serve(inbox, this, &Deletion::on_retire);
   serve(inbox, this, &Deletion::on_reset_settings);
 }
 
@@ -94,11 +95,14 @@ Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  auto keys = co_await hardware_keys();
-  auto deleted = co_await delete_active();
-  for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
-  co_return StateRequestOutcome::deferred(
-      tell_service_and_delete_keys(std::move(deleted), std::move(keys)));
+  co_return co_await delete_everything();
+}
+
+// An update that was being installed is no obstacle: whoever removes the client has ended it.
+Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
+  LOG_INFO("The client is being removed; deleting all registrations and enrolling no more");
+  state_.is_retired = true;
+  co_return co_await delete_everything();
 }
 
 Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message) {
@@ -108,6 +112,14 @@ Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message
   if (auto old = co_await drop_active()) co_await active_.retire(*old);
   CO_TRY(outcome_of(co_await state_.manager.reset()));
   co_return IpcStatus::Success;
+}
+
+Task<StateRequestOutcome> Deletion::delete_everything() {
+  auto keys = co_await hardware_keys();
+  auto deleted = co_await delete_active();
+  for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
+  co_return StateRequestOutcome::deferred(
+      tell_service_and_delete_keys(std::move(deleted), std::move(keys)));
 }
 
 Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {

@@ -19,9 +19,12 @@ class Deletion {
 
   Served on_delete(ConfigRequest<request::DeleteRegistration> message);
   Served on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message);
+  Served on_retire(ConfigRequest<request::RetireDevice> message);
   Served on_reset_settings(ConfigRequest<request::ResetSettings> message);
 
-  // These give what the service has to be told of.
+  // Deletes all registrations from this Mac. The service and their hardware keys follow later.
+  Task<StateRequestOutcome> delete_everything();
+  // The results are the registrations that the service still has to delete.
   Task<std::vector<Secrets>> delete_active();
   Task<std::vector<Secrets>> delete_cached() const;
   Task<std::optional<Secrets>> drop_active();  // from the state and the store

@@ -152,7 +152,7 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 
 Task<> Enrolment::enrol_with_service_token() {
   auto token = service_token();
-  if (!token || state_.awaits_config) co_return;
+  if (!token || state_.awaits_config || state_.is_retired) co_return;
   if (token == disputed_ && async::now() < next_attempt_) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
@@ -176,7 +176,7 @@ void Enrolment::on_other_organization(const Registration& given_up) {
 
 bool Enrolment::may_enrol_unattended() const {
   return state_.is<registration::Missing>() && !state_.is_frozen && !state_.awaits_config &&
-         service_token();
+         !state_.is_retired && service_token();
 }
 
 Task<Outcome<>> Enrolment::spawn_service_token_registration(

@@ -29,7 +29,7 @@ class Enrolment {
             bus::Inbox& inbox);
 
   // Enrols with the service token of the settings, if they have one and no stored registration
-  // waits for its config.
+  // waits for its config. Does nothing while this software is being removed.
   Task<> enrol_with_service_token();
   // To be told of a registration that is given up because it is another organisation's than the
   // settings name. If their own service token has brought it, policy and service disagree, and the

@@ -140,6 +140,27 @@ ASYNC_TEST(Enrolment, CannotBeLeftWhereThePolicyForbidsIt) {
   EXPECT_TRUE(is_missing(device, Invalidated{Reason::ManualDeletion}));
 }
 
+// The device would stay with its organisation when the client has gone.
+ASYNC_TEST(Enrolment, DoesNotFollowTheDeletionByWhoeverRemovesTheClient) {
+  for (bool is_removed : {false, true}) {
+    TestDevice device;
+    CO_ASSERT(co_await fs::async_::write(
+        paths::mdm_path_override(),
+        "<dict><key>organization</key><string>acme</string>" + service_token + "</dict>"));
+    auto stored = registration_with("acme");
+    stored.secrets.stored_auth_method = ServiceToken{"id", secret::Text("secret")};
+    co_await device.start_with(stored);
+    if (is_removed) {
+      EXPECT_TRUE(co_await bus::ask(ConfigRequest<request::RetireDevice>{{}, false}, 1h));
+    } else {
+      EXPECT_TRUE(co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h));
+    }
+    co_await async::sleep(1min);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), is_removed ? 0u : 1u);
+  }
+}
+
 // ---- Starting ----
 
 ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {

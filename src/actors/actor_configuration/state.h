@@ -61,6 +61,7 @@ struct State {
   std::shared_ptr<const vayl_storage::SecretsWithoutConfig> awaits_config;
   std::optional<std::string> alternate_network;  // the managed network that the device is in
   bool is_frozen = false;                        // an update of this software is being installed
+  bool is_retired = false;                       // this software is being removed from the Mac
 };
 
 // What a client is told of a change of the settings.

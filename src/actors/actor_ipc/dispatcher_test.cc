@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <filesystem>
+
 #include "actor_ipc/interface_state.h"
 #include "actor_ipc/test_daemon.h"
 #include "async/join.h"
@@ -38,7 +40,8 @@ struct Desk : TestDaemon {
     server.emplace(daemon, async::watch(IpcResponse()).receiver, async::watch(false).receiver);
   }
   Task<IpcResponse> ask(IpcRequest request, ExecContext as = ExecContext::Regular) const {
-    static const ipc_socket::ClientInfo root{.exec_context = ExecContext::Privileged}, user;
+    static const ipc_socket::ClientInfo root{.user_id = 0, .exec_context = ExecContext::Privileged},
+        user;
     return server->dispatcher.handle_ipc_request(std::move(request),
                                                  as == ExecContext::Privileged ? root : user);
   }
@@ -196,6 +199,10 @@ ASYNC_TEST(Dispatcher, OverrideCodesCannotBeGuessedHoweverLongTheDaemonHasRun) {
               IpcStatus(AdminOverrideFailure{vayl_ipc::InvalidCode{seconds}}));
     EXPECT_EQ(co_await desk.status(wrong),
               IpcStatus(AdminOverrideFailure{vayl_ipc::TooManyAttempts{seconds}}));
+    if (seconds == 1) {  // another user is none the worse for it
+      EXPECT_EQ(co_await desk.status(wrong, ExecContext::Privileged),
+                IpcStatus(AdminOverrideFailure{vayl_ipc::InvalidCode{1}}));
+    }
     co_await async::sleep(std::chrono::seconds(seconds));
   }
 
@@ -335,6 +342,8 @@ printf '%s|' "$@" >> "$0.calls"
 printf 'Hardware Port: USB LAN\nDevice: en1\n'
 )"));
   ::chmod(tool.c_str(), 0755);
+  EXPECT_FALSE(co_await set_interface_enabled("en1", false, Interfaces::wifi));
+  std::filesystem::remove(tool + ".calls");
   EXPECT_TRUE(co_await set_interface_enabled("en1", false));
   EXPECT_EQ((co_await fs::async_::read_to_string_nofollow(tool + ".calls")).value(),
             "-listallhardwareports|-setnetworkserviceenabled|USB LAN|off|");

@@ -25,10 +25,13 @@ async::Task<error::Result<std::string>> networksetup(std::vector<std::string> ar
 
 }  // namespace
 
-async::Task<error::Result<>> set_interface_enabled(std::string interface, bool enabled) {
+async::Task<error::Result<>> set_interface_enabled(std::string interface, bool enabled,
+                                                   Interfaces allowed) {
   auto report = CO_TRY(co_await networksetup({"-listallhardwareports"}));
   auto service = parse_hardware_report_for_network_service(interface, report);
   if (!service) co_return std::unexpected("the interface has no network service");
+  if (allowed == Interfaces::wifi && !service->starts_with("Wi-Fi"))
+    co_return std::unexpected("only root may switch " + *service);
   CO_TRY(co_await networksetup({"-setnetworkserviceenabled", *service, enabled ? "on" : "off"}));
   co_return {};
 }

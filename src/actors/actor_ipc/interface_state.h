@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -11,7 +12,11 @@
 
 namespace actor_ipc {
 
-async::Task<error::Result<>> set_interface_enabled(std::string interface, bool enabled);
+enum class Interfaces : std::uint8_t { all, wifi };
+
+// Fails for an interface that is none of `allowed`.
+async::Task<error::Result<>> set_interface_enabled(std::string interface, bool enabled,
+                                                   Interfaces allowed = Interfaces::all);
 
 // `report` is what `networksetup -listallhardwareports` prints. Logs why there is no service.
 std::optional<std::string> parse_hardware_report_for_network_service(std::string_view interface,

@@ -1,5 +1,7 @@
 #include "actor_ipc/ipc_actor.h"
 
+#include <sys/stat.h>
+
 #include "events/log.h"
 #include "platform/peer.h"
 #include "settings/global_configuration.h"
@@ -68,6 +70,14 @@ void IpcActor::listen() {
   try_again_at_ = async::after(1s);
 }
 
+// People clear /tmp. A client finds no daemon then, however well that runs.
+void IpcActor::replace_lost_socket() {
+  struct stat socket;
+  if (!listener_ || ::lstat(ipc_socket::ipc_socket_path().c_str(), &socket) == 0) return;
+  LOG_WARN("IPC: the socket was removed; making another");
+  listen();
+}
+
 Task<> IpcActor::run() {
   // Also keeps clients waiting until the bus runs.
   if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, 10s))
@@ -84,6 +94,7 @@ Task<> IpcActor::run() {
              try_again_at_.reset();
              if (!listener_) listen();
            }),
+        on(socket_checks_.tick(), [this](async::Instant) { replace_lost_socket(); }),
         on(dns_entries_ ? std::optional(dns_entries_->receive()) : std::nullopt,
            [this](auto entry) {
              if (entry) on_dns_log(*entry);

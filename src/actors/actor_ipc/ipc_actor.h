@@ -21,6 +21,7 @@ class IpcActor : public bus::Actor {
   Task<> run() override;
 
   void listen();
+  void replace_lost_socket();
   void on_connection(platform::Result<async::UnixStream> accepted);
 
   void on_status_changed(const daemon_status::StatusChanged& update);
@@ -38,6 +39,7 @@ class IpcActor : public bus::Actor {
   // Without a socket there are no clients, but the rest of the daemon goes on.
   std::optional<async::UnixListener> listener_;
   std::optional<async::Instant> try_again_at_;  // after a failure to listen or accept
+  async::Interval socket_checks_{std::chrono::seconds(10), async::MissedTicks::delay};
   settings::ConfigurationReceiver settings_;
   async::BroadcastSender<dns_log::DnsLogEntry> dns_log_;
   std::optional<async::BroadcastReceiver<dns_log::DnsLogEntry>> dns_entries_;  // while wanted

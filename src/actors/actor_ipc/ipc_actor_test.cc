@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "actor_ipc/test_daemon.h"
 #include "async/testing.h"
 #include "connection_requests/requests.h"
@@ -216,6 +218,17 @@ ASYNC_TEST(IpcActor, OutlivesAHandlerThatFails) {
   }
   EXPECT_EQ(refusal(co_await client.send(request::GetUninstallProtectionStatus{})),
             IpcStatus::NotSupported);
+}
+
+ASYNC_TEST(IpcActor, IsFoundAgainAfterSomebodyHasClearedTheFolderOfTheSocket) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  auto before = co_await daemon.connect();
+  std::filesystem::remove(ipc_socket::ipc_socket_path());
+  EXPECT_FALSE(co_await vayl_ipc::AsyncIpcClient::connect());
+  co_await async::sleep(11s);
+  EXPECT_TRUE(co_await (co_await daemon.connect()).send(request::GetPauseEnd{}));
+  EXPECT_TRUE(co_await before.send(request::GetPauseEnd{}));
 }
 
 ASYNC_TEST(IpcActor, PausesWhileItHasNoDescriptorForAClient) {

@@ -5,6 +5,7 @@
 #include "actor_ipc/topics.h"
 #include "async/blocking.h"
 #include "async/join.h"
+#include "child_process/user_session.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "managed_networks/messages.h"
@@ -28,9 +29,18 @@ Task<Outcome<std::string>> get_alternate_network(request::GetAlternateNetwork, C
   co_return CO_TRY(co_await ask_actor(managed_networks::GetAlternateNetwork{})).value_or("");
 }
 
-Task<Outcome<>> set_interface_state(request::SetInterfaceState request, Call) {
+// Cuts off everybody who uses this computer, so users may only do it to the Wi-Fi of the computer
+// at which they sit. The session switches it on again when they go.
+Task<Outcome<>> set_interface_state(request::SetInterfaceState request, Call call) {
   const auto& [name, state] = request.value;
-  auto switched = co_await set_interface_enabled(name, state == vayl_ipc::InterfaceState::Up);
+  if (!call.is_root()) {
+    auto console_user = child_process::current_console_user();
+    if (!console_user || *console_user != call.client.user_id)
+      co_return std::unexpected(IpcStatus::NotAuthorized);
+  }
+  auto switched =
+      co_await set_interface_enabled(name, state == vayl_ipc::InterfaceState::Up,
+                                     call.is_root() ? Interfaces::all : Interfaces::wifi);
   if (switched) co_return {};
   LOG_ERROR("Failed to set interface state").with("error", switched.error());
   co_return std::unexpected(IpcStatus::FailedToSetInterfaceState);

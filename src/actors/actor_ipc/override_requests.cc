@@ -1,5 +1,7 @@
 // What lifts the policy for a while: an administrator's code, a pause, access to the local network.
 
+#include <map>
+
 #include "actor_ipc/attempt_limiter.h"
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
@@ -14,7 +16,8 @@ namespace actor_ipc {
 namespace {
 
 using settings::LanAllowType;
-using SharedLimiter = std::shared_ptr<async::Mutex<AttemptLimiter>>;
+// By the ids of the users, so that nobody's wrong codes keep the others out.
+using SharedLimiters = std::shared_ptr<async::Mutex<std::map<std::uint32_t, AttemptLimiter>>>;
 
 std::uint64_t seconds_until(std::optional<async::Instant> end) {
   auto now = async::now();
@@ -40,10 +43,11 @@ Outcome<std::string> generate_override_code(request::GetOverrideCode request, co
 
 // Answers the hours that the code grants.
 Task<Outcome<std::uint64_t>> enter_override_code(request::OverrideCode request, Call call,
-                                                 SharedLimiter attempts) {
+                                                 SharedLimiters attempts) {
   using vayl_ipc::AdminOverrideFailure;
   auto codes = CO_TRY(override_codes(call));
-  auto limiter = co_await attempts->lock();
+  auto limiters = co_await attempts->lock();
+  AttemptLimiter* const limiter = &(*limiters)[call.client.user_id];
   auto seconds_to_wait = [&] {
     return static_cast<std::uint64_t>(limiter->time_to_wait().count());
   };
@@ -92,7 +96,7 @@ void add_override_requests(Dispatcher& dispatcher) {
   using namespace request;
   dispatcher.on<GetOverrideCode>(generate_override_code);
   dispatcher.on<OverrideCode>(
-      [attempts = std::make_shared<async::Mutex<AttemptLimiter>>()](auto request, Call call) {
+      [attempts = std::make_shared<SharedLimiters::element_type>()](auto request, Call call) {
         return enter_override_code(request, std::move(call), attempts);
       });
   dispatcher.on<GetOverrideEnd>([](auto, const Call& call) {

@@ -46,6 +46,7 @@ void add_registration_requests(Dispatcher& dispatcher) {
   dispatcher.forward<ConfigRequest<RenewApiCertificate>>();
   dispatcher.forward<ConfigRequest<DeleteRegistration>>();
   dispatcher.forward<ConfigRequest<DeleteAllRegistrations>>();
+  dispatcher.forward<ConfigRequest<RetireDevice>>();
   dispatcher.forward<ConfigRequest<SetMDMConfiguration>>();
   dispatcher.forward<ConfigRequest<SetVirtualNetwork>>();
   dispatcher.forward<ConfigRequest<GetDevicePosture>>();

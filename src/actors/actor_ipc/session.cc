@@ -1,5 +1,6 @@
 #include "actor_ipc/session.h"
 
+#include "actor_ipc/interface_state.h"
 #include "actor_ipc/topics.h"
 #include "async/join.h"
 #include "async/select.h"
@@ -125,6 +126,7 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
         .with("result", result);
   }
   while (!session.answers_.empty()) co_await session.answers_.next();
+  co_await session.switch_interfaces_on();
   if (session.has_collection_)
     co_await bus::send(user_jobs::ForgetLocalDiagnostics{session.info_.process_id});
   if (session.has_archive_)
@@ -190,6 +192,27 @@ Task<> Session::handle_request(Incoming request) {
   }
 }
 
+void Session::note_interface(const vayl_ipc::IpcRequest& request) {
+  const auto change = request.as<request::SetInterfaceState>();
+  if (!change || info_.exec_context == ipc_socket::ExecContext::Privileged) return;
+  const auto& [name, state] = change->value;
+  std::lock_guard lock(mutex_);
+  if (state == vayl_ipc::InterfaceState::Down) {
+    switched_off_.insert(name);
+  } else {
+    switched_off_.erase(name);
+  }
+}
+
+// Whoever may switch them may have changed since, so this asks for no right.
+Task<> Session::switch_interfaces_on() {
+  for (const std::string& name : std::exchange(switched_off_, {})) {
+    LOG_INFO("Switching an interface on again, since its client has gone").with("interface", name);
+    if (auto switched = co_await set_interface_enabled(name, true); !switched)
+      LOG_ERROR("Failed to switch an interface on again").with("error", switched.error());
+  }
+}
+
 Task<> Session::reply_with_status(uuid::Uuid id) {
   auto slot = co_await client_->outbox.reserve();
   if (!slot) co_return;
@@ -224,6 +247,7 @@ Task<> Session::answer(Incoming request, [[maybe_unused]] async::Semaphore::Perm
   auto handler =
       async::spawn(std::string(to_text(wrapper.request.kind())), dispatch(wrapper.request));
   auto response = co_await handler.wait();
+  if (response && response->is_success()) note_interface(wrapper.request);
   co_await reply(std::move(wrapper), response.value_or(IpcStatus::CriticalError));
 }
 

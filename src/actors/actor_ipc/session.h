@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
+#include <set>
 
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/missed_broadcasts.h"
@@ -72,6 +74,8 @@ class Session {
   Task<std::string> read_requests(ipc_socket::FramedRead reader);
   Task<std::expected<Incoming, std::string>> read_request(ipc_socket::FramedRead* reader);
   Task<> handle_request(Incoming request);
+  void note_interface(const vayl_ipc::IpcRequest& request);
+  Task<> switch_interfaces_on();
   Task<> reply_with_status(uuid::Uuid id);
   Task<> tell_of_sign_in();
   Task<> answer(Incoming request, async::Semaphore::Permit in_flight);
@@ -89,6 +93,9 @@ class Session {
   async::OneshotReceiver<std::monostate> last_switch_ = async::oneshot<std::monostate>().receiver;
   bool has_archive_ = false;     // it has asked for one, which goes with it
   bool has_collection_ = false;  // the same of what a collection makes
+  // The interfaces that a client other than root has switched off. They come on when it goes.
+  std::set<std::string> switched_off_;
+  std::mutex mutex_;  // guards them while answers are under way
 };
 
 // The text of a frame, or why the message cannot be sent.

@@ -10,7 +10,7 @@
 namespace actor_ipc {
 
 // What the clients of one user share, so that no user takes the daemon's descriptors, memory, time
-// and log from the others. Root has no limits. Any thread may use it.
+// and log from the others. Root has no limits but for the log's. Any thread may use it.
 class User {
  public:
   static constexpr std::size_t most_clients = 256;
@@ -35,7 +35,7 @@ class User {
                : turns_.take(1 + static_cast<int>(std::min(size, std::size_t{16 << 10}) >> 12));
   }
   // For whatever else a client can cause to be logged.
-  bool may_log() { return is_root_ || turns_.take_if_now(); }
+  bool may_log() { return (is_root_ ? roots_lines_ : turns_).take_if_now(); }
 
   // Requests are short but for rare ones. Those share a few buffers of the full size.
   async::Semaphore large_buffers{16};
@@ -45,6 +45,7 @@ class User {
   async::Semaphore clients_{most_clients};
   async::Semaphore bytes_{most_bytes};
   async::RateLimit turns_{300, std::chrono::milliseconds(40)};
+  async::RateLimit roots_lines_{10, std::chrono::seconds(10)};
 };
 
 }  // namespace actor_ipc

@@ -31,6 +31,13 @@ namespace {
 constexpr auto delay_after_start = 300s;
 constexpr auto delay_after_change = 120s;
 constexpr auto package_update_timeout = 600s;
+// More than the updater needs for all its attempts to download, and for its wait for the daemon.
+constexpr auto download_timeout = 1h;
+// After a version has failed to install. Doubles with each further failure.
+constexpr auto first_pause = 30min;
+constexpr async::Duration longest_pause = 24h;
+constexpr auto database_retry_delay = 300s;
+constexpr auto status_retry_delay = 10s;
 constexpr auto requests_grace = 30s;
 
 std::string utc_after(async::Duration delay) {
@@ -39,14 +46,24 @@ std::string utc_after(async::Duration delay) {
 
 bool installation_lock_exists() {
   struct stat lock;
-  const std::string path = paths::updater_data_dir() + "/updater-installing.lock";
-  return ::lstat(path.c_str(), &lock) == 0;
+  return ::lstat(installation_lock_path().c_str(), &lock) == 0;
 }
 
 // Makes the updater read the request.
 error::Result<> touch_request_sentinel() {
   TRY(notify_request_change(), "failed to touch request sentinel");
   return {};
+}
+
+// Until a version may be tried again that has failed to install.
+async::Duration remaining_pause(const FailedRequests& failed) {
+  if (failed.count == 0) return {};
+  const auto doublings = std::min<std::int64_t>(failed.count - 1, 10);
+  const async::Duration pause =
+      std::min<async::Duration>(first_pause * (1 << doublings), longest_pause);
+  // The clock may have been set back since.
+  const std::chrono::seconds passed(std::max<std::int64_t>(now() - failed.last, 0));
+  return passed < pause ? pause - passed : async::Duration();
 }
 
 Task<> clear_request_row(Database database) {
@@ -93,8 +110,13 @@ Task<> ManagedDeploymentActor::run() {
     co_await async::select_fair(
         inbox.next(), on(statuses->next_event(), [this] { return on_status_sentinel(); }),
         on(async::sleep_until(evaluation_deadline_), [this] { return on_evaluation_due(); }),
-        on(async::sleep_until(package_update_deadline_),
-           [this] { return on_package_update_timeout(); }));
+        on(async::sleep_until(next_attempt_),
+           [this] {
+             next_attempt_ = async::never;
+             schedule_evaluation({});
+           }),
+        on(async::sleep_until(next_status_check_), [this] { return on_status_sentinel(); }),
+        on(async::sleep_until(phase_deadline_), [this] { return on_phase_timeout(); }));
   }
 }
 
@@ -155,7 +177,7 @@ Task<> ManagedDeploymentActor::restore(Database database, UpdateRequestRow reque
       LOG_INFO("Terminal status found on startup, clearing request")
           .with("request_id", id)
           .with("status", status);
-      phase_ = {Installing, target, id};
+      phase_ = {Installing, target, id};  // the phase in which that status is expected
       co_return co_await on_status(std::move(latest));
     case UpdateStatus::Downloading:
     case UpdateStatus::Downloaded:
@@ -180,6 +202,8 @@ Task<> ManagedDeploymentActor::restore(Database database, UpdateRequestRow reque
             .with("target_version", target)
             .with("status", status);
         phase_ = {Installing, target, id};
+        // A power cut has ended the updater, and its job is dormant while a package is installed.
+        co_await resume_updater();
         co_return co_await start_package_update();
       }
       LOG_ERROR_TO("sentry-message",
@@ -202,6 +226,11 @@ void ManagedDeploymentActor::schedule_evaluation(async::Duration delay) {
   if (evaluation_deadline_ != async::never && evaluation_deadline_ > deadline) return;
   evaluation_deadline_ = deadline;
   LOG_INFO("Rescheduling evaluation timer").with("evaluate_at", utc_after(delay));
+}
+
+void ManagedDeploymentActor::try_again_after(async::Duration pause) {
+  next_attempt_ = async::after(pause);
+  LOG_INFO("Trying again later").with("at", utc_after(pause));
 }
 
 Task<> ManagedDeploymentActor::on_evaluation_due() {
@@ -263,12 +292,24 @@ Task<> ManagedDeploymentActor::request_download(settings::VersionConfig version)
   auto database = co_await Database::open();
   if (!database) {
     LOG_ERROR("Failed to open DB for download request").with("err", database.error());
-    co_return;
+    co_return try_again_after(database_retry_delay);
+  }
+  const std::string target = version.target_client_version;
+  auto failed = co_await database->run([target](auto& db) { return failed_requests(db, target); });
+  if (!failed) {
+    LOG_ERROR("Failed to read earlier failures").with("err", failed.error());
+    co_return try_again_after(database_retry_delay);
+  }
+  if (const auto pause = remaining_pause(*failed); pause > 0s) {
+    LOG_WARN("This version has failed to install before")
+        .with("target_version", target)
+        .with("failures", failed->count);
+    co_return try_again_after(pause);
   }
   auto existing = co_await database->run(&read_request);
   if (!existing) {
     LOG_ERROR("Failed to read existing request").with("err", existing.error());
-    co_return;
+    co_return try_again_after(database_retry_delay);
   }
   if (*existing) {
     LOG_WARN("Found existing request when trying to create new one, clearing first")
@@ -278,11 +319,11 @@ Task<> ManagedDeploymentActor::request_download(settings::VersionConfig version)
   }
   if (auto activated = co_await updater_.activate(); !activated) {
     LOG_ERROR("Failed to activate updater service").with("err", activated.error());
+    try_again_after(database_retry_delay);
     co_return co_await deactivate_updater();
   }
 
   const uuid::Uuid id = uuid::Uuid::random();
-  const std::string target = version.target_client_version;
   LOG_INFO("Writing download request to updater DB")
       .with("request_id", id)
       .with("target_version", target);
@@ -292,11 +333,13 @@ Task<> ManagedDeploymentActor::request_download(settings::VersionConfig version)
   });
   if (!created) {
     LOG_ERROR("Failed to create update request").with("err", created.error());
+    try_again_after(database_retry_delay);
     co_return co_await deactivate_updater();
   }
   if (auto touched = touch_request_sentinel(); !touched)
     LOG_WARN("Failed to touch request sentinel").with("err", touched.error());
   phase_ = {Downloading, target, id};
+  phase_deadline_ = async::after(download_timeout);
   count_deployment("initiated", target);
   co_await bus::send(vayl_stats::UploadStatistics{});
 }
@@ -311,17 +354,20 @@ Task<> ManagedDeploymentActor::cancel() {
   auto database = co_await Database::open();
   if (!database) {
     LOG_ERROR("Failed to open DB for cancel").with("err", database.error());
-    co_return;
+    co_return try_again_after(database_retry_delay);
   }
   auto cancelled =
       co_await database->run([id = phase_.request_id](auto& db) { return cancel_request(db, id); });
   if (cancelled) cancelled = touch_request_sentinel();
-  if (!cancelled) LOG_ERROR("Failed to cancel request in DB").with("err", cancelled.error());
+  if (cancelled) co_return;
+  LOG_ERROR("Failed to cancel request in DB").with("err", cancelled.error());
+  try_again_after(database_retry_delay);
 }
 
 // ---- What the updater says ----
 
 Task<> ManagedDeploymentActor::on_status_sentinel() {
+  next_status_check_ = async::never;
   if (phase_.kind == Idle) co_return;
   const uuid::Uuid id = phase_.request_id;
   std::optional<UpdateStatusRow> status;
@@ -329,11 +375,13 @@ Task<> ManagedDeploymentActor::on_status_sentinel() {
     auto database = co_await Database::open();
     if (!database) {
       LOG_ERROR("Failed to open DB for status check").with("err", database.error());
+      next_status_check_ = async::after(status_retry_delay);
       co_return;
     }
     auto latest = co_await database->run([id](auto& db) { return latest_status(db, id); });
     if (!latest) {
       LOG_ERROR("Failed to read latest status").with("err", latest.error()).with("request_id", id);
+      next_status_check_ = async::after(status_retry_delay);
       co_return;
     }
     status = *std::move(latest);
@@ -403,6 +451,7 @@ Task<> ManagedDeploymentActor::on_status(UpdateStatusRow status) {
           .with("error", reason)
           .with("error_detail", status.error_detail.value_or(""));
       co_await clear_terminal_status();
+      schedule_evaluation(delay_after_change);
       co_return count_deployment("failed", target, reason);
     }
     case UpdateStatus::Cancelled:
@@ -430,6 +479,7 @@ Task<> ManagedDeploymentActor::advance_to_install() {
   }
   if (!advanced) {
     co_await end_package_update();
+    phase_deadline_ = async::after(package_update_timeout);  // for the updater to confirm this
     co_return co_await cancel();
   }
   LOG_INFO("Install phase entered")
@@ -448,6 +498,7 @@ Task<> ManagedDeploymentActor::clear_terminal_status() {
     LOG_ERROR("Failed to open DB when clearing terminal status").with("err", database.error());
   }
   phase_ = {};
+  is_overdue_ = false;
   last_processed_status_.reset();
   co_await end_package_update();
   co_await deactivate_updater();
@@ -458,10 +509,15 @@ Task<> ManagedDeploymentActor::deactivate_updater() {
     LOG_ERROR("Failed to deactivate updater service").with("err", deactivated.error());
 }
 
+Task<> ManagedDeploymentActor::resume_updater() {
+  if (auto resumed = co_await updater_.resume(); !resumed)
+    LOG_ERROR("Failed to start the updater again").with("err", resumed.error());
+}
+
 // ---- The freeze of the daemon ----
 
 Task<> ManagedDeploymentActor::start_package_update() {
-  package_update_deadline_ = async::after(package_update_timeout);
+  phase_deadline_ = async::after(package_update_timeout);
   co_await bus::send_update(
       registration::PackageUpdateStateChanged{PackageUpdateState::InProgress});
   auto cancelled =
@@ -476,15 +532,27 @@ Task<> ManagedDeploymentActor::start_package_update() {
 }
 
 Task<> ManagedDeploymentActor::end_package_update() {
-  package_update_deadline_ = async::never;
+  phase_deadline_ = async::never;
   co_await bus::send_update(registration::PackageUpdateStateChanged{PackageUpdateState::Idle});
 }
 
-// An updater that still installs will tell how that ends. Of one that does not, nothing more will
-// come.
-Task<> ManagedDeploymentActor::on_package_update_timeout() {
-  LOG_ERROR_TO("sentry-message", "Package update timed out");
-  co_await (installation_lock_exists() ? end_package_update() : clear_terminal_status());
+// An updater that still installs will tell how that ends, and one that was lost meanwhile is
+// started again to do so. After the second time nothing more is expected.
+Task<> ManagedDeploymentActor::on_phase_timeout() {
+  if (phase_.kind == Installing) {
+    LOG_ERROR_TO("sentry-message", "Package update timed out");
+    if (installation_lock_exists() && !std::exchange(is_overdue_, true)) {
+      co_await end_package_update();
+      co_await resume_updater();
+      phase_deadline_ = async::after(package_update_timeout);
+      co_return;
+    }
+  }
+  LOG_ERROR("The updater is lost, giving up").with("phase", phase_);
+  const std::string target = phase_.target_version;
+  co_await clear_terminal_status();
+  schedule_evaluation(delay_after_change);
+  count_deployment("failed", target, "updater_lost");
 }
 
 }  // namespace actor_managed_deployment

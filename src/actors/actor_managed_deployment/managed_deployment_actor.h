@@ -22,7 +22,8 @@ namespace actor_managed_deployment {
 //   Idle         -> Downloading   the policy wants another version; the updater is told
 //   Downloading  -> Downloaded    the updater has the package
 //   Downloaded   -> Installing    the daemon is frozen, and has told the updater to go on
-//   any          -> Idle          the updater has written its last status, or is lost
+//   any          -> Idle          the updater has written its last status, or says nothing for too
+//                                 long
 struct DeploymentPhase {
   enum Kind : std::uint8_t { Idle, Downloading, Downloaded, Installing };
 
@@ -39,6 +40,9 @@ struct DeploymentPhase {
 //
 // While a package is being installed, the registration is frozen and the API is not asked. The
 // installer then ends this daemon, and the next one goes on here.
+//
+// A version that fails to install is tried again after a pause, which doubles each time: every
+// attempt may end the daemon and with it the tunnel.
 class ManagedDeploymentActor : public bus::Actor {
  public:
   explicit ManagedDeploymentActor(const settings::ConfigurationReceiver& configuration,
@@ -58,6 +62,7 @@ class ManagedDeploymentActor : public bus::Actor {
 
   // ---- What the policy wants ----
   void schedule_evaluation(async::Duration delay);
+  void try_again_after(async::Duration pause);
   async::Task<> on_evaluation_due();
   async::Task<> evaluate(settings::SharedConfiguration configuration);
   async::Task<> initiate(settings::VersionConfig version);
@@ -70,18 +75,23 @@ class ManagedDeploymentActor : public bus::Actor {
   async::Task<> advance_to_install();
   async::Task<> clear_terminal_status();
   async::Task<> deactivate_updater();
+  async::Task<> resume_updater();
 
   // ---- The freeze of the daemon ----
   async::Task<> start_package_update();
   async::Task<> end_package_update();
-  async::Task<> on_package_update_timeout();
+
+  async::Task<> on_phase_timeout();
 
   const UpdaterJob updater_;
   settings::SharedConfiguration configuration_;
   DeploymentPhase phase_;
   std::optional<std::int64_t> last_processed_status_;
   async::Instant evaluation_deadline_ = async::never;
-  async::Instant package_update_deadline_ = async::never;  // set while the daemon is frozen
+  async::Instant next_attempt_ = async::never;       // after a failure
+  async::Instant next_status_check_ = async::never;  // after a status that could not be read
+  async::Instant phase_deadline_ = async::never;     // when the updater counts as lost
+  bool is_overdue_ = false;                          // an installation that has outlasted it once
   bool is_asleep_ = false;
 };
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "api_client/messages.h"
@@ -48,6 +49,11 @@ struct World {
     bus.add<ManagedDeploymentActor>(
         settings->subscribe(),
         UpdaterJob{.activate = [this] { return note(&is_active, true); },
+                   .resume =
+                       [this] {
+                         ++resumed;
+                         return note(&is_active, true);
+                       },
                    .deactivate = [this] { return note(&is_active, false); }});
     bus.start();
   }
@@ -69,7 +75,7 @@ struct World {
                                            .timestamp = now()}));
     EXPECT_TRUE(notify_status_change());
   }
-  static void hold_lock() { std::ofstream(paths::updater_data_dir() + "/updater-installing.lock"); }
+  static void hold_lock() { const std::ofstream lock(installation_lock_path()); }
   static Task<bool> is_installing() {
     co_return (co_await bus::ask(registration::GetPackageUpdateInProgress{})).value();
   }
@@ -77,6 +83,7 @@ struct World {
   platform::TemporaryRoot root;
   std::vector<PackageUpdateState> states;
   std::optional<bool> is_active;
+  int resumed = 0;
   std::optional<async::WatchSender<settings::SharedConfiguration>> settings;
   bus::TestBus bus;
 };
@@ -176,6 +183,7 @@ ASYNC_TEST(ManagedDeployment, GoesOnWhereTheLastDaemonWas) {
     co_await async::sleep(1s);
     EXPECT_EQ(co_await world.is_installing(), each.goes_on) << &each - cases;
     EXPECT_EQ(world.request().has_value(), each.goes_on) << &each - cases;
+    EXPECT_EQ(world.resumed, each.goes_on ? 1 : 0) << &each - cases;
     if (!each.goes_on) continue;
     world.write(*request, UpdateStatus::Completed);
     co_await async::sleep(1s);
@@ -195,7 +203,73 @@ ASYNC_TEST(ManagedDeployment, GivesUpAnUpdaterThatIsLost) {
     EXPECT_EQ(co_await world.is_installing(), still_installs);
     EXPECT_THAT(world.states,
                 ElementsAre(PackageUpdateState::InProgress, PackageUpdateState::Idle));
+    EXPECT_EQ(world.resumed, still_installs ? 1 : 0);
+    co_await async::sleep(600s);
+    EXPECT_FALSE(co_await world.is_installing());
   }
+}
+
+ASYNC_TEST(ManagedDeployment, GivesUpADownloadOfWhichNothingIsHeard) {
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  const auto first = world.request();
+  CO_ASSERT(first);
+  world.write(*first, UpdateStatus::Downloading);
+  co_await async::sleep(59min);
+  EXPECT_EQ(world.request()->request_id, first->request_id);
+  co_await async::sleep(10min);
+  CO_ASSERT(world.request());
+  EXPECT_NE(world.request()->request_id, first->request_id);
+}
+
+// Each attempt may end the daemon, and so cut the tunnel.
+ASYNC_TEST(ManagedDeployment, TriesAVersionThatDoesNotInstallMoreAndMoreSeldom) {
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  for (auto pause : {30min, 60min, 120min, 240min}) {
+    const auto request = world.request();
+    CO_ASSERT(request);
+    world.write(*request, UpdateStatus::Error);
+    co_await async::sleep(pause - 1min);
+    EXPECT_FALSE(world.request()) << pause / 1min;
+    co_await async::sleep(2min);
+  }
+  world.write(*world.request(), UpdateStatus::Error);
+  co_await async::sleep(1s);
+  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
+  co_await async::sleep(121s);
+  EXPECT_EQ(world.request()->target_version, "2027.2");
+}
+
+ASYNC_TEST(ManagedDeployment, RepeatsWhatTheDatabaseHasRefused) {
+  World world;
+  const std::string database = paths::vayl_db_path(), aside = database + ".aside";
+  auto refuse = [&](bool refuses) {
+    if (refuses) {
+      std::filesystem::rename(database, aside);
+      std::filesystem::create_directory(database);
+    } else {
+      std::filesystem::remove(database);
+      std::filesystem::rename(aside, database);
+    }
+  };
+  world.start(wanting("2027.1"));
+  co_await async::sleep(299s);
+  refuse(true);
+  co_await async::sleep(2s);
+  refuse(false);
+  co_await async::sleep(301s);
+  const auto request = world.request();
+  CO_ASSERT(request);
+
+  world.write(*request, UpdateStatus::Downloaded);
+  refuse(true);
+  co_await async::sleep(1s);
+  refuse(false);
+  co_await async::sleep(10s);
+  EXPECT_TRUE(co_await world.is_installing());
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include "async/blocking.h"
 #include "child_process/command.h"
+#include "child_process/running.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/atomic_write.h"
@@ -20,6 +21,7 @@ using async::Task;
 namespace {
 
 constexpr auto service = "system/com.quorvane.vayl.updater";
+constexpr auto executable = "/Applications/Quorvane Vayl.app/Contents/Resources/vayl-updater";
 constexpr auto property_list = "/Library/LaunchDaemons/com.quorvane.vayl.updater.plist";
 constexpr int no_such_process = 3, no_such_service = 113;
 // The system gives the updater 20 seconds to end.
@@ -87,6 +89,14 @@ Task<error::Result<>> activate() {
   co_return started;
 }
 
+Task<error::Result<>> resume() {
+  auto running = CO_TRY(co_await async::blocking(
+      [] { return child_process::processes_running(platform::resolve(executable)); }));
+  if (!running.empty()) co_return {};
+  LOG_INFO("No updater runs to finish the installation, starting it");
+  co_return co_await activate();
+}
+
 Task<error::Result<>> deactivate() {
   auto dormant = co_await rewrite(false);
   auto unloaded = co_await launchctl({"bootout", service});
@@ -101,6 +111,8 @@ Task<error::Result<>> deactivate() {
 
 }  // namespace
 
-UpdaterJob updater_job() { return {.activate = activate, .deactivate = deactivate}; }
+UpdaterJob updater_job() {
+  return {.activate = activate, .resume = resume, .deactivate = deactivate};
+}
 
 }  // namespace actor_managed_deployment

@@ -60,6 +60,9 @@ ASYNC_TEST_ON_THREADS(UpdaterJob, IsArmedAndLaidToRest) {
   EXPECT_EQ(system.take("/commands"), "bootout\n");
   EXPECT_FALSE(system.is_armed());
 
+  EXPECT_TRUE(co_await system.job.resume());
+  EXPECT_EQ(system.take("/commands"), "bootout\nbootstrap\nkickstart\n");
+
   system.fail("bootout 5");
   EXPECT_THAT((co_await system.job.deactivate()).error().to_text(),
               StartsWith("failed to unload updater launchd job: 'launchctl bootout "

@@ -13,8 +13,6 @@
 #include "events/log.h"
 #include "fs/async.h"
 #include "fs/limit.h"
-#include "network_info/network_info.h"
-#include "network_info/own_service.h"
 #include "panic_logger/crash_event.h"
 #include "paths/paths.h"
 #include "product/version.h"
@@ -62,19 +60,6 @@ Task<> delete_diagnostics_partials() {
     } else {
       LOG_WARN("Failed to delete partial diagnostics file").with("error", removed.error());
     }
-  }
-}
-
-// What a connection that was killed has left. Its rules stay until the connection actor has
-// decided.
-void clear_after_crash() {
-  if (system_dns::dns_lock_file_exists()) {
-    system_dns::restore_dns_after_crash();
-    std::ignore = network_info::destroy_service();
-  }
-  // Also where the extension has named the resolvers, which leaves no lock file.
-  for (const ip::Address& address : network_info::advertised_dns_targets) {
-    if (address.is_v4()) std::ignore = network_info::unset_localhost_alias(address);
   }
 }
 
@@ -133,7 +118,8 @@ Task<error::Result<>> VaylService::start() {
   if (auto synchronized = co_await qz_ntp_client::try_force_sync(); !synchronized)
     LOG_DEBUG("Failed to synchronize the NTP clock").with("error", synchronized.error());
 
-  co_await async::blocking(&clear_after_crash);
+  // The firewall's rules of a killed connection stay until the connection actor has decided.
+  co_await async::blocking(&system_dns::clear_after_crash);
 
   auto firewall = firewall::FirewallEngine::create();
   if (!firewall) co_return std::unexpected("Unable to initialize firewall engine");

@@ -5,17 +5,23 @@
 #include <sys/stat.h>
 
 #include <cstdio>
+#include <filesystem>
 
+#include "async/blocking.h"
 #include "async/time.h"
 #include "child_process/running.h"
 #include "child_process/user_session.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "firewall/leftovers.h"
 #include "fs/directory.h"
 #include "fs/remove.h"
 #include "keychain/passwords.h"
+#include "network_info/dns_setup.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
+#include "root_ca/account_cert_store.h"
+#include "system_dns/lock_file.h"
 #include "vayl_ipc/client.h"
 
 namespace vayl_updater {
@@ -93,7 +99,8 @@ Task<error::Result<>> retire_launch_daemon(LaunchDaemon job) {
   co_return {};
 }
 
-// The service is told, too. That matters to nobody who removes the client, so it may fail.
+// The service is told, too. That matters to nobody who removes the client, so it may fail. A daemon
+// with a service token would enrol again at once, so this one is told to enrol no more.
 Task<> delete_registration() {
   std::puts("Deleting registration.");
   auto client = co_await vayl_ipc::AsyncIpcClient::connect();
@@ -101,8 +108,33 @@ Task<> delete_registration() {
     LOG_WARN("could not connect to daemon to delete registration").with("error", client.error());
     co_return;
   }
-  auto deleted = co_await client->send(vayl_ipc::request::DeleteRegistration{});
+  auto deleted = co_await client->send(vayl_ipc::request::RetireDevice{});
   if (!deleted) LOG_WARN("daemon did not delete registration").with("error", deleted.error());
+}
+
+error::Result<> restore_resolvers() {
+  system_dns::clear_after_crash();
+  if (!system_dns::dns_lock_file_exists()) return {};
+  if (auto backup = system_dns::read_backup()) {
+    return std::unexpected("the settings in " + platform::unresolve(system_dns::lock_file_path()) +
+                           " could not be applied");
+  } else {
+    LOG_WARN("The user's resolvers are lost; using those of the networks")
+        .with("error", backup.error());
+  }
+  TRY(network_info::force_clear_dns());
+  return {};
+}
+
+// A daemon that hung or was killed has left its resolvers and its packet filter in force, with
+// which no name is resolved and nothing outside the tunnel is reached. Returns whether all is
+// undone.
+Task<bool> restore_network(CleanupFailures* failures) {
+  auto resolvers = co_await async::blocking(&restore_resolvers);
+  failures->check("restore the system's resolvers", resolvers);
+  auto filter = co_await async::blocking(&firewall::remove_leftover_rules);
+  failures->check("remove the rules from the packet filter", filter);
+  co_return resolvers&& filter;
 }
 
 void delete_keychain_entries(CleanupFailures& failures) {
@@ -116,6 +148,17 @@ void remove_directory(CleanupFailures& failures, std::string_view step, const st
   auto removed = fs::remove_dir_all_nofollow(path);
   if (removed || removed.error().kind() == error::IoKind::not_found) return;
   failures.record(step, platform::unresolve(path) + ": " + removed.error().to_text());
+}
+
+// Support's shortcut to the collector of diagnostics. A program of that name may be somebody
+// else's.
+void remove_shortcut(CleanupFailures& failures) {
+  const std::string folder = platform::resolve("/usr/local/bin");
+  std::error_code no_link;
+  const auto target = std::filesystem::read_symlink(folder + "/vayl-diag", no_link);
+  if (no_link || !target.string().contains(app_bundle)) return;
+  failures.check("remove the link to vayl-diag",
+                 fs::remove_path_under_nofollow(folder, "vayl-diag"));
 }
 
 Task<> forget_package_receipt(CleanupFailures* failures) {
@@ -135,6 +178,11 @@ Task<> clean_home(CleanupFailures* failures, std::string home) {
   failures->check("remove per-user Quorvane preferences",
                   fs::remove_path_under_nofollow(
                       home, fmt::format("Library/Preferences/{}.plist", preferences_domain)));
+  failures->check("remove the app's settings",
+                  fs::remove_path_under_nofollow(home, ".config/Quorvane"));
+  failures->check(
+      "remove the app's login item",
+      fs::remove_path_under_nofollow(home, ".config/autostart/com.quorvane.vayl.desktop"));
   failures->check("remove per-user VPN operation lock",
                   fs::remove_path_under_nofollow(
                       home, "Library/Application Support/com.quorvane.vayl.vpn-operation.lock"));
@@ -146,7 +194,7 @@ Task<> clean_home(CleanupFailures* failures, std::string home) {
   if (!command)
     co_return failures->record("build preferences-domain removal command", command.error());
   command->arguments.insert(command->arguments.end(), {"delete", preferences_domain});
-  // It may have no such domain.
+  // The exit status does not count: the user may have no such domain.
   failures->check("remove per-user Quorvane preferences domain",
                   co_await command_status(*std::move(command)));
 }
@@ -179,9 +227,18 @@ Task<error::Result<>> run_committed_cleanup() {
   failures.check("retire system/" + daemon.label, co_await retire_launch_daemon(daemon));
   failures.check("remove the daemon's socket",
                  fs::remove_path_under_nofollow(platform::resolve("/tmp"), "vayl_service"));
+  if (!co_await restore_network(&failures)) {
+    std::fputs("warning: the client's programs and data stay, so that this can be repeated\n",
+               stderr);
+    co_return failures.finish();
+  }
   delete_keychain_entries(failures);
+  remove_shortcut(failures);
   remove_directory(failures, "remove Quorvane Vayl application", platform::resolve(app_bundle));
   co_await forget_package_receipt(&failures);
+  // The data folder lists them. This comes late because it writes, which a full disk may refuse.
+  failures.check("remove the organisation's root certificates",
+                 co_await root_ca::AccountCertStore::clear_all());
   remove_directory(failures, "remove system settings and logs", paths::app_data_path());
   co_await clean_homes(&failures);
   co_return failures.finish();

@@ -98,16 +98,16 @@ Task<error::Result<>> run_installer(std::string package, uuid::Uuid request_id) 
 
 // Twice, if need be.
 Task<error::Result<>> run_installer_with_retry(Surroundings* surroundings, std::string package,
-                                               uuid::Uuid request_id) {
-  auto installed = co_await run_installer(package, request_id);
+                                               UpdateRequestRow request) {
+  auto installed = co_await run_installer(package, request.request_id);
   if (installed) co_return installed;
-  std::ignore = update_request_status(surroundings->database, request_id,
-                                      {.status = UpdateStatus::Installing,
-                                       .error = UpdateError::InstallerFailed,
-                                       .error_detail = installed.error().to_debug()});
+  std::ignore = record_status(surroundings->database, request,
+                              {.status = UpdateStatus::Installing,
+                               .error = UpdateError::InstallerFailed,
+                               .error_detail = installed.error().to_debug()});
   LOG_WARN("Installer failed, retrying after 60s").with("err", installed.error());
   if (co_await async::timeout(retry_delay, surroundings->shutdown.requested())) co_return installed;
-  co_return co_await run_installer(package, request_id);
+  co_return co_await run_installer(package, request.request_id);
 }
 
 // The installer replaces one file after the other, and leaves its receipt when all are in place. So
@@ -125,31 +125,32 @@ Task<bool> has_receipt_of(std::string version) {
       std::string_view(told.output).substr(begin, told.output.find('\n', begin) - begin), version);
 }
 
-error::Result<RequestOutcome> judge(vayl_db::Connection& database, const UpdateRequestRow& request,
-                                    bool is_whole) {
+// The last status of the request, by what is installed now.
+StatusUpdate judge(const UpdateRequestRow& request, bool is_whole) {
   auto version = read_installed_version();
-  const bool is_target = version && semver::is_same_version(*version, request.target_version);
-  if (is_target && is_whole) {
-    TRY(record_status(database, request, {.status = UpdateStatus::Completed}));
-    return Completed{request.target_version};
-  }
-  StatusUpdate failure{.status = UpdateStatus::Error};
-  if (version) {
-    failure.error = UpdateError::PostInstallVersionMismatch;
-    failure.error_detail = is_target
-                               ? "Version '" + *version + "' is installed only in part"
-                               : "Installed version '" + *version + "' does not match target '" +
-                                     request.target_version + "'";
-  } else {
-    failure.error = UpdateError::PostInstallVaylMissing;
-    failure.error_detail = version.error().to_debug();
-  }
-  TRY(record_status(database, request, failure));
   if (!version) {
     LOG_ERROR("Failed to read installed version. Assuming VAYL is missing")
         .with("err", version.error());
+    return {.status = UpdateStatus::Error,
+            .error = UpdateError::PostInstallVaylMissing,
+            .error_detail = version.error().to_debug()};
   }
-  return Failed{request.request_id, *failure.error};
+  const bool is_target = semver::is_same_version(*version, request.target_version);
+  if (is_target && is_whole) return {.status = UpdateStatus::Completed};
+  return {.status = UpdateStatus::Error,
+          .error = UpdateError::PostInstallVersionMismatch,
+          .error_detail = is_target
+                              ? "Version '" + *version + "' is installed only in part"
+                              : "Installed version '" + *version + "' does not match target '" +
+                                    request.target_version + "'"};
+}
+
+error::Result<RequestOutcome> conclude(vayl_db::Connection& database,
+                                       const UpdateRequestRow& request, StatusUpdate verdict) {
+  const auto failure = verdict.error;
+  TRY(record_status(database, request, std::move(verdict)));
+  if (failure) return Failed{request.request_id, *failure};
+  return Completed{request.target_version};
 }
 
 }  // namespace
@@ -165,16 +166,11 @@ error::Result<std::string> read_installed_version() {
   return *version->as_string();
 }
 
-std::string installation_lock_path() {
-  return paths::updater_data_dir() + "/updater-installing.lock";
-}
-
 Task<error::Result<RequestOutcome>> handle_install(Surroundings* surroundings,
                                                    UpdateRequestRow request) {
   auto& database = surroundings->database;
-  const uuid::Uuid id = request.request_id;
-  auto downloaded =
-      CO_TRY(update_request_status(database, id, {.status = UpdateStatus::Installing}));
+  auto downloaded = CO_TRY(latest_status(database, request.request_id));
+  CO_TRY(record_status(database, request, {.status = UpdateStatus::Installing}));
   auto lock = CO_TRY(LockFile::create(), "failed to create lock file");
 
   auto prepared = co_await prepare_for_install(request.target_version, &surroundings->shutdown);
@@ -182,36 +178,35 @@ Task<error::Result<RequestOutcome>> handle_install(Surroundings* surroundings,
     LOG_ERROR("Pre-install teardown failed; package left unchanged")
         .with("error", prepared.error());
     lock.remove();
-    CO_TRY(update_request_status(database, id,
-                                 {.status = UpdateStatus::Error,
-                                  .error = UpdateError::PreInstallTeardownFailed,
-                                  .error_detail = prepared.error().to_debug()}));
-    co_return Failed{id, UpdateError::PreInstallTeardownFailed};
+    co_return conclude(database, request,
+                       {.status = UpdateStatus::Error,
+                        .error = UpdateError::PreInstallTeardownFailed,
+                        .error_detail = prepared.error().to_debug()});
   }
 
-  auto installed = co_await run_installer_with_retry(surroundings, downloaded.installer_path, id);
+  const std::string package = downloaded ? downloaded->installer_path : "";
+  auto installed = co_await run_installer_with_retry(surroundings, package, request);
   StatusUpdate verifying{.status = UpdateStatus::Verifying};
   if (!installed) {
     LOG_ERROR("Installer failed, retries exhausted").with("err", installed.error());
     verifying.error = UpdateError::InstallerFailed;
     verifying.error_detail = installed.error().to_debug();
   }
-  if (auto recorded = update_request_status(database, id, std::move(verifying)); !recorded)
+  if (auto recorded = record_status(database, request, std::move(verifying)); !recorded)
     LOG_ERROR("Failed to record Verifying; verifying anyway").with("error", recorded.error());
 
   const bool is_whole = installed || co_await has_receipt_of(request.target_version);
-  auto version = read_installed_version();
-  if (*prepared &&
-      !(is_whole && version && semver::is_same_version(*version, request.target_version)))
-    co_await restore_gui(**prepared, &surroundings->shutdown);
+  StatusUpdate verdict = judge(request, is_whole);
+  // Before the last status, after which the daemon ends this process.
+  if (*prepared && verdict.error) co_await restore_gui(**prepared, &surroundings->shutdown);
   lock.remove();
-  co_return judge(database, request, is_whole);
+  co_return conclude(database, request, std::move(verdict));
 }
 
 Task<error::Result<RequestOutcome>> finish_install(Surroundings* surroundings,
                                                    UpdateRequestRow request) {
   const bool is_whole = co_await has_receipt_of(request.target_version);
-  co_return judge(surroundings->database, request, is_whole);
+  co_return conclude(surroundings->database, request, judge(request, is_whole));
 }
 
 }  // namespace vayl_updater

@@ -8,19 +8,16 @@
 
 namespace vayl_updater {
 
-// Of the app, as its bundle says. Blocks.
+// The version that the app's bundle states. Blocks.
 error::Result<std::string> read_installed_version();
 
-// Exists while a package is being installed, for the daemon to see. One that is left after a crash
-// is removed by the next start.
-std::string installation_lock_path();
-
 // Installs the package of the request's newest status, and judges by what is installed then whether
-// that has succeeded. Goes on to its end also when this process is asked to end.
+// that has succeeded. When this process is asked to end, a running installer still gets to its end;
+// what the app has to undo before a downgrade is broken off, and nothing is installed.
 async::Task<error::Result<RequestOutcome>> handle_install(
     Surroundings* surroundings, vayl_db::updater::UpdateRequestRow request);
 
-// Judges it for a run that has not lived to do so.
+// Judges the installation of an earlier run, which was killed before it could.
 async::Task<error::Result<RequestOutcome>> finish_install(
     Surroundings* surroundings, vayl_db::updater::UpdateRequestRow request);
 

@@ -48,13 +48,14 @@ Task<error::Result<RequestOutcome>> RequestHandler::run() {
 
   std::expected<DownloadedPackage, error::Error> package;
   auto interrupted = CO_TRY(co_await async::select(
-      on(next_word(false), [](auto word) -> error::Result<std::optional<Word>> { return word; }),
+      on(next_interruption(false),
+         [](auto reason) -> error::Result<std::optional<Interruption>> { return reason; }),
       on(download_with_retries(folder->path()),
-         [&](auto downloaded) -> error::Result<std::optional<Word>> {
+         [&](auto downloaded) -> error::Result<std::optional<Interruption>> {
            package = std::move(downloaded);
            return std::nullopt;
          })));
-  if (interrupted) co_return stop(*interrupted);
+  if (interrupted) co_return stop_for(*interrupted);
   if (!package) {
     LOG_ERROR("Download failed, retries exhausted").with("err", package.error());
     co_return fail(UpdateError::DownloadFailed, package.error());
@@ -69,8 +70,7 @@ Task<error::Result<RequestOutcome>> RequestHandler::run() {
         .with("public_key", request_.public_key);
     co_return fail(UpdateError::SignatureInvalid, verified.error());
   }
-  CO_TRY(update_request_status(surroundings_.database, request_.request_id,
-                               {.status = UpdateStatus::Downloaded}));
+  CO_TRY(record_status(surroundings_.database, request_, {.status = UpdateStatus::Downloaded}));
   co_return co_await wait_for_install();
 }
 
@@ -97,47 +97,49 @@ Task<std::expected<DownloadedPackage, error::Error>> RequestHandler::download_wi
 }
 
 Task<error::Result<RequestOutcome>> RequestHandler::wait_for_install() {
-  auto word = co_await async::select(
+  auto interruption = co_await async::select(
       on(async::sleep(install_command_timeout),
-         [] { return std::optional<error::Result<Word>>(); }),
-      on(next_word(true), [](auto next) { return std::optional(std::move(next)); }));
-  if (!word) {
-    CO_TRY(update_request_status(
-        surroundings_.database, request_.request_id,
-        {.status = UpdateStatus::Error,
-         .error = UpdateError::Timeout,
-         .error_detail = "daemon did not send install command within timeout"}));
+         [] { return std::optional<error::Result<Interruption>>(); }),
+      on(next_interruption(true), [](auto next) { return std::optional(std::move(next)); }));
+  if (!interruption) {
+    CO_TRY(record_status(surroundings_.database, request_,
+                         {.status = UpdateStatus::Error,
+                          .error = UpdateError::Timeout,
+                          .error_detail = "daemon did not send install command within timeout"}));
     LOG_WARN("Timed out waiting for install command");
     co_return Failed{request_.request_id, UpdateError::Timeout};
   }
-  const Word told = CO_TRY(*std::move(word));
-  if (told != Word::install) co_return stop(told);
+  const Interruption reason = CO_TRY(*std::move(interruption));
+  if (reason != Interruption::install_ordered) co_return stop_for(reason);
   LOG_INFO("Daemon sent install command");
   co_return co_await handle_install(&surroundings_, request_);
 }
 
-Task<error::Result<RequestHandler::Word>> RequestHandler::next_word(bool may_install) {
+Task<error::Result<RequestHandler::Interruption>> RequestHandler::next_interruption(
+    bool is_downloaded) {
   while (true) {
     auto request = CO_TRY(read_request(surroundings_.database));
-    if (!request || request->request_id != request_.request_id) co_return Word::none_any_more;
-    if (request->action == UpdateAction::Cancel) co_return Word::cancel;
-    if (request->action == UpdateAction::Install && may_install) co_return Word::install;
+    if (!request || request->request_id != request_.request_id)
+      co_return Interruption::request_gone;
+    if (request->action == UpdateAction::Cancel) co_return Interruption::cancelled;
+    if (request->action == UpdateAction::Install && is_downloaded)
+      co_return Interruption::install_ordered;
     bool is_ending = co_await async::select(
         on(surroundings_.shutdown.requested(), [] { return true; }),
         on(surroundings_.request_changes.next_event(), [] { return false; }));
-    if (is_ending) co_return Word::shutdown;
+    if (is_ending) co_return Interruption::shutdown;
   }
 }
 
-error::Result<RequestOutcome> RequestHandler::stop(Word word) {
-  switch (word) {
-    case Word::cancel:
+error::Result<RequestOutcome> RequestHandler::stop_for(Interruption reason) {
+  switch (reason) {
+    case Interruption::cancelled:
       LOG_INFO("Daemon sent cancel command");
       return handle_cancel(surroundings_.database, request_);
-    case Word::none_any_more:
+    case Interruption::request_gone:
       return Rejected{"request row disappeared while waiting for install command"};
-    case Word::shutdown:
-    case Word::install:
+    case Interruption::shutdown:
+    case Interruption::install_ordered:
       return Interrupted{};
   }
   std::unreachable();

@@ -22,16 +22,22 @@ class RequestHandler {
   async::Task<error::Result<RequestOutcome>> run();
 
  private:
-  // What ends a wait from outside.
-  enum class Word : std::uint8_t { install, cancel, none_any_more, shutdown };
+  // Events that end the download or the wait for the order to install.
+  enum class Interruption : std::uint8_t {
+    install_ordered,
+    cancelled,
+    request_gone,  // nobody waits for its end any more
+    shutdown,      // of this process
+  };
 
   async::Task<std::expected<DownloadedPackage, error::Error>> download_with_retries(
       std::string folder);
   async::Task<error::Result<RequestOutcome>> wait_for_install();
 
-  // Completes with the daemon's next word that counts, or the system's.
-  async::Task<error::Result<Word>> next_word(bool may_install);
-  error::Result<RequestOutcome> stop(Word word);
+  // An order to install that comes before the package counts only when `is_downloaded`.
+  async::Task<error::Result<Interruption>> next_interruption(bool is_downloaded);
+  // For all but an order to install.
+  error::Result<RequestOutcome> stop_for(Interruption reason);
   error::Result<RequestOutcome> fail(vayl_db::updater::UpdateError kind, const error::Error& why);
 
   Surroundings& surroundings_;

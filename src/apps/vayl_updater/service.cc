@@ -37,6 +37,7 @@ namespace {
 constexpr std::uint64_t most_installer_logs = 50 << 20;
 // As long as the daemon takes an installation for one that gets on.
 constexpr auto longest_installation = 600s;
+constexpr auto database_retry_delay = 10s;
 
 bool is_final(UpdateStatus status) {
   return status == UpdateStatus::Completed || status == UpdateStatus::Error ||
@@ -49,15 +50,17 @@ class Service {
 
   Task<ExitReason> run() {
     std::optional<ExitReason> exit_reason;
-    bool check_now = true;
+    async::Instant next_check = async::now();
     while (!exit_reason) {
-      if (!std::exchange(check_now, false) && co_await is_ending()) break;
+      if (co_await is_ending_before(std::exchange(next_check, async::never))) break;
       auto request = read_request(surroundings_.database);
       if (request && !*request) continue;
       auto outcome = request ? co_await handle_request(**request)
                              : error::Result<RequestOutcome>(std::unexpected(request.error()));
       exit_reason = conclude(outcome ? *outcome : Rejected{outcome.error().to_debug()});
-      check_now = request && is_replaced(**request);
+      // The daemon waits for the last status, which a full disk or a lock may have held up.
+      if (!outcome) next_check = async::after(database_retry_delay);
+      if (request && is_replaced(**request)) next_check = async::now();
     }
     co_return exit_reason.value_or(ExitReason::Shutdown);
   }
@@ -65,15 +68,16 @@ class Service {
  private:
   explicit Service(Surroundings surroundings) : surroundings_(std::move(surroundings)) {}
 
-  // Waits for the daemon's next word, unless this process is to end.
-  Task<bool> is_ending() {
+  // Waits for the daemon's next word or that moment, unless this process is to end.
+  Task<bool> is_ending_before(async::Instant moment) {
     co_return co_await async::select(
         on(surroundings_.shutdown.requested(),
            [] {
              LOG_INFO("Shutdown signal received");
              return true;
            }),
-        on(surroundings_.request_changes.next_event(), [] { return false; }));
+        on(surroundings_.request_changes.next_event(), [] { return false; }),
+        on(async::sleep_until(moment), [] { return false; }));
   }
 
   Task<error::Result<RequestOutcome>> handle_request(UpdateRequestRow request);
@@ -147,6 +151,8 @@ Task<error::Result<RequestOutcome>> Service::handle_request(UpdateRequestRow req
   SPAN_INFO(span, "handle_request").with("request_id", request.request_id);
   auto latest = CO_TRY(latest_status(surroundings_.database, request.request_id));
   if (latest && is_final(latest->status)) {
+    // The daemon clears a request when it hears of its end, so it may not have been told.
+    CO_TRY(notify_status_change());
     co_return Rejected{"request " + request.request_id.to_text() +
                        " should not exist in the status table yet"};
   }

@@ -15,13 +15,11 @@ struct StatusUpdate {
   std::optional<std::string> error_detail;
 };
 
-// Adds a status that repeats the rest of the one before, and returns that one.
-error::Result<vayl_db::updater::UpdateStatusRow> update_request_status(
-    vayl_db::Connection& database, const uuid::Uuid& request_id, StatusUpdate update);
-
-// The same for a request that may not have a status yet.
+// Adds a status and tells the daemon. The path of the package stays that of the status before,
+// unless there is a new one.
 error::Result<> record_status(vayl_db::Connection& database,
                               const vayl_db::updater::UpdateRequestRow& request,
-                              StatusUpdate update, std::string installer_path = "");
+                              StatusUpdate update,
+                              std::optional<std::string> installer_path = std::nullopt);
 
 }  // namespace vayl_updater

@@ -1,8 +1,12 @@
 #include "vayl_updater/uninstall_teardown.h"
 
+#include <fmt/format.h>
+
 #include <cstdio>
 
 #include "events/log.h"
+#include "paths/paths.h"
+#include "platform/paths.h"
 #include "vayl_updater/committed_cleanup.h"
 
 namespace vayl_updater {
@@ -13,6 +17,7 @@ namespace {
 
 Outcome terminate(std::string_view site, const error::Error& error, Outcome outcome) {
   LOG_ERROR("manual uninstall teardown terminated").with("failure_site", site).with("error", error);
+  fmt::print(stderr, "The uninstallation has failed: {}\n", error.to_text());
   return outcome;
 }
 
@@ -25,7 +30,13 @@ async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdow
     if (auto restored = co_await restore_pinned_gui(*session, shutdown); !restored)
       co_return terminate("restoration", restored.error(), Outcome::ExplicitFailure);
   }
-  if (session->outcome != Outcome::SafeToProceed) co_return session->outcome;
+  if (session->outcome != Outcome::SafeToProceed) {
+    fmt::print(stderr,
+               "The client stays: its app could not remove the packet-tunnel extension and the VPN "
+               "configuration. {} says more.\n",
+               platform::unresolve(paths::updater_log_path()));
+    co_return session->outcome;
+  }
 
   if (auto cleaned = co_await run_committed_cleanup(); !cleaned)
     co_return terminate("committed_cleanup", cleaned.error(), Outcome::Indeterminate);

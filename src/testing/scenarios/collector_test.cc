@@ -9,6 +9,7 @@
 
 #include "paths/paths.h"
 #include "platform/paths.h"
+#include "scenarios/updates.h"
 
 namespace scenarios {
 
@@ -162,6 +163,7 @@ class CaptivePortalMode : public Collector {
     enrol();
     mac.cli({"disconnect"});
     mac.wait_for_status("Disconnected");
+    log_in_as_nobody();  // only whoever sits at the Mac may switch its Wi-Fi off
     before_ = mac.network_state();
   }
   // The daemon takes its tunnel down after it was told to disconnect.

@@ -2,6 +2,7 @@
 
 #include "platform/paths.h"
 #include "scenarios/product.h"
+#include "scenarios/updates.h"
 
 namespace scenarios {
 namespace {
@@ -50,6 +51,39 @@ TEST_F(HostileUser, GivesRootsTerminalNoOrders) {
   as_nobody({"trusted", "ssid", "add", "\x1b]0;owned\a"});
   EXPECT_THAT(mac.cli({"settings"}), HasSubstr("owned"));
   EXPECT_THAT(mac.cli({"settings"}), Not(HasSubstr("\x1b")));
+}
+
+TEST_F(HostileUser, CannotCutTheOthersOff) {
+  start();
+  const std::string program = R"(
+import json, socket, struct, sys, time
+client = socket.socket(socket.AF_UNIX)
+client.connect(sys.argv[1])
+request = json.dumps({"id": "8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77",
+                      "request": {"set_interface_state": ["en0", "Down"]}}).encode()
+client.sendall(struct.pack("<Q", len(request)) + request)
+print(client.recv(4096)[8:], flush=True)
+time.sleep(100))";
+  auto turn_off = [&] {
+    return mac.start(
+        {"--nobody", "python3", "-c", program, platform::resolve("/tmp/vayl_service")});
+  };
+  auto is_off = [&] { return mac.run({"ip", "link", "show", "en0"}).output.contains("DOWN"); };
+  auto answers = [](bed::Process& client) {
+    bed::wait_until("the answer", [&] { return !client.output().empty(); });
+    return client.output();
+  };
+  {
+    auto remote = turn_off();
+    EXPECT_THAT(answers(remote), HasSubstr("not_authorized"));
+    EXPECT_FALSE(is_off());
+  }
+  log_in_as_nobody();
+  auto present = turn_off();
+  EXPECT_THAT(answers(present), HasSubstr("success"));
+  EXPECT_TRUE(is_off());
+  present.stop(SIGKILL);
+  bed::wait_until("the network to come back", [&] { return !is_off(); });
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 
@@ -15,9 +16,16 @@ namespace {
 namespace files = std::filesystem;
 using testing::IsEmpty;
 
-class Uninstall : public ProtectedMac, public testing::WithParamInterface<bool> {
+struct Circumstances {
+  const char* name;
+  const char* provider;
+  bool somebody_is_there = false;
+  bool daemon_hangs = false;
+};
+
+class Uninstall : public ProtectedMac, public testing::WithParamInterface<Circumstances> {
  protected:
-  Uninstall() : ProtectedMac({"h3", "network_extension"}) {}
+  Uninstall() : ProtectedMac({"h3", GetParam().provider}) {}
 
   // Whatever bears the product's name, or holds one of its secrets. On a Mac, the log is the
   // system's, a Mach service no file, and every home stands in /Users.
@@ -30,14 +38,17 @@ class Uninstall : public ProtectedMac, public testing::WithParamInterface<bool> 
         .output;
   }
 };
-INSTANTIATE_TEST_SUITE_P(, Uninstall, testing::Bool(), [](const auto& told) {
-  return told.param ? "WithSomebodyAtTheConsole" : "WithNobodyThere";
-});
+INSTANTIATE_TEST_SUITE_P(
+    , Uninstall,
+    testing::Values(Circumstances{"WithSomebodyAtTheConsole", "network_extension", true},
+                    Circumstances{"WithNobodyThere", "network_extension"},
+                    Circumstances{"WhileTheDaemonHangs", "daemon", false, true}),
+    [](const auto& told) { return told.param.name; });
 
 TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   const std::string before = mac.network_state();
   mac.leave_daemon_to_launchd();
-  if (GetParam()) log_in_as_nobody();
+  if (GetParam().somebody_is_there) log_in_as_nobody();
   enrol_for_carrier();
   connect();
 
@@ -49,17 +60,24 @@ TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   std::ofstream(precious / "file") << "mine";
   files::create_symlink(precious, home / "Library/Logs/Quorvane");
   std::ofstream(home / "Library/Preferences/com.quorvane.mirrowan.macos.plist") << "{}";
+  files::create_directories(home / ".config/Quorvane");
+  std::ofstream(home / ".config/Quorvane/Vayl.ini") << "";
   files::create_directories(home / "Library/Application Support");
   std::ofstream(home / "Library/Application Support/com.quorvane.vayl.vpn-operation.lock") << "";
   ASSERT_EQ(::chown(home.c_str(), 65534, 65534), 0);
 
+  if (GetParam().daemon_hangs) {
+    const std::string id = mac.run({"pgrep", "--full", mac.program("QuorvaneVayl")}).output;
+    ASSERT_EQ(::kill(std::stoi(id), SIGSTOP), 0);
+  }
   auto uninstalled = mac.run({mac.program("vayl-updater"), "--uninstall-teardown"});
   EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
   EXPECT_EQ(uninstalled.output, "Deleting registration.\nFinished uninstallation.\n");
   EXPECT_THAT(leftovers(), IsEmpty());
-  // The service token may have enrolled the Mac once more before the daemon ended.
-  EXPECT_EQ(bed.requests("delete_registration").size(), 1);
+  // Nobody can tell the service when the daemon does not.
+  EXPECT_EQ(bed.devices().size(), GetParam().daemon_hangs ? 1 : 0);
   EXPECT_EQ(mac.network_state(), before);
+  EXPECT_EQ(way(), "direct");
   EXPECT_TRUE(files::exists(precious / "file"));
   EXPECT_NE(mac.run({"pgrep", "--full", platform::resolve("/Applications")}).status, 0);
   for (const char* job : {"com.quorvane.mirrowan.macos.vayl.daemon", "com.quorvane.vayl.updater"}) {

@@ -13,6 +13,7 @@
 #include "platform/users.h"
 #include "plist/plist.h"
 #include "record/describe.h"
+#include "scenarios/disk.h"
 #include "scenarios/product.h"
 #include "scenarios/updates.h"
 #include "vayl_db/migrations.h"
@@ -78,6 +79,27 @@ UpdateRequest::UpdateRequest(const std::string& target, const std::string& publi
   std::ignore = notify_request_change();  // the updater's folder may not be there yet
 }
 
+void UpdateRequest::was_lost_while(UpdateStatus status) const {
+  auto connection = database();
+  const auto request = read_request(connection).value().value();
+  append_status(connection, {.request_id = id_,
+                             .status = status,
+                             .target_version = request.target_version,
+                             .rollback_version = request.rollback_version,
+                             .timestamp = now()})
+      .value();
+  if (status != UpdateStatus::Installing && status != UpdateStatus::Verifying) return;
+  advance_to_install(connection).value();
+  std::filesystem::create_directories(paths::updater_data_dir());
+  std::ofstream(installation_lock_path()) << "1";
+}
+
+bool UpdateRequest::exists() const {
+  auto connection = database();
+  auto request = read_request(connection).value();
+  return request && request->request_id == id_;
+}
+
 void UpdateRequest::install() const {
   auto connection = database();
   advance_to_install(connection).value();
@@ -139,7 +161,7 @@ class Updater : public Product {
                 testing::HasSubstr(before_));
     bed::wait_until("the packages to go",
                     [] { return std::filesystem::is_empty(paths::updater_packages_dir()); });
-    EXPECT_FALSE(std::filesystem::exists(paths::updater_data_dir() + "/updater-installing.lock"));
+    EXPECT_FALSE(std::filesystem::exists(installation_lock_path()));
   }
 
   std::optional<bed::Process> updater_;
@@ -215,6 +237,25 @@ TEST_F(Updater, StopsAtOnceWhenItIsTold) {
   interrupted.wait_for_status("downloaded");
 }
 
+TEST_F(Updater, TellsTheDaemonOfAFullDiskOnceThereIsRoomForIt) {
+  const Disk disk;
+  vayl_db::run_migrations(paths::vayl_db_path()).value();
+  bed({"script", "download", "404", "--delay", "3s"});
+  run_updater();
+  UpdateRequest request = this->request();
+  bed.wait_for_request("download");
+  disk.fill();
+  std::this_thread::sleep_for(std::chrono::seconds(5));
+  EXPECT_TRUE(updater_->running());
+  EXPECT_FALSE(std::filesystem::exists(paths::updater_status_sentinel_path()));
+  disk.make_room();
+  bed::wait_until("the daemon to be told",
+                  [] { return std::filesystem::exists(paths::updater_status_sentinel_path()); });
+  EXPECT_EQ(request.status(), "error download_failed");
+  expect_unchanged();
+  EXPECT_EQ(updater_->stop().status, 0);
+}
+
 TEST_F(Updater, ThatWasKilledLeavesTheVersionBeforeAndSaysSo) {
   offer(pack_nothing(next));
   run_updater();
@@ -281,7 +322,7 @@ TEST_F(Updater, LeavesTheVersionBeforeWhenTheInstallerFails) {
   failing.wait_for_status("downloaded");
   failing.install();
   failing.wait_for_status("installing installer_failed");
-  EXPECT_TRUE(std::filesystem::exists(paths::updater_data_dir() + "/updater-installing.lock"));
+  EXPECT_TRUE(std::filesystem::exists(installation_lock_path()));
   std::this_thread::sleep_for(std::chrono::seconds(55));  // until the installer's second attempt
   failing.wait_for_status("error post_install_version_mismatch");
   expect_unchanged();

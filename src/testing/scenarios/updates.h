@@ -21,13 +21,17 @@ std::string pack_nothing(const std::string& version);
 // From now on "nobody" sits at the Mac's screen, and has a home.
 void log_in_as_nobody();
 
-// Of the app's bundle.
+// The version that the app's bundle states.
 std::string installed_version();
 
 // The daemon's request for an update, without the daemon.
 class UpdateRequest {
  public:
   UpdateRequest(const std::string& target, const std::string& public_key);
+
+  // The updater has come this far and was lost, as in a power cut.
+  void was_lost_while(vayl_db::updater::UpdateStatus status) const;
+  bool exists() const;
 
   void install() const;
   void cancel() const;

@@ -157,8 +157,26 @@ error::Result<std::vector<UpdateStatusRow>> status_history(Connection& database,
   return history;
 }
 
+std::string installation_lock_path() {
+  return paths::updater_data_dir() + "/updater-installing.lock";
+}
+
 error::IoResult<> notify_request_change() {
   return fs::atomic_write_with(paths::updater_request_sentinel_path(), std::to_string(now()));
+}
+
+// A request fails with its error, or reaches the installation without bringing the version: whoever
+// asks does not run it.
+error::Result<FailedRequests> failed_requests(Connection& database,
+                                              const std::string& target_version) {
+  auto rows = TRY(database.query(
+      "SELECT COUNT(DISTINCT request_id) AS count, COALESCE(MAX(timestamp), 0) AS last "
+      "FROM update_status WHERE target_version = ?1 AND status IN ('installing', 'error') AND id > "
+      "(SELECT COALESCE(MAX(id), 0) FROM update_status "
+      "WHERE status = 'completed' AND target_version <> ?1)",
+      {target_version}));
+  if (rows.empty()) return FailedRequests();
+  return FailedRequests{TRY(rows.front().integer("count")), TRY(rows.front().integer("last"))};
 }
 
 error::Result<> append_status(Connection& database, const AppendStatusParams& params) {

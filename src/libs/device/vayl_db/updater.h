@@ -75,6 +75,18 @@ error::Result<std::optional<UpdateStatusRow>> latest_status(Connection& database
 error::Result<std::vector<UpdateStatusRow>> status_history(Connection& database,
                                                            const uuid::Uuid& request_id);
 
+// The requests for a version that have not brought it, since another version was installed.
+struct FailedRequests {
+  std::int64_t count = 0;
+  std::int64_t last = 0;  // when the newest of them was heard of last
+};
+error::Result<FailedRequests> failed_requests(Connection& database,
+                                              const std::string& target_version);
+
+// A file that exists while a package is being installed. One that a crash has left is removed by
+// the updater's next start.
+std::string installation_lock_path();
+
 // Makes the updater read the request again.
 error::IoResult<> notify_request_change();
 

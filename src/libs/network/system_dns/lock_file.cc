@@ -7,6 +7,7 @@
 #include "fs/atomic_write.h"
 #include "fs/file.h"
 #include "fs/remove.h"
+#include "network_info/own_service.h"
 #include "paths/paths.h"
 
 namespace system_dns {
@@ -58,6 +59,17 @@ void restore_dns_after_crash() {
     LOG_DEBUG("Restored default DNS resolvers from DNS lock file: {}", *restored);
   } else {
     LOG_WARN("Failed to restore DNS settings from lock file.").with("error", restored.error());
+  }
+}
+
+void clear_after_crash() {
+  if (dns_lock_file_exists()) {
+    restore_dns_after_crash();
+    std::ignore = network_info::destroy_service();
+  }
+  // Also where the extension has named the resolvers, which leaves no lock file.
+  for (const ip::Address& address : network_info::advertised_dns_targets) {
+    if (address.is_v4()) std::ignore = network_info::unset_localhost_alias(address);
   }
 }
 

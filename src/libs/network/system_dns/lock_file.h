@@ -24,4 +24,7 @@ void remove_backup();
 // the result. The file is kept until everything has been restored.
 void restore_dns_after_crash();
 
+// The same, and removes the network service and the loopback addresses of the crashed run.
+void clear_after_crash();
+
 }  // namespace system_dns
