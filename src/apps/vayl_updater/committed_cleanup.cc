@@ -180,6 +180,8 @@ Task<error::Result<>> run_committed_cleanup() {
   failures.check("remove the daemon's socket",
                  fs::remove_path_under_nofollow(platform::resolve("/tmp"), "vayl_service"));
   delete_keychain_entries(failures);
+  failures.check("remove the link to vayl-diag",
+                 fs::remove_path_under_nofollow(platform::resolve("/usr/local/bin"), "vayl-diag"));
   remove_directory(failures, "remove Quorvane Vayl application", platform::resolve(app_bundle));
   co_await forget_package_receipt(&failures);
   remove_directory(failures, "remove system settings and logs", paths::app_data_path());
