@@ -9,8 +9,8 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/async.h"
+#include "help_desk/compliance.h"
 #include "load/hardware.h"
-#include "managed_policy/policy_file.h"
 #include "product/version.h"
 #include "registration/registration_info.h"
 #include "settings/global_configuration.h"
@@ -29,8 +29,6 @@ using help_desk::CustomField;
 using help_desk::Failure;
 using help_desk::Field;
 using settings::ComplianceEnvironment;
-
-constexpr std::size_t largest_policy = 8 << 20;
 
 const std::string describe_prompt =
     "Describe the issue in as much detail as you can (and press Ctrl+D when done):\n";
@@ -52,22 +50,14 @@ Task<error::Result<bool>> read_yes_no(Dialogue* dialogue, std::string prompt) {
   }
 }
 
-constexpr const char* fedramp_refusal = "Cannot submit feedback in FedRAMP High mode";
-
 std::optional<std::string> objection_of_policy() {
-  const auto file = fs::read_nofollow(managed_policy::get_mdm_path(), largest_policy);
-  if (!file && file.error().kind() == error::IoKind::not_found) return std::nullopt;
-  const auto policies = file ? managed_policy::get_unique_mdm_configs(*file)
-                             : std::unexpected(error::Error(file.error()));
-  if (!policies) {
+  const auto is_forbidden = help_desk::policy_wants_fedramp_high();
+  if (!is_forbidden) {
     return "Cannot submit feedback: the daemon does not answer, and the managed policy, which says "
            "whether that is allowed, cannot be read: " +
-           policies.error().to_text();
+           is_forbidden.error().to_text();
   }
-  if (std::ranges::count(*policies, ComplianceEnvironment::FedrampHigh,
-                         &managed_policy::LocalPolicySettings::compliance_environment))
-    return fedramp_refusal;
-  return std::nullopt;
+  return *is_forbidden ? std::optional(help_desk::fedramp_refusal) : std::nullopt;
 }
 
 std::string upload_failure(const Failure& failure) {
@@ -144,7 +134,7 @@ Task<std::optional<std::string>> objection_to_feedback(const DaemonState* state)
   if (!configuration) co_return co_await async::blocking(objection_of_policy);
   if (configuration->compliance_environment != ComplianceEnvironment::FedrampHigh)
     co_return std::nullopt;
-  co_return fedramp_refusal;
+  co_return help_desk::fedramp_refusal;
 }
 
 std::vector<CustomField> fields_of_device(const DaemonState& state) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "connection_quality/frequent_stats.h"
+#include "connection_quality/speed_test_keeper.h"
 #include "connection_quality/troubleshooting_keeper.h"
 #include "feedback/feedback_logic.h"
 #include "global_acceleration/global_acceleration_keeper.h"
@@ -55,6 +56,7 @@ struct AppState {
   connectivity::ConnectivityKeeper connectivity{manager, repositories, tunnel};
 
   connection_quality::FrequentStats frequent_stats{manager.calls()};
+  connection_quality::SpeedTestKeeper speed_test{manager.calls()};
   connection_quality::TroubleshootingKeeper troubleshooting{manager.calls()};
   feedback::FeedbackLogic feedback{manager.calls(), repositories, registration, host};
 

@@ -10,8 +10,9 @@ namespace connection_quality {
 // What the diagnostics page follows. It is made when the page is opened, and goes when it is left.
 class Diagnostics {
  public:
-  // Both outlive it.
-  Diagnostics(const ipc_manager::DaemonCalls& calls, FrequentStats& frequent_stats);
+  // All outlive it.
+  Diagnostics(const ipc_manager::DaemonCalls& calls, FrequentStats& frequent_stats,
+              SpeedTestKeeper& app_speed_test);
 
   // While the page can be seen. What was measured stays in a pause.
   void start();
@@ -20,7 +21,7 @@ class Diagnostics {
   DiagnosticsKeeper connection;
   SystemLoadKeeper load;
   DexKeeper dex;
-  SpeedTestKeeper speed_test;
+  SpeedTestKeeper& speed_test;
 
  private:
   state::Following speed_tests_;

@@ -106,6 +106,10 @@ ASYNC_TEST(SpeedTestKeeper, FollowsATestToItsEnd) {
   co_await async::sleep(seconds(1));
   EXPECT_EQ(keeper.state()->phase, SpeedTestPhase::done);
   EXPECT_TRUE(keeper.state()->finished_at);
+  state = R"("None")";  // the daemon tells it once
+  keeper.catch_up();    // when the page is opened again
+  co_await async::sleep(seconds(1));
+  EXPECT_EQ(keeper.state()->phase, SpeedTestPhase::done);
 
   keeper.run();
   co_await async::sleep(seconds(301));
@@ -183,7 +187,8 @@ ASYNC_TEST(ConnectionReport, TellsWhatThePageShows) {
                                 .disk_used_pct = 0.5F,
                                 .battery = {{0.8F, 12, true}}});
   };
-  Diagnostics diagnostics(world.calls, world.frequent_stats);
+  SpeedTestKeeper speed_test(world.calls);
+  Diagnostics diagnostics(world.calls, world.frequent_stats, speed_test);
   diagnostics.start();
   co_await async::sleep(milliseconds(1));
   const std::string report = connection_report(

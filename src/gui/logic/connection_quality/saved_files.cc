@@ -6,9 +6,12 @@
 #include "async/blocking.h"
 #include "async/time.h"
 #include "connection_quality/formats.h"
+#include "error/try.h"
 #include "events/log.h"
 #include "fs/async.h"
 #include "fs/directory.h"
+#include "fs/path.h"
+#include "fs/temporary_file.h"
 
 namespace connection_quality {
 
@@ -33,6 +36,16 @@ Task<std::optional<std::string>> new_output_path(std::string begin, std::string 
   const auto folder = co_await async::blocking(output_folder);
   if (!folder) co_return std::nullopt;
   co_return *folder + "/" + begin + local_time(async::wall_now(), "%Y%m%d-%H%M%S") + extension;
+}
+
+Task<fs::Result<>> save_private_copy(std::string from, std::string to) {
+  co_return co_await async::blocking([from, to]() -> fs::Result<> {
+    auto copy = TRY(fs::TemporaryFile::create(fs::parent_directory(to).value_or(".")));
+    TRY(fs::copy_nofollow(from, copy.path()));
+    if (std::rename(copy.path().c_str(), to.c_str()) != 0) return platform::last_error();
+    copy.keep();
+    return {};
+  });
 }
 
 Task<std::optional<std::string>> save_report(std::string report) {

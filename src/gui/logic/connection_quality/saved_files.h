@@ -6,6 +6,7 @@
 #include <string>
 
 #include "async/task.h"
+#include "fs/result.h"
 #include "timing/date_time.h"
 
 namespace connection_quality {
@@ -16,6 +17,9 @@ std::optional<std::string> output_folder();
 
 // Begins with the words and ends with the time, in that folder; nothing without one.
 async::Task<std::optional<std::string>> new_output_path(std::string begin, std::string extension);
+
+// Whole or not at all, and for the user alone.
+async::Task<fs::Result<>> save_private_copy(std::string from, std::string to);
 
 // Tells where the report lies, or nothing when it could not be written.
 async::Task<std::optional<std::string>> save_report(std::string report);

@@ -14,13 +14,15 @@ constexpr std::size_t most_samples = 60;
 
 }  // namespace
 
-SpeedTestKeeper::SpeedTestKeeper(const ipc_manager::DaemonCalls& calls)
-    : calls_(calls), working_(async::spawn_local("last speed test", load_last_results())) {}
-
 void SpeedTestKeeper::run() {
   if (state_->phase == SpeedTestPhase::running) return;
   state_.set({.phase = SpeedTestPhase::running});
   working_ = async::spawn_local("speed test", start_test());
+}
+
+void SpeedTestKeeper::catch_up() {
+  if (state_->phase == SpeedTestPhase::running) return;
+  working_ = async::spawn_local("speed test of others", take_over());
 }
 
 Task<std::optional<SpeedTestState>> SpeedTestKeeper::read(Answer answer) {
@@ -32,7 +34,7 @@ Task<std::optional<SpeedTestState>> SpeedTestKeeper::read(Answer answer) {
   co_return std::nullopt;
 }
 
-Task<> SpeedTestKeeper::load_last_results() {
+Task<> SpeedTestKeeper::take_over() {
   auto last = co_await read(calls_.get_speed_test_results_json());
   if (!last) co_return;
   const SpeedTestPhase phase = last->phase;

@@ -7,21 +7,24 @@
 
 namespace connection_quality {
 
-// Starts speed tests and follows them, once a second.
+// Starts speed tests and follows them, once a second. Lives as long as the app, since the daemon
+// tells it only once how a test has ended.
 class SpeedTestKeeper {
  public:
-  // Takes over a test that the daemon runs or has finished. The calls outlive it.
-  explicit SpeedTestKeeper(const ipc_manager::DaemonCalls& calls);
+  // The calls outlive it.
+  explicit SpeedTestKeeper(const ipc_manager::DaemonCalls& calls) : calls_(calls) {}
 
   const state::State<SpeedTestState>& state() const { return state_; }
   // Does nothing while one runs.
   void run();
+  // Follows a test that another client has started, if one runs.
+  void catch_up();
 
  private:
   using Answer = async::Task<vayl_ipc::IpcResult<std::string>>;
 
   async::Task<std::optional<SpeedTestState>> read(Answer answer);
-  async::Task<> load_last_results();
+  async::Task<> take_over();
   async::Task<> start_test();
   async::Task<> follow_test();
   SpeedTestState with_earlier_samples(SpeedTestState next) const;

@@ -2,7 +2,6 @@
 
 #include "connection_quality/polling.h"
 #include "connection_quality/saved_files.h"
-#include "fs/async.h"
 #include "platform/paths.h"
 
 namespace connection_quality {
@@ -55,10 +54,9 @@ Task<CollectionResult> TroubleshootingKeeper::collect_to(DiagnosticsCollection k
     LOG_ERROR("vayl-diag did not finish: {}", text_of(ended));
     co_return {.outcome = VaylDiagOutcome::failed};
   }
-  const auto copied = co_await fs::async_::copy_nofollow(platform::resolve(saved->path), path);
+  const auto copied = co_await save_private_copy(platform::resolve(saved->path), path);
   if (copied) co_return {.outcome = VaylDiagOutcome::saved, .path = std::move(path)};
   LOG_ERROR("Failed to copy the vayl-diag zip").with("err", copied.error());
-  std::ignore = co_await fs::async_::remove_file_nofollow(path);  // a part of it is no archive
   co_return {.outcome = VaylDiagOutcome::failed};
 }
 

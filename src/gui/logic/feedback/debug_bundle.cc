@@ -129,10 +129,12 @@ std::optional<DebugBundle> DebugBundle::create() {
   return bundle;
 }
 
+std::string DebugBundle::archive() const { return folder_.path() + "/" + archive_name; }
+
 Task<std::optional<DebugBundle>> DebugBundle::collect() {
   auto bundle = co_await async::blocking(create);
   if (!bundle) co_return std::nullopt;
-  co_await run_collector(bundle->folder_.path() + "/" + archive_name);
+  co_await run_collector(bundle->archive());
   bundle->files_ =
       co_await async::blocking([folder = bundle->folder_.path()] { return files_in(folder); });
   co_return std::move(bundle);
@@ -140,7 +142,7 @@ Task<std::optional<DebugBundle>> DebugBundle::collect() {
 
 std::optional<std::string> DebugBundle::unpack_for_viewing() && {
   std::string logs = folder_.path() + "/" + logs_name;
-  const auto unpacked = unpack(folder_.path() + "/" + archive_name, logs);
+  const auto unpacked = unpack(archive(), logs);
   if (!unpacked) {
     LOG_ERROR("The logs could not be unpacked").with("err", unpacked.error());
     return std::nullopt;

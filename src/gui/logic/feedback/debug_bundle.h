@@ -18,6 +18,7 @@ class DebugBundle {
   static async::Task<std::optional<DebugBundle>> collect();
 
   const std::vector<std::string>& files() const { return files_; }  // their paths
+  std::string archive() const;  // the path of what vayl-diag writes, if it succeeds
   // Unpacks the logs for a person and gives their folder, which stays until a later bundle finds it
   // an hour old. Nothing when there is no archive or it is damaged. Blocks.
   std::optional<std::string> unpack_for_viewing() &&;

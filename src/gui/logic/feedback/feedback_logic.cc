@@ -36,8 +36,7 @@ FeedbackLogic::FeedbackLogic(const ipc_manager::DaemonCalls& calls,
       registration_(registration),
       host_(host),
       repository_(calls),
-      deliver_(std::move(deliver)),
-      queue_(host.storage, deliver_) {
+      queue_(host.storage, std::move(deliver)) {
   settings_ = repositories.settings.latest().follow_changes([this](auto&) { choose_support(); });
   registrations_ = registration.state().follow_changes([this](auto&) { choose_support(); });
   links_ = host.app_links.follow([this](const std::string& link) { on_link(link); });
@@ -85,12 +84,10 @@ void FeedbackLogic::submit(std::string locale) {
 }
 
 Task<> FeedbackLogic::deliver(Feedback feedback) {
-  Submission outcome = Submission::sent;
-  if (co_await deliver_(feedback) != Delivery::sent)
-    outcome = queue_.add(feedback) ? Submission::queued : Submission::failed;
+  const Submission outcome = co_await queue_.submit(std::move(feedback));
   state_.change([&](FeedbackState& state) {
     state.in_progress = false;
-    if (outcome != Submission::failed) state.draft = {};
+    if (is_safe(outcome)) state.draft = {};
   });
   submissions_.tell(outcome);
 }
@@ -104,14 +101,15 @@ void FeedbackLogic::view_logs() {
 }
 
 Task<> FeedbackLogic::show_logs() {
+  std::optional<std::string> folder;
   if (auto bundle = co_await DebugBundle::collect()) {
-    const auto folder =
-        co_await async::blocking([held = std::make_shared<DebugBundle>(*std::move(bundle))] {
-          return std::move(*held).unpack_for_viewing();
-        });
-    if (folder) std::ignore = co_await host_.opener.open("file://" + *folder);
+    folder = co_await async::blocking([held = std::make_shared<DebugBundle>(*std::move(bundle))] {
+      return std::move(*held).unpack_for_viewing();
+    });
   }
+  if (folder) std::ignore = co_await host_.opener.open("file://" + *folder);
   state_.change([](FeedbackState& state) { state.view_logs_in_progress = false; });
+  if (!folder) missing_logs_.tell();
 }
 
 void FeedbackLogic::open(std::string url) {

@@ -36,13 +36,8 @@ struct FeedbackState {
   bool operator==(const FeedbackState&) const = default;
 };
 
-enum class Submission : std::uint8_t {
-  sent,
-  queued,  // and will be sent later
-  failed,  // the draft is still there
-};
-
-// Feedback to the maker. It is sent whether or not its form is still open.
+// Feedback to the maker. It is sent whether or not its form is still open. The draft stays until
+// the feedback is safe.
 class FeedbackLogic {
  public:
   // All outlive it.
@@ -56,6 +51,8 @@ class FeedbackLogic {
 
   const state::State<FeedbackState>& state() const { return state_; }
   const state::Events<Submission>& submissions() const { return submissions_; }
+  // The user wanted to see the logs, which could not be collected.
+  const state::Events<>& missing_logs() const { return missing_logs_; }
   // A link has asked for the form.
   const state::Events<>& requests() const { return requests_; }
 
@@ -80,9 +77,8 @@ class FeedbackLogic {
   host::Host& host_;
   state::State<FeedbackState> state_;
   state::Events<Submission> submissions_;
-  state::Events<> requests_;
+  state::Events<> missing_logs_, requests_;
   FeedbackRepository repository_;
-  Deliver deliver_;
   FeedbackQueue queue_;
   state::Following settings_, registrations_, links_;
   async::TaskHandle<> delivering_, showing_logs_;

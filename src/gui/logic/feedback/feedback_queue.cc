@@ -1,6 +1,7 @@
 #include "feedback/feedback_queue.h"
 
 #include "async/time.h"
+#include "backoff/backoff.h"
 #include "events/log.h"
 #include "record/describe.h"
 
@@ -27,7 +28,8 @@ DESCRIBE_RECORD(FeedbackQueue::Entry) {
 namespace {
 
 constexpr auto storage_key = "enqueued_feedback_list";
-constexpr auto pause = std::chrono::seconds(120);
+const backoff::Exponential unreachable_pauses = {.min_delay = std::chrono::minutes(2),
+                                                 .max_delay = std::chrono::minutes(30)};
 constexpr std::uint64_t most_retries = 5;
 
 }  // namespace
@@ -59,37 +61,55 @@ bool FeedbackQueue::add(const Feedback& feedback) {
   return write(entries);
 }
 
+Task<Submission> FeedbackQueue::submit(Feedback feedback) {
+  const bool is_stored = add(feedback);
+  submitted_ = feedback;
+  const Delivery delivery = co_await deliver_(feedback);
+  submitted_.reset();
+  if (delivery == Delivery::unreachable || delivery == Delivery::refused)
+    co_return is_stored ? Submission::queued : Submission::failed;
+  settle(feedback, delivery);
+  if (delivery == Delivery::forbidden) co_return Submission::forbidden;
+  co_return delivery == Delivery::sent ? Submission::sent : Submission::sent_without_logs;
+}
+
 Task<> FeedbackQueue::keep_flushing() {
+  auto pauses = backoff::Delays(unreachable_pauses);
+  async::Duration pause = unreachable_pauses.min_delay;
   while (true) {
     co_await async::sleep(pause);
-    co_await flush();
+    const bool is_reached = co_await flush();
+    if (is_reached) pauses = backoff::Delays(unreachable_pauses);
+    pause = is_reached ? unreachable_pauses.min_delay : pauses.next().value();
   }
 }
 
-// Only this takes entries away, and new ones come at the end: so a place in the list stays what it
-// is while its entry is being sent.
-Task<> FeedbackQueue::flush() {
-  for (std::size_t place = 0; true;) {
-    const auto waiting = read();
-    if (place >= waiting.size()) co_return;
-    const Delivery delivery = co_await deliver_(waiting[place].feedback);
-    if (delivery == Delivery::unreachable) co_return;
-
-    auto entries = read();
-    if (place >= entries.size()) co_return;
-    Entry& entry = entries[place];
-    if (delivery == Delivery::refused && entry.retries < most_retries) {
-      LOG_INFO("Failed to send enqueued feedback. Retry count: {}. Max retry count: {}",
-               entry.retries, most_retries);
-      ++entry.retries;
-      ++place;
-    } else {
-      if (delivery == Delivery::refused)
-        LOG_INFO("Failed to send enqueued feedback a max of 5 times. Dropping it...");
-      entries.erase(entries.begin() + static_cast<std::ptrdiff_t>(place));
-    }
-    write(entries);
+// Tries all that wait now. False when the help desk cannot be reached.
+Task<bool> FeedbackQueue::flush() {
+  auto waiting = read();
+  std::erase_if(waiting, [&](const Entry& entry) { return entry.feedback == submitted_; });
+  for (const Entry& entry : waiting) {
+    const Delivery delivery = co_await deliver_(entry.feedback);
+    if (delivery == Delivery::unreachable) co_return false;
+    settle(entry.feedback, delivery);
   }
+  co_return true;
+}
+
+void FeedbackQueue::settle(const Feedback& feedback, Delivery delivery) {
+  auto entries = read();
+  const auto entry = std::ranges::find(entries, feedback, &Entry::feedback);
+  if (entry == entries.end()) return;
+  if (delivery == Delivery::refused && entry->retries < most_retries) {
+    LOG_INFO("Failed to send enqueued feedback. Retry count: {}. Max retry count: {}",
+             entry->retries, most_retries);
+    ++entry->retries;
+  } else {
+    if (delivery == Delivery::refused)
+      LOG_INFO("Failed to send enqueued feedback a max of 5 times. Dropping it...");
+    entries.erase(entry);
+  }
+  write(entries);
 }
 
 }  // namespace feedback

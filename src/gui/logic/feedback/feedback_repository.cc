@@ -8,6 +8,7 @@
 #include "events/log.h"
 #include "feedback/debug_bundle.h"
 #include "fs/path.h"
+#include "help_desk/compliance.h"
 #include "help_desk/help_desk.h"
 #include "product/version.h"
 #include "record/describe.h"
@@ -19,6 +20,9 @@ namespace feedback {
 using async::Task;
 using help_desk::Field;
 using help_desk::HelpDesk;
+using settings::ComplianceEnvironment;
+using vayl_ipc::IpcResult;
+using Fields = std::vector<help_desk::CustomField>;
 
 namespace {
 
@@ -34,26 +38,70 @@ Task<bool> answers(http_client::Client client, std::string url) {
   co_return response.has_value();
 }
 
-// The tokens of all files that were taken. Fails when none was, although there are some.
-Task<std::expected<std::vector<std::string>, Delivery>> upload_logs(HelpDesk desk) {
-  const auto bundle = co_await DebugBundle::collect();
+// Why feedback may not be sent. Without the daemon, the managed policy tells it.
+Task<std::optional<Delivery>> objection(std::optional<ComplianceEnvironment> environment) {
+  if (environment != ComplianceEnvironment::FedrampHigh) {
+    if (environment) co_return std::nullopt;
+    const auto is_forbidden = co_await async::blocking(help_desk::policy_wants_fedramp_high);
+    if (!is_forbidden) {
+      LOG_ERROR("Feedback waits until the daemon answers").with("err", is_forbidden.error());
+      co_return Delivery::unreachable;
+    }
+    if (!*is_forbidden) co_return std::nullopt;
+  }
+  LOG_ERROR("{}", help_desk::fedramp_refusal);
+  co_return Delivery::forbidden;
+}
+
+Fields describe_registration(const IpcResult<api_wire::AppSettings>& settings,
+                             const IpcResult<registration::RegistrationInfo>& info) {
+  Fields fields;
+  if (info) {
+    const std::string id = info->id.to_text();
+    fields.push_back(
+        {Field::account_type, std::string(record::text_of(info->account.account_type()))});
+    fields.push_back({Field::public_key, text::to_hex(info->public_key)});
+    fields.push_back({Field::registration_id, id.empty() ? "N/A" : id});
+  }
+  if (settings) {
+    fields.push_back({Field::lacks_gateway, settings->gateway_id ? "false" : "true"});
+    if (const auto& id = settings->gateway_id) {
+      const std::vector<std::uint8_t> bytes(id->begin(), id->end());
+      fields.push_back({Field::gateway_id, text::to_hex(bytes)});
+    }
+    fields.push_back(
+        {Field::tunnel_protocol, std::string(record::text_of(settings->vayl_tunnel_protocol))});
+  }
+  std::ranges::sort(fields, {}, &help_desk::CustomField::field);
+  return fields;
+}
+
+struct Uploads {
   std::vector<std::string> tokens;
-  if (!bundle) co_return tokens;
+  bool has_archive = false;
+};
+
+// Fails when no file was taken, although there are some.
+Task<std::expected<Uploads, Delivery>> upload_logs(HelpDesk desk) {
+  const auto bundle = co_await DebugBundle::collect();
+  Uploads uploads;
+  if (!bundle) co_return uploads;
   std::optional<Delivery> failed;
   for (const std::string& path : bundle->files()) {
     auto file = fs::open_nofollow(path);
     if (!file) continue;
     auto token = co_await desk.upload(fs::file_name(path).value(), *std::move(file));
     if (token) {
-      tokens.push_back(*std::move(token));
+      uploads.tokens.push_back(*std::move(token));
+      uploads.has_archive |= path == bundle->archive();
       continue;
     }
     LOG_ERROR("A log could not be uploaded").with("err", token.error());
     failed = delivery_of(token.error());
     if (failed == Delivery::unreachable) break;
   }
-  if (tokens.empty() && failed) co_return std::unexpected(*failed);
-  co_return tokens;
+  if (uploads.tokens.empty() && failed) co_return std::unexpected(*failed);
+  co_return uploads;
 }
 
 }  // namespace
@@ -65,6 +113,12 @@ void FeedbackRepository::handle_feedback_link(const std::string& link) {
 }
 
 Task<Delivery> FeedbackRepository::send_feedback(Feedback feedback) {
+  const auto [settings, registration] =
+      co_await async::join(calls_.get_app_settings(), calls_.get_registration_info());
+  if (const auto objected = co_await objection(
+          settings ? std::optional(settings->compliance_environment) : std::nullopt))
+    co_return *objected;
+
   auto trusting = co_await async::blocking([] { return tls_utilities::platform_client_config(); });
   if (!trusting) {
     LOG_ERROR("There are no trusted certificates").with("err", trusting.error());
@@ -72,25 +126,26 @@ Task<Delivery> FeedbackRepository::send_feedback(Feedback feedback) {
   }
   const HelpDesk desk(*trusting);
   const http_client::Client client({.tls = *trusting, .timeout = patience});
-  const auto place = co_await trace_.fetch(client);
-  // Collecting takes a minute, which would be in vain without a network.
-  if (!place && !co_await answers(client, desk.help_centre())) co_return Delivery::unreachable;
+  // Collecting takes a minute, which would be in vain.
+  if (!co_await answers(client, desk.help_centre())) co_return Delivery::unreachable;
 
-  auto [app, registration] = co_await async::join(
-      describe_app(feedback.locale, place ? place->colo : "", place ? place->loc : ""),
-      describe_registration());
-  std::ranges::move(registration, std::back_inserter(app));
+  const auto place = co_await trace_.fetch(client);
+  Fields fields =
+      co_await describe_app(feedback.locale, place ? place->colo : "", place ? place->loc : "");
+  std::ranges::move(describe_registration(settings, registration), std::back_inserter(fields));
   help_desk::Ticket ticket{.email = feedback.email,
                            .subject = feedback.subject,
                            .comment = {feedback.body, std::vector<std::string>()},
-                           .fields = std::move(app)};
+                           .fields = std::move(fields)};
+  Delivery success = Delivery::sent;
   if (feedback.share_debug_info) {
-    auto tokens = co_await upload_logs(desk);
-    if (!tokens) co_return tokens.error();
-    ticket.comment.uploads = *std::move(tokens);
+    auto uploads = co_await upload_logs(desk);
+    if (!uploads) co_return uploads.error();
+    if (!uploads->has_archive) success = Delivery::sent_without_logs;
+    ticket.comment.uploads = std::move(uploads->tokens);
   }
   const auto created = co_await desk.create(std::move(ticket));
-  if (created) co_return Delivery::sent;
+  if (created) co_return success;
   LOG_ERROR("The help desk has not taken a ticket").with("err", created.error());
   co_return delivery_of(created.error());
 }
@@ -112,27 +167,6 @@ Task<FeedbackRepository::Fields> FeedbackRepository::describe_app(std::string lo
              {Field::colo, std::move(colo)},
              {Field::correlation_id, correlation_id.value_or("")},
              {Field::has_correlation_id, correlation_id ? "true" : "false"}};
-}
-
-Task<FeedbackRepository::Fields> FeedbackRepository::describe_registration() {
-  const auto [settings, info] =
-      co_await async::join(calls_.get_app_settings(), calls_.get_registration_info());
-  Fields fields;
-  if (info) {
-    const std::string id = info->id.to_text();
-    fields.push_back(
-        {Field::account_type, std::string(record::text_of(info->account.account_type()))});
-    fields.push_back({Field::public_key, text::to_hex(info->public_key)});
-    fields.push_back({Field::registration_id, id.empty() ? "N/A" : id});
-  }
-  if (settings) {
-    fields.push_back({Field::lacks_gateway, settings->gateway_id ? "false" : "true"});
-    if (settings->gateway_id) fields.push_back({Field::gateway_id, *settings->gateway_id});
-    fields.push_back(
-        {Field::tunnel_protocol, std::string(record::text_of(settings->vayl_tunnel_protocol))});
-  }
-  std::ranges::sort(fields, {}, &help_desk::CustomField::field);
-  co_return fields;
 }
 
 }  // namespace feedback

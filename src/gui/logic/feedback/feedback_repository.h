@@ -25,7 +25,6 @@ class FeedbackRepository {
  private:
   using Fields = std::vector<help_desk::CustomField>;
   async::Task<Fields> describe_app(std::string locale, std::string colo, std::string loc);
-  async::Task<Fields> describe_registration();
 
   const ipc_manager::DaemonCalls& calls_;
   TraceRepository trace_;

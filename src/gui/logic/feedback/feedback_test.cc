@@ -3,6 +3,7 @@
 #include "async/testing.h"
 #include "feedback/feedback_logic.h"
 #include "host/test_host.h"
+#include "platform/temporary_root.h"
 #include "repositories/test_registered_daemon.h"
 
 namespace feedback {
@@ -74,6 +75,19 @@ ASYNC_TEST(FeedbackQueue, BearsWhatItCannotReadAndTellsWhatItCannotStore) {
   EXPECT_THAT(peer.asked, ElementsAre("old"));
 }
 
+ASYNC_TEST(FeedbackQueue, AsksMoreSeldomWhileTheHelpDeskIsOutOfReach) {
+  host::TestHost host;
+  HelpDeskPeer peer;
+  peer.usual = Delivery::unreachable;
+  FeedbackQueue queue(host, peer.deliver());
+  queue.add(about("a"));
+  co_await async::sleep(std::chrono::hours(24));
+  EXPECT_LT(peer.asked.size(), 60u);
+  peer.usual = Delivery::sent;
+  co_await async::sleep(std::chrono::minutes(31));
+  EXPECT_EQ(host.stored[storage_key], "[]");
+}
+
 struct World {
   explicit World(Delivery delivery) { peer.usual = delivery; }
 
@@ -120,8 +134,65 @@ ASYNC_TEST(FeedbackLogic, KeepsTheDraftUntilTheFeedbackIsSafe) {
     EXPECT_THAT(told, ElementsAre(outcome));
     EXPECT_EQ(world.logic.state()->draft, FeedbackDraft());
     EXPECT_THAT(world.peer.asked, ElementsAre("Slow"));
-    EXPECT_EQ(world.host.stored.contains(storage_key), outcome == Submission::queued);
+    EXPECT_EQ(world.host.stored[storage_key] != "[]", outcome == Submission::queued);
   }
+}
+
+ASYNC_TEST(FeedbackLogic, SendsWhatTheAppHadBegunToSendWhenItEnded) {
+  std::string stored;
+  {
+    World world(Delivery::sent);
+    world.logic.update_draft({"me@example.com", "Slow", "It is slow.", true});
+    world.peer.takes = std::chrono::minutes(5);
+    world.logic.submit("en");
+    co_await async::sleep(std::chrono::minutes(4));
+    EXPECT_THAT(world.peer.asked, ElementsAre("Slow"));  // once at a time
+    stored = world.host.stored[storage_key];
+  }
+  World world(Delivery::sent);
+  world.host.stored[storage_key] = stored;
+  co_await async::sleep(std::chrono::minutes(10));
+  EXPECT_THAT(world.peer.asked, ElementsAre("Slow"));
+}
+
+// Whoever is told of a failure writes again, and the first ticket must not go out besides.
+ASYNC_TEST(FeedbackLogic, KeepsTheDraftOfWhatIsNeitherSentNorStored) {
+  for (const auto& [delivery, outcome] : {std::pair(Delivery::sent, Submission::sent),
+                                          std::pair(Delivery::refused, Submission::failed),
+                                          std::pair(Delivery::forbidden, Submission::forbidden)}) {
+    World world(delivery);
+    world.host.can_store = false;
+    std::vector<Submission> told;
+    auto following = world.logic.submissions().follow(
+        [&](Submission submission) { told.push_back(submission); });
+    world.logic.update_draft({"me@example.com", "Slow", "It is slow.", false});
+    world.logic.submit("en");
+    co_await async::sleep(std::chrono::minutes(10));
+    EXPECT_THAT(told, ElementsAre(outcome));
+    EXPECT_EQ(world.logic.state()->draft.subject, outcome == Submission::sent ? "" : "Slow");
+    EXPECT_THAT(world.peer.asked, ElementsAre("Slow"));
+  }
+}
+
+ASYNC_TEST(FeedbackLogic, SaysThatThereAreNoLogsToSee) {
+  const platform::TemporaryRoot without_collector;
+  World world(Delivery::sent);
+  int told = 0;
+  auto following = world.logic.missing_logs().follow([&] { ++told; });
+  world.logic.view_logs();
+  for (int second = 0; second < 60 && world.logic.state()->view_logs_in_progress; ++second)
+    co_await async::sleep(seconds(1));
+  EXPECT_EQ(told, 1);
+  EXPECT_THAT(world.host.opened, IsEmpty());
+}
+
+ASYNC_TEST(FeedbackRepository, SendsNothingInFedrampHighMode) {
+  const platform::TemporaryRoot root;
+  World world(Delivery::sent);
+  world.daemon.settings.compliance_environment = settings::ComplianceEnvironment::FedrampHigh;
+  co_await world.manager.initialize();
+  FeedbackRepository repository(world.manager.calls());
+  EXPECT_EQ(co_await repository.send_feedback(about("a")), Delivery::forbidden);
 }
 
 ASYNC_TEST(FeedbackLogic, OpensItsFormForALink) {

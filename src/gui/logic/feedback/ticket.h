@@ -20,9 +20,23 @@ struct Feedback {
 
 enum class Delivery : std::uint8_t {
   sent,
-  refused,      // there was an answer, and it was not yes
-  unreachable,  // it may pass as soon as there is a network
+  sent_without_logs,  // although they were to be shared
+  refused,            // there was an answer, and it was not yes
+  unreachable,        // it may pass as soon as there is a network
+  forbidden,          // to devices in FedRAMP High mode
 };
 using Deliver = std::function<async::Task<Delivery>(Feedback feedback)>;
+
+// The outcome that the person is told.
+enum class Submission : std::uint8_t {
+  sent,
+  sent_without_logs,
+  queued,  // and will be sent later
+  failed,
+  forbidden,
+};
+constexpr bool is_safe(Submission submission) {
+  return submission != Submission::failed && submission != Submission::forbidden;
+}
 
 }  // namespace feedback

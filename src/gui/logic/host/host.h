@@ -77,6 +77,7 @@ class LocalStorage {
  public:
   virtual ~LocalStorage() = default;
   virtual std::optional<std::string> get_string(const std::string& key) const = 0;
+  // False when that fails; the value before stays.
   virtual bool set_string(const std::string& key, const std::string& value) = 0;
 };
 

@@ -83,13 +83,14 @@ struct TestHost : Window, Opener, Notifications, IdentityProvider, LocalStorage,
     return found == stored.end() ? std::nullopt : std::optional(found->second);
   }
   bool set_string(const std::string& key, const std::string& value) override {
-    stored[key] = value;
-    return true;
+    if (can_store) stored[key] = value;
+    return can_store;
   }
   void check_for_updates(bool) override { ++update_checks; }
   const state::State<bool>& is_update_available() const override { return update_available; }
 
   bool is_shown = false, has_quit = false, has_relaunched = false, can_open = true;
+  bool can_store = true;
   std::vector<std::string> opened;
   std::vector<Notification> notified;
   bool wants_permission = false;

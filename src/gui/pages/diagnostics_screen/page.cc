@@ -80,7 +80,7 @@ class DiagnosticsPage::Content : public QWidget {
 };
 
 DiagnosticsPage::Content::Content(app_state::AppState& app)
-    : app_(app), diagnostics_(app.manager.calls(), app.frequent_stats) {
+    : app_(app), diagnostics_(app.manager.calls(), app.frequent_stats, app.speed_test) {
   const auto& t = texts::current();
   auto* tools = make_tools_button(
       app.troubleshooting,

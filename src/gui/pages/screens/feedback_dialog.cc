@@ -100,7 +100,7 @@ FeedbackForm::FeedbackForm(FeedbackLogic& logic, std::function<void()> close) : 
   on_click(submit_, [this] { submit(); });
   states_ = logic.state().follow([this](const FeedbackState& state) { show_state(state); });
   submissions_ = logic.submissions().follow([close = std::move(close)](Submission submission) {
-    if (submission != Submission::failed) close();
+    if (is_safe(submission)) close();
   });
 }
 
@@ -158,13 +158,23 @@ std::vector<state::Following> follow_feedback(QWidget* context, FeedbackLogic& l
       case Submission::sent:
         Toast::show(context, {t.feedbackSubmittedSuccessfully(), ToastVariant::Success});
         break;
+      case Submission::sent_without_logs:
+        Toast::show(context, {t.feedbackSubmittedSuccessfully(), ToastVariant::Alert,
+                              t.couldntCollectDiagnostics()});
+        break;
       case Submission::queued:
         Toast::show(context, {t.feedbackSubmissionEnqueued(), ToastVariant::Success});
         break;
       case Submission::failed:
         Toast::show(context, {t.errorSubmittingFeedback(), ToastVariant::Error});
         break;
+      case Submission::forbidden:
+        Toast::show(context, {t.feedbackForbiddenByCompliance(), ToastVariant::Error});
+        break;
     }
+  }));
+  followings.push_back(logic.missing_logs().follow([context] {
+    Toast::show(context, {texts::current().couldntCollectDiagnostics(), ToastVariant::Error});
   }));
   followings.push_back(
       logic.requests().follow([context, &logic] { show_feedback_dialog(context, logic); }));

@@ -12,21 +12,37 @@ namespace desktop {
 
 using async::Task;
 
+namespace {
+
+struct UserFile : QSettings {
+  UserFile() : QSettings(IniFormat, UserScope, "Quorvane", "Vayl") {}
+};
+
+}  // namespace
+
 Task<bool> UserPrograms::open(std::string url) {
   const bool is_taken = QDesktopServices::openUrl(QUrl(QString::fromStdString(url)));
   if (!is_taken) LOG_ERROR("No program has opened an address for the user");
   co_return is_taken;
 }
 
+// Each call opens the file anew: QSettings keeps its first error for as long as it lives.
 std::optional<std::string> UserSettings::get_string(const std::string& key) const {
-  const QVariant value = file_.value(QString::fromStdString(key));
+  const QVariant value = UserFile().value(QString::fromStdString(key));
   return value.isValid() ? std::optional(value.toString().toStdString()) : std::nullopt;
 }
 
 bool UserSettings::set_string(const std::string& key, const std::string& value) {
-  file_.setValue(QString::fromStdString(key), QString::fromStdString(value));
-  file_.sync();
-  return file_.status() == QSettings::NoError;
+  const QString name = QString::fromStdString(key);
+  UserFile file;
+  const QVariant before = file.value(name);
+  file.setValue(name, QString::fromStdString(value));
+  file.sync();
+  // A line that cannot be read is an error too, but does not keep the others from being written.
+  if (file.status() != QSettings::AccessError) return true;
+  // Qt would write the new value with the next one that can be stored.
+  before.isValid() ? file.setValue(name, before) : file.remove(name);
+  return false;
 }
 
 SystemUpdates::SystemUpdates(host::Notifications& notifications) : notifications_(notifications) {

@@ -20,9 +20,6 @@ class UserSettings final : public host::LocalStorage {
  public:
   std::optional<std::string> get_string(const std::string& key) const override;
   bool set_string(const std::string& key, const std::string& value) override;
-
- private:
-  QSettings file_{QSettings::IniFormat, QSettings::UserScope, "Quorvane", "Vayl"};
 };
 
 // New versions of the app come from the system. Looks for one at the start, and once a day.

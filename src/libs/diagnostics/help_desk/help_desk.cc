@@ -81,6 +81,8 @@ Task<Result<std::string>> HelpDesk::upload(std::string name, fs::File content, S
 }
 
 Task<Result<>> HelpDesk::create(Ticket ticket) const {
+  // The connection of the last upload may lead over a network that the device has left since.
+  client_.forget_connections();
   auto request = client_.request(Method::post(), origin_ + "/api/v2/requests.json")
                      .header("content-type", "application/json")
                      .timeout(ticket_limit);

@@ -37,7 +37,7 @@ TEST(Ticket, NamesItsRequesterByTheAddressAndMentionsUploadsWhenTold) {
 // The uploads' names choose the answer.
 const std::string routes = R"(
     client_max_body_size 0;
-    location = /api/v2/requests.json { return 422 "no $http_content_type"; }
+    location = /api/v2/requests.json { return 422 "no $http_content_type, request $connection_requests"; }
     location = /api/v2/uploads.json {  # reads the whole body before anybody answers
       proxy_pass https://$server_addr:$server_port/taken?$args;
     }
@@ -74,7 +74,7 @@ TEST(HelpDesk, TakesFilesAndTickets) {
     EXPECT_EQ(foreign.error().kind, Failure::Kind::foreign_answer);
 
     auto created = co_await desk.create(ticket());
-    EXPECT_EQ(created.error().answer, "no application/json");
+    EXPECT_EQ(created.error().answer, "no application/json, request 1");  // of a new connection
     const HelpDesk stranger(tls::ClientConfig(http_client::TestSite().config()),
                             "https://" + server.address().to_text());
     EXPECT_EQ((co_await stranger.create(ticket())).error().kind, Failure::Kind::unreachable);
