@@ -85,7 +85,7 @@ Task<> KeyRotation::conclude(Answered<Request> answered, Responder respond) {
   bool has_no_answer = !answered.result && is_in_doubt(answered.result.error());
   auto response = co_await on_answer(std::move(answered));
   if (has_no_answer && respond) {
-    waiting_.push_back(std::move(respond));
+    waiting_.emplace_back(std::move(respond), std::move(response));
     // A device that does not connect now would not fetch the registration by itself. If the actor's
     // queue is full, the client waits in vain.
     std::ignore = bus::try_send(registration::ForceFetchRegistration{});
@@ -96,11 +96,11 @@ Task<> KeyRotation::conclude(Answered<Request> answered, Responder respond) {
 }
 
 void KeyRotation::on_registration_fetched() {
-  if (!latest()) answer_clients(IpcStatus::Timeout);  // the service has the old key, or is silent
+  if (!latest()) answer_clients(std::nullopt);  // the service has the old key, or is silent
 }
 
-void KeyRotation::answer_clients(const IpcResponse& response) {
-  for (Responder& respond : std::exchange(waiting_, {})) respond(response);
+void KeyRotation::answer_clients(const std::optional<IpcResponse>& response) {
+  for (auto& [respond, failure] : std::exchange(waiting_, {})) respond(response.value_or(failure));
 }
 
 Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {

@@ -44,7 +44,8 @@ class KeyRotation {
   Task<IpcStatus> apply(std::shared_ptr<const Request> request,
                         api_endpoints::VaylRegistrationResponse response);
   void doubt_keys();
-  void answer_clients(const IpcResponse& response);
+  // Without a response, each gets the failure of its own rotation.
+  void answer_clients(const std::optional<IpcResponse>& response);
   registration::RegistrationTunnelKeys configured_keys() const;
 
   State& state_;
@@ -52,7 +53,8 @@ class KeyRotation {
   ActiveRegistration& active_;
   // The latest comes last. Each is kept alive by the handler that waits for its answer.
   std::vector<std::weak_ptr<const Running>> running_;
-  std::vector<Responder> waiting_;  // clients whose rotation got no answer
+  // Clients whose rotation got no answer, and how it has failed.
+  std::vector<std::pair<Responder, IpcResponse>> waiting_;
 };
 
 }  // namespace actor_configuration

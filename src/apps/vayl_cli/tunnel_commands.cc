@@ -207,6 +207,14 @@ Command lan_override_command() {
                         orders(Allow{std::nullopt}))});
 }
 
+// Over WireGuard the service's answer is lost with the old key. The daemon then needs a time-out
+// and another request to learn the outcome.
+Task<CliResult> rotate_keys(Run* run) {
+  constexpr std::chrono::seconds patience(60);
+  run->client.set_timeout(std::max<async::Duration>(run->options.ipctimeout, patience));
+  return run->order(request::RotateKeys{});
+}
+
 }  // namespace
 
 Command tunnel_command() {
@@ -222,7 +230,7 @@ Command tunnel_command() {
           command("stats", "Retrieve the stats for the current tunnel connection",
                   shows(request::GetVaylStats{}, tunnel_stats_output)),
           command("rotate-keys", "Generate a new key-pair, keeping the current registration",
-                  orders(request::RotateKeys{})),
+                  rotate_keys),
           endpoint_command(),
           hidden(mtu_command()),
           protocol_command(),
