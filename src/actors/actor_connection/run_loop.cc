@@ -74,9 +74,9 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
         on(firewall_checks.tick(),
            [this](auto) { return Event{"check_firewall", run_firewall_watcher_checks()}; }));
     // clang-format on
-    auto guard = watcher.in_branch(event.arm);
     // What others ask for is always told.
     auto scope = event.arm == "message" ? events::mute(false) : attempts_.enter();
+    auto guard = watcher.in_branch(event.arm);
     if (!event.handler) {
       LOG_DEBUG("connection actor shutting down");
       co_await begin_shutdown();

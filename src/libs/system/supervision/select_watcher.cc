@@ -3,6 +3,7 @@
 #include "async/select.h"
 #include "async/spawn.h"
 #include "events/log.h"
+#include "events/repetition.h"
 
 namespace supervision {
 
@@ -16,14 +17,14 @@ SelectArmWatcher SelectArmWatcher::start(std::string name, async::Duration deadl
 
 SelectArmWatcherGuard SelectArmWatcher::in_branch(std::string_view arm) const {
   async::CancellationToken finished;
-  arms_.send(ArmContext{std::string(arm), async::now(), finished});
+  arms_.send(ArmContext{std::string(arm), async::now(), finished, events::is_muted()});
   return SelectArmWatcherGuard(finished);
 }
 
 async::Task<> SelectArmWatcher::run(std::string name, async::Duration deadline,
                                     async::Receiver<ArmContext> arms) {
   while (auto context = co_await arms.receive()) {
-    const auto& [arm, start, finished] = *context;
+    const auto& [arm, start, finished, is_muted] = *context;
     LOG_TRACE("Entering: [{}]", name).with("arm", arm);
     async::Interval overdue(start + deadline, deadline, async::MissedTicks::delay);
     bool is_running = true;
@@ -37,6 +38,7 @@ async::Task<> SelectArmWatcher::run(std::string name, async::Duration deadline,
             .with("deadline", deadline)
             .with("elapsed", elapsed);
       } else {
+        auto scope = events::mute(is_muted);
         LOG_DEBUG("Exiting: [{}]", name).with("arm", arm).with("elapsed", elapsed);
       }
     }

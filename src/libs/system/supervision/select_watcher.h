@@ -25,6 +25,7 @@ class SelectArmWatcher {
     std::string arm;
     async::Instant start;
     async::CancellationToken finished;
+    bool is_muted;  // in the log, as its handler is
   };
 
   explicit SelectArmWatcher(async::UnboundedSender<ArmContext> arms) : arms_(std::move(arms)) {}
