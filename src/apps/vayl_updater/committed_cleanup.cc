@@ -19,6 +19,7 @@
 #include "keychain/passwords.h"
 #include "network_info/dns_setup.h"
 #include "paths/paths.h"
+#include "platform/login_item.h"
 #include "platform/paths.h"
 #include "root_ca/account_cert_store.h"
 #include "system_dns/lock_file.h"
@@ -180,9 +181,8 @@ Task<> clean_home(CleanupFailures* failures, std::string home) {
                       home, fmt::format("Library/Preferences/{}.plist", preferences_domain)));
   failures->check("remove the app's settings",
                   fs::remove_path_under_nofollow(home, ".config/Quorvane"));
-  failures->check(
-      "remove the app's login item",
-      fs::remove_path_under_nofollow(home, ".config/autostart/com.quorvane.vayl.desktop"));
+  failures->check("remove the app's login item",
+                  fs::remove_path_under_nofollow(home, std::string(platform::login_item_path())));
   failures->check("remove per-user VPN operation lock",
                   fs::remove_path_under_nofollow(
                       home, "Library/Application Support/com.quorvane.vayl.vpn-operation.lock"));

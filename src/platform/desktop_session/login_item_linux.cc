@@ -3,8 +3,10 @@
 #include <unistd.h>
 
 #include <QDir>
+#include <QFileInfo>
 #include <QSaveFile>
 
+#include "platform/login_item.h"
 #include "platform/users.h"
 
 namespace desktop_session {
@@ -23,10 +25,9 @@ X-GNOME-Autostart-enabled=true
 std::expected<void, std::string> register_login_item() {
   const auto user = platform::find_user(::getuid());
   const QDir home(user ? QString::fromStdString(user->home) : QString());
-  const QString folder = home.filePath(".config/autostart");
-  QSaveFile file(folder + "/com.quorvane.vayl.desktop");
+  QSaveFile file(home.filePath(QString::fromUtf8(platform::login_item_path())));
   if (QFile::exists(file.fileName())) return {};
-  const bool is_written = user && home.exists() && home.mkpath(folder) &&
+  const bool is_written = user && home.exists() && home.mkpath(QFileInfo(file.fileName()).path()) &&
                           file.open(QIODevice::WriteOnly) && file.write(entry) > 0 && file.commit();
   if (!is_written) return std::unexpected(file.errorString().toStdString());
   return {};

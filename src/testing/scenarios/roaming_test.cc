@@ -37,7 +37,18 @@ TEST_P(Docking, HasTheTunnelTakeTheCableThoughTheWifiStaysOn) {
   wait_for_protection();
 }
 
-using Ipv6Alone = Protected;
+class LocalNetwork : public Protected {
+ protected:
+  // A further computer there, which is the router.
+  void add_neighbour(const std::string& address) {
+    EXPECT_EQ(mac.run({"nsenter", "--net=" + bed({"namespace", "router"}), "ip", "address", "add",
+                       address, "dev", "lan"})
+                  .status,
+              0);
+  }
+};
+
+using Ipv6Alone = LocalNetwork;
 TELL_WITH(Ipv6Alone, any_protocol());
 
 // The resolver is the router then, at an address that no policy keeps out of the tunnel.
@@ -48,20 +59,19 @@ TEST_P(Ipv6Alone, IsEnoughWithoutADnsProxy) {
   bed({"uplink", "v6only"});
   connect();
   EXPECT_FALSE(can_bypass("2001:db8:120::1"));
+
+  add_neighbour("2001:db8:6::53/128");
+  bed({"overwrite-resolver", "2001:db8:6::53"});
+  bed::wait_until("names from the new resolver",
+                  [&] { return way_to("other.example") == "tunnel"; });
 }
 
-using Neighbours = Protected;
+using Neighbours = LocalNetwork;
 TELL_WITH(Neighbours, any_protocol());
 
 // Each network shows its IPv4 and IPv6 addresses one after the other. The second is wide, and only
 // the part around the Mac is opened.
 TEST_P(Neighbours, CanBeReachedInEachNetworkWhileTheUserHasAccess) {
-  const bed::Words in_router = {"nsenter", "--net=" + bed({"namespace", "router"})};
-  auto add_neighbour = [&](const std::string& address) {
-    bed::Words words = in_router;
-    for (auto word : {"ip", "address", "add", address.c_str(), "dev", "lan"}) words.push_back(word);
-    EXPECT_EQ(mac.run(words).status, 0);
-  };
   auto is_reached = [&](const std::string& address) {
     return mac.run({"ip", "route", "get", address}).output.contains("dev en0") &&
            mac.run({"ping", "-c1", "-W2", address}).status == 0;

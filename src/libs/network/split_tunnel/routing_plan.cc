@@ -33,14 +33,15 @@ IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing) {
 // Only where it is needed: the routes that are left around a removed address are narrow, and take
 // all its neighbours into the tunnel.
 void leave_to_their_link(std::span<const LinkResolver> resolvers, IpRange& routes) {
-  auto is_taken = [&](const LinkResolver& resolver) {
-    return std::ranges::any_of(routes.networks(), [&](const ip::Network& route) {
-      return route.contains(resolver.address) && resolver.link.contains(route);
-    });
-  };
-  for (auto taken = std::ranges::find_if(resolvers, is_taken); taken != resolvers.end();
-       taken = std::ranges::find_if(resolvers, is_taken)) {
-    routes.remove(taken->address);
+  for (bool done = resolvers.empty(); !done;) {
+    auto taken = std::ranges::find_if(
+        resolvers, [networks = routes.networks()](const LinkResolver& resolver) {
+          return std::ranges::any_of(networks, [&](const ip::Network& route) {
+            return route.contains(resolver.address) && resolver.link.contains(route);
+          });
+        });
+    done = taken == resolvers.end();
+    if (!done) routes.remove(taken->address);
   }
 }
 
