@@ -1,5 +1,5 @@
-// A monotonic clock that goes on while the computer sleeps, which std::chrono::steady_clock does
-// not.
+// A monotonic clock that goes on while the computer sleeps. The one that stands still then is in
+// awake_clock.h.
 
 #pragma once
 

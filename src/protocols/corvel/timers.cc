@@ -42,7 +42,7 @@ void on_timeout(ConnectionState& state) {
     if (state.established) {
       LOG_WARN_TO(log_target, "{} idle timeout expired", state.trace_id);
     } else {
-      LOG_DEBUG_TO(log_target, "{} idle timeout expired in the handshake", state.trace_id);
+      LOG_TRACE_TO(log_target, "{} idle timeout expired in the handshake", state.trace_id);
     }
     state.timed_out = true;
     return state.mark_closed();

@@ -84,7 +84,6 @@ ASYNC_TEST(Connect, AnAttemptAtAClosedPortLeavesFewLines) {
   auto lines = log.lines();
   std::erase_if(lines, [](const std::string& line) { return line.starts_with("TRACE"); });
   EXPECT_THAT(lines, testing::ElementsAre(HasSubstr("created unestablished"),
-                                          HasSubstr("sending client Initials"),
                                           HasSubstr("onnection refused")));
 }
 

@@ -66,7 +66,7 @@ IoWorker::~IoWorker() {
 async::Task<error::IoResult<>> IoWorker::handshake() {
   const Instant start = async::now();
   const Instant deadline = handshake_timeout_ ? async::after(*handshake_timeout_) : async::never;
-  LOG_DEBUG("sending client Initials to peer").with("scid", connection_.source_id());
+  LOG_TRACE("sending client Initials to peer").with("scid", connection_.source_id());
   for (bool by_packet = false; !connection_.is_established();) {
     if (auto sent = co_await send_all(); !sent) {
       LOG_ERROR("error writing packets to corvel's internal buffer")
@@ -105,7 +105,7 @@ async::Task<bool> IoWorker::receive_before(Instant deadline) {
 
 // Whoever connects hears of the failure, and knows whether it matters.
 error::IoError IoWorker::fail_handshake(bool by_packet) {
-  LOG_DEBUG("{}", by_packet ? "QUIC connection closed on_incoming"
+  LOG_TRACE("{}", by_packet ? "QUIC connection closed on_incoming"
                             : "pending connection closed on_timeout")
       .with("scid", connection_.source_id());
   bool by_peer = !connection_.local_error() && connection_.peer_error();

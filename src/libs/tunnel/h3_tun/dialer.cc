@@ -139,7 +139,7 @@ class MasqueDialer final : public edge_dialer::Dialer {
                                                  attempt.settings.idle_timeout);
     ConnectionLog log(attempt.settings);
     auto params = create_connection_params(tls, log.always_on(), attempt.settings, idle.timeout);
-    LOG_DEBUG("Sending handshake initiation to {}", attempt.peer).with("idle_timeout", idle);
+    LOG_TRACE("Sending handshake initiation to {}", attempt.peer).with("idle_timeout", idle);
     params.dcid = reused_dcid(attempt, *local);
 
     LOG_TRACE("Connecting to edge").with("sni", tls.sni());
