@@ -179,7 +179,11 @@ void IpcActor::on_dns_log(const dns_log::DnsLogEntry& entry) {
 }
 
 void IpcActor::broadcast_update(TransientUpdate told) {
-  if (std::holds_alternative<update::GuildReauth>(told)) is_sign_in_due_.send(true);
+  if (std::holds_alternative<update::GuildReauth>(told)) {
+    is_sign_in_due_.send(true);
+    for (const auto& [session, client] : clients_)
+      client->knows_of_sign_in = client->broadcasts == Client::Broadcasts::all;
+  }
   // Without a host it is the end of an attempt that has failed.
   const auto* completion = std::get_if<update::GuildReauthComplete>(&told);
   if (completion && completion->callback_url_host) is_sign_in_due_.send(false);

@@ -144,7 +144,13 @@ ASYNC_TEST(IpcActor, TellsLaterClientsThatASignInIsDue) {
   TestDaemon daemon;
   co_await daemon.start();
   EXPECT_FALSE(co_await hears_of_sign_in(&daemon));
+  Listener app(co_await daemon.connect());
   co_await bus::send(vayl_ipc::BroadcastTransientUpdate{GuildReauth()});
+  for (const bool is_asleep : {true, false})
+    EXPECT_TRUE(
+        co_await app.client.send(request::SetSuppressBroadcast{{vayl_ipc::OnDemand{is_asleep}}}));
+  co_await async::sleep(1s);
+  EXPECT_EQ(app.heard.receiver.size(), 1u);  // once is enough
   EXPECT_TRUE(co_await hears_of_sign_in(&daemon));
   co_await bus::send(vayl_ipc::BroadcastTransientUpdate{GuildReauthComplete()});  // it has failed
   EXPECT_TRUE(co_await hears_of_sign_in(&daemon));

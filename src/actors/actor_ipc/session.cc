@@ -225,10 +225,10 @@ Task<> Session::reply_with_status(uuid::Uuid id) {
   log_ipc_response(RequestKind::GetDaemonStatus, message);
 }
 
-// The app sends SetSuppressBroadcast when it begins to listen, and was not there when the user was
-// asked to sign in again.
+// The app sends SetSuppressBroadcast when it begins to listen, also after the computer has slept.
+// It may not have heard that the user was asked to sign in again.
 Task<> Session::tell_of_sign_in() {
-  if (!server_->is_sign_in_due.value()) co_return;
+  if (!server_->is_sign_in_due.value() || client_->knows_of_sign_in.exchange(true)) co_return;
   const vayl_ipc::TransientUpdate due = vayl_ipc::update::GuildReauth{};
   std::ignore = co_await client_->outbox.send(pack({std::nullopt, due}));
 }

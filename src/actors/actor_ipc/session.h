@@ -33,6 +33,7 @@ struct Client {
   // Replies wait for a place in it; broadcasts that find none are missed.
   const async::Sender<Outgoing> outbox;
   std::atomic<Broadcasts> broadcasts = Broadcasts::all;
+  std::atomic<bool> knows_of_sign_in = false;  // that it is due
   MissedBroadcasts missed;
 };
 

@@ -6,6 +6,7 @@ Starts a display and the app on it, and does what the standard input tells, a li
 
     press NAME      uses the control with this name, once it can be used; "NAME: DESCRIPTION" tells it from
                     others of the same name
+    try NAME        the same, unless it has gone meanwhile
     see TEXT        waits until the screen shows it
     miss TEXT       waits until it no longer does
     reach NAME      presses Tab until the control with this name has the keyboard
@@ -14,6 +15,8 @@ Starts a display and the app on it, and does what the standard input tells, a li
     leave TEXT      presses Return until the screen no longer shows it: a screen reader may hear nothing of
                     a web page, nor whether it has the keyboard yet
     close           closes the window that is in front, with the keyboard
+    look FILE       writes the names of all that is shown into the file, a line each, as "press" takes them;
+                    a "+" stands before what can be pressed
     icon            clicks the icon in the bar
     quit            chooses the last item of the icon's menu
     launch [LINK]   starts the app once more, as a link does, and waits until that has ended
@@ -62,6 +65,23 @@ def start_display():
     os.close(writer)
     with os.fdopen(reader) as answer:
         os.environ["DISPLAY"] = ":" + answer.readline().strip()
+
+
+def look(file):
+    def described(node):
+        mark = "+" if can_be_pressed(node) else " "
+        return mark + node.name + (f": {node.description}" if node.description else "")
+
+    def read():
+        nodes, is_whole = everything_shown()
+        try:
+            return is_whole and [described(node) for node in nodes if node.name]
+        except Exception:  # as above
+            return None
+
+    names = wait_until("Nothing can be read", read)
+    with open(file, "w") as written:
+        written.write("\n".join(names))
 
 
 def take_picture(name):
@@ -140,18 +160,19 @@ def can_be_pressed(node):
     return is_enabled and "Action" in node.get_interfaces() and node.queryAction().nActions > 0
 
 
-def press(name):
+def try_to_press(name):
     def is_meant(node):
         return name in (node.name, f"{node.name}: {node.description}") and can_be_pressed(node)
 
-    def has_pressed():
-        node = find("", is_meant)
-        try:
-            return node and [node.queryAction().doAction(0)]
-        except Exception:  # another has taken its place
-            return None
+    node = find("", is_meant)
+    try:
+        return node and [node.queryAction().doAction(0)]
+    except Exception:  # another has taken its place
+        return None
 
-    wait_until(f"{name!r} has not come, or cannot be pressed", has_pressed)
+
+def press(name):
+    wait_until(f"{name!r} has not come, or cannot be pressed", lambda: try_to_press(name))
 
 
 def xdotool(*words, check=True):
@@ -240,8 +261,8 @@ def main():
     pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = start(sys.argv[1:])
-    actions = {"press": press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
-               "leave": leave, "close": close, "icon": click_icon, "quit": choose_quit, "launch": launch,
+    actions = {"press": press, "try": try_to_press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
+               "leave": leave, "look": look, "close": close, "icon": click_icon, "quit": choose_quit, "launch": launch,
                "end": lambda: app.wait(PATIENCE), "crash": lambda: crash(app)}
     for number, line in enumerate(sys.stdin):
         line = line.rstrip("\n")

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <ranges>
 #include <thread>
 
 #include "fs/file.h"
@@ -44,9 +45,19 @@ class Person {
   static std::string home() { return platform::find_user("nobody").value().home; }
 
   void press(const std::string& control) { tell("press " + control); }
+  void try_to_press(const std::string& control) { tell("try " + control); }
   void see(const std::string& text) { tell("see " + text); }
   void miss(const std::string& text) { tell("miss " + text); }
   void reach(const std::string& control) { tell("reach " + control); }
+  // All that the screen shows, as press() takes it; "+" stands before what can be pressed.
+  std::vector<std::string> look() {
+    const std::string file = home() + "/screen";
+    tell("look " + file);
+    std::vector<std::string> names;
+    for (const auto line : std::views::split(fs::read_to_string_nofollow(file).value(), '\n'))
+      names.emplace_back(std::string_view(line));
+    return names;
+  }
   void leave_page(const std::string& text) { tell("leave " + text); }
   void press_keys(const std::string& keys) { tell("keys " + keys); }
   // Writes into this field, and presses Return.

@@ -70,7 +70,7 @@ ErrorPanel::ErrorPanel(const home::ErrorMapping& error, const ErrorActions& acti
               Gap{8},
               new ScrollingText((new Paragraph(error.message, {}, theme::body16))->center(),
                                 highest_message),
-              Gap{16}, help, Gap{2}, attempt_, Gap{2}, make_actions(error, actions)}));
+              Gap{16}, help, Gap{8}, attempt_, Gap{8}, make_actions(error, actions)}));
   setLayout(row({Stretch{}, Piece(content, 100), Stretch{}}));
 }
 
