@@ -39,6 +39,7 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
 
   static void show(Device& device, Owner owner) {
     device.window().setUpdatesEnabled(false);  // nobody looks, and it takes time
+    device.window().resize(900, 680);
     device.window().show();
     // As in the app, where the pages are made before the theme changes to that of their owner.
     if (owner != Owner::nobody)

@@ -3,6 +3,7 @@
 #include <QAccessible>
 #include <QApplication>
 #include <QListView>
+#include <QScrollBar>
 
 #include "gui_testing/fixture.h"
 
@@ -84,10 +85,10 @@ TEST_F(Comboboxes, FindOptions) {
   box->close();
 }
 
-TEST_F(Comboboxes, ShowLongNamesToTheirEnds) {
+TEST_F(Comboboxes, ShowLongNamesToTheEnd) {
   auto* box = show(new Combobox);
   box->set_item_text(Combobox::ItemText::Whole);
-  const QString name = "virtual-network-of-the-third-floor-in-building-";
+  const QString name = "virtual_network_of_the_third_floor_in_building_";
   box->set_groups({{"Networks", {"Short", name + "7", name + "9"}}});
   box->open();
   auto* list = QApplication::activePopupWidget()->findChild<QListView*>();
@@ -95,7 +96,7 @@ TEST_F(Comboboxes, ShowLongNamesToTheirEnds) {
     return list->grab(list->visualRect(list->model()->index(number, 0))).toImage();
   };
   EXPECT_NE(row(2), row(3));
-  EXPECT_EQ(row(2), row(2));
+  EXPECT_EQ(list->verticalScrollBar()->maximum(), 0) << "the list has room for all lines";
   box->close();
 }
 

@@ -36,13 +36,17 @@ class RowPainter : public QStyledItemDelegate {
 
   QSize sizeHint(const QStyleOptionViewItem&, const QModelIndex& index) const override {
     const int width = view_->viewport()->width();
-    if (!index.data(OptionRole).isValid()) return {width, above_header(index) + header_line + 4};
+    return {width, height_of(index, width)};
+  }
+
+  int height_of(const QModelIndex& index, int width) const {
+    if (!index.data(OptionRole).isValid()) return above_header(index) + header_line + 4;
     int height = theme::body14.line_height;
     if (text_ == Combobox::ItemText::Whole) {
       Text words(index.data().toString());
       height = words.heightForWidth(text_width(index, width));
     }
-    return {width, std::max(height + 2 * top_padding, 32)};
+    return std::max(height + 2 * top_padding, 32);
   }
 
   void paint(QPainter* painter, const QStyleOptionViewItem& option,
@@ -209,11 +213,12 @@ int OptionList::height_for(int width) {
   const int most = most_height(content_);
   const bool grouped = content_.groups.size() > 1 || !content_.groups.front().label.isEmpty();
   if (!grouped) return most;
-  resize(width, most);
   int height = 2;
   if (search_) height += search_->height() + 16;
+  // The view itself has its width only when it is shown.
+  const auto* painter = static_cast<const RowPainter*>(view_->itemDelegate());
   for (int number = 0; number < rows_->rowCount({}); ++number)
-    height += view_->sizeHintForRow(number);
+    height += painter->height_of(rows_->index(number), width - 2);
   return std::min(height, most);
 }
 
