@@ -30,8 +30,8 @@ class PortalLimit {
   std::optional<connect_attempt::PortalSighting> first_;
 };
 
-// Whether the Mac has not moved between the two, whatever addresses have come or gone. Without an
-// interface it is nowhere.
+// Whether both snapshots are of one network, whatever addresses have come or gone. False if one of
+// them has no interface.
 bool is_same_network(const network_info::NetworkInfo& one, const network_info::NetworkInfo& other);
 
 }  // namespace actor_connection

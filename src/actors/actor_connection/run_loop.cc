@@ -74,7 +74,7 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
         on(firewall_checks.tick(),
            [this](auto) { return Event{"check_firewall", run_firewall_watcher_checks()}; }));
     // clang-format on
-    // What others ask for is always told.
+    // Lines about messages always reach the log, for somebody has asked for something.
     auto scope = event.arm == "message" ? events::mute(false) : attempts_.enter();
     auto guard = watcher.in_branch(event.arm);
     if (!event.handler) {
@@ -125,7 +125,7 @@ Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> s
     status_receiver_.reset();
   } else if (auto* established = std::get_if<ConnectionEstablished>(&*status)) {
     virtual_network_.on_connected();
-    // Nobody would correct what was measured of the last connection.
+    // The last connection's verdict would stay for good, since nothing measures this one.
     if (!measures_network(*situation_.settings)) network_health_ = {};
     co_await publish_status(Connected{network_health_, established->local_address});
   } else {

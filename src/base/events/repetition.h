@@ -23,7 +23,8 @@ namespace events {
 // read leave out its lines; support's own filter and crash reports do not.
 bool is_muted();
 
-// Takes on that state, for a task that does another's work. False leaves everything as it is.
+// Mutes the rest of the block and the tasks that it starts, if `muted`. For a task that works for
+// others, one of which may be muted.
 async::InheritedScope mute(bool muted);
 
 // For one task. Tasks that were started inside may outlast it.

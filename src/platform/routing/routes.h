@@ -46,7 +46,7 @@ class InterfaceRoutes {
   platform::Result<> add(const Prefix& network);
   // Fails with std::errc::no_such_process when the interface has no such route.
   platform::Result<> remove(const Prefix& network);
-  // Those that were added and are still there, also by an earlier process.
+  // Lists the networks whose routes were added and are still there, also by an earlier process.
   platform::Result<std::vector<Prefix>> list();
 
  private:

@@ -31,7 +31,7 @@ struct FirewallChanges {
 
 struct FirewallTransaction {
   FirewallChanges changes;
-  bool is_muted = false;  // in the log, as its sender is
+  bool is_muted = false;  // the sender's log lines are muted, and so are the engine's about this
   async::OneshotSender<Result<FirewallState>> reply;
 };
 
