@@ -31,7 +31,7 @@ struct Broadcast {
     T value;
     std::size_t awaited_by;  // receivers
   };
-  // Those that nobody awaits any more, to be destroyed without the lock.
+  // Removes the values that nobody awaits any more, for the caller to destroy without the lock.
   std::vector<Kept> take_finished_locked() {
     std::vector<Kept> finished;
     for (; !recent.empty() && recent.front().awaited_by == 0; recent.pop_front())

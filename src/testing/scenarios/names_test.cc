@@ -46,10 +46,11 @@ TEST_P(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
   EXPECT_THAT(bed.requests("doh").back().headers, Contains(testing::Key("qz-authorization")));
 }
 
-// So too when the organisation has put the local network into the tunnel.
+// The organisation has put the local network into the tunnel.
 TEST_P(Names, OfFallbackDomainsAreAskedForOnTheMacsOwnLink) {
   connect_with(R"({"exclude": [{"address": "203.0.113.77/32"}],
                    "fallback_domains": [{"suffix": "corp.example"}]})");
+  EXPECT_THAT(mac.fetch("http://192.168.1.1"), Optional(HasSubstr("Welcome"))) << "the router";
   for (const char* uplink : {"home", "public", "v6only"}) {
     bed({"uplink", uplink});
     wait_for_protection();

@@ -30,9 +30,9 @@ firewall::FirewallTransactionBuilder make_preconnect_firewall_transaction(
 void allow_dns_resolvers(firewall::FirewallTransactionBuilder& transaction,
                          const connection_config::ConnectionConfig& config,
                          const DnsSplit& dns_split);
-// Those of them that share a link with the Mac are reached there, whatever the split tunnel says of
-// their addresses. Without a DNS proxy the system asks them; with one the proxy does, for the names
-// of the local network.
+// Opens the filter for the resolvers that share a link with the Mac, which are reached there and
+// not through the tunnel. Without a DNS proxy the system asks them; with one the proxy does, for
+// the names of the local network.
 void allow_network_resolvers(firewall::FirewallTransactionBuilder& transaction,
                              std::span<const ip::Address> resolvers,
                              const network_info::NetworkInfo& network);

@@ -1,4 +1,4 @@
-// Of a managed network given by name, only one of the server's addresses answers.
+// A managed network is given by name, and only one of the server's addresses answers.
 
 #include "bed/scenario.h"
 #include "managed_network_probe/check.h"

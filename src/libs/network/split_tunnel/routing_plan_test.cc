@@ -111,7 +111,7 @@ TEST(SplitFirewallOperation, OpensTheGatewayOfATunnelledLanWhileThereIsATunnel) 
     };
     EXPECT_TRUE(has_gateway(split_firewall_operation(routing, plan)));
     EXPECT_FALSE(has_gateway(fallback_firewall_operation({active.split_config, lan}, {}, {})));
-    // Nor does a listed host's name lead it into the tunnel, or the Mac itself.
+    // A listed host's name does not lead the gateway or the Mac itself into the tunnel.
     EXPECT_EQ(plan.fixed_ranges.contains(address("10.1.0.1")), mode == SplitConfig::Include);
     EXPECT_TRUE(plan.fixed_ranges.contains(address("127.0.0.1")));
   }

@@ -31,7 +31,7 @@ std::expected<T, DnsRecoveryError> or_failed(error::IoResult<T> result) {
   }
 }
 
-// Whose backup is in the lock file.
+// The number of the DnsSettings whose backup is in the lock file.
 struct LockFileOwner {
   std::mutex mutex;  // also held while the file passes from one to the next
   std::uint64_t number = 0;
