@@ -2,6 +2,7 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QLabel>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QStackedWidget>
@@ -153,6 +154,23 @@ TEST_F(Drawings, APathIsARowOnceItsCardIsWideEnough) {
         tops.insert(part->mapTo(card, QPoint(0, 0)).y());
     EXPECT_EQ(tops.size() == 1, width == 640) << width;
   }
+}
+
+TEST_F(Drawings, APathTellsUnderThePointerWhatIsCutOff) {
+  const std::string provider = "a-provider-with-a-name-that-nobody-can-remember.example";
+  window->resize(700, 500);
+  auto* card = show(new PathCard);
+  for (int time = 0; time < 2; ++time) {  // the first time there is no place yet
+    card->show_path(
+        {{Health::ok, connection_quality::DevicePathNode()},
+         {Health::ok, connection_quality::ProviderPathNode{.label = provider + provider,
+                                                           .trace = {.name = provider}}}},
+        {});
+    for (int step = 0; step < 5; ++step) QApplication::processEvents();
+  }
+  EXPECT_TRUE(std::ranges::any_of(card->findChildren<QLabel*>(), [&](const QLabel* label) {
+    return label->accessibleDescription().startsWith(QString::fromStdString(provider));
+  }));
 }
 
 TEST_F(Drawings, TheProcessorsChartCanBeSeenInEveryTheme) {

@@ -3,6 +3,7 @@
 #include "artwork/icon.h"
 #include "components/flow.h"
 #include "components/layout.h"
+#include "components/tooltip.h"
 #include "diagnostics_screen/cards.h"
 #include "theme/current.h"
 
@@ -91,11 +92,15 @@ class PathCard::Node : public QWidget {
     value_->setText(words.value);
     value_->set_text_style(theme::bold16.in(health_color(node.health)));
     detail_->setText(words.detail);
+    // What is cut off can be read under the pointer.
+    const QString whole = detail_->is_cut() ? QString(words.detail) : QString();
+    if (std::exchange(tooltip_, whole) != whole) set_tooltip(detail_, whole, {.wide = true});
   }
 
  private:
   Badge* badge_;
   Text *title_, *value_, *detail_;
+  QString tooltip_;
   QBoxLayout* line_;
 };
 
