@@ -332,5 +332,20 @@ ASYNC_TEST(HostileClients, ThatLeaveAtOnceStillHaveTheirRequestCarriedOut) {
   EXPECT_EQ(co_await async::timeout(10s, gui.next()), "SettingsUpdated");
 }
 
+ASYNC_TEST(HostileClients, ThatReadNothingDoNotFillTheLog) {
+  TestDaemon daemon;
+  co_await daemon.start();
+  auto silent = co_await connect_and_write("");
+  auto honest = co_await daemon.connect();
+  events::Capture log("actor_ipc");
+  for (int i = 0; i < 300; ++i)
+    EXPECT_TRUE(co_await honest.send(request::RequestGuiEnrollment{std::string(8000, 'x')}));
+  const auto lines = log.lines();
+  const auto complaints = std::ranges::count_if(
+      lines, [](const std::string& line) { return line.contains("broadcast queue full"); });
+  EXPECT_GE(complaints, 1);
+  EXPECT_LE(complaints, 20);
+}
+
 }  // namespace
 }  // namespace actor_ipc

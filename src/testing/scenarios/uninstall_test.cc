@@ -87,5 +87,39 @@ TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   }
 }
 
+class UninstallAfterCrash : public ProtectedMac {
+ protected:
+  UninstallAfterCrash() : ProtectedMac({"h3", "daemon"}) {}
+
+  bed::Outcome uninstall() { return mac.run({updater_, "--uninstall-teardown"}); }
+
+  std::string updater_;
+};
+
+TEST_F(UninstallAfterCrash, KeepsWhatItNeedsUntilTheMacHasItsResolversBack) {
+  updater_ = mac.program("vayl-updater");
+  enrol_for_carrier();
+  connect();
+  mac.stop_daemon(SIGKILL);
+  EXPECT_EQ(way(), "");
+
+  const files::path setup = platform::resolve(
+                        "/var/db/platform/config_store/Setup.Network.Service.en0.DNS"),
+                    aside = setup.string() + ".aside";
+  files::rename(setup, aside);
+  files::create_directory(setup);
+  const auto refused = uninstall();
+  EXPECT_EQ(refused.status, 2);
+  EXPECT_THAT(refused.errors, testing::HasSubstr("restore the system's resolvers"));
+  EXPECT_TRUE(files::exists(updater_));
+
+  files::remove(setup);
+  files::rename(aside, setup);
+  const auto repeated = uninstall();
+  EXPECT_EQ(repeated.status, 0) << repeated.errors;
+  EXPECT_FALSE(files::exists(updater_));
+  EXPECT_EQ(way(), "direct");
+}
+
 }  // namespace
 }  // namespace scenarios
