@@ -62,7 +62,7 @@ async::Task<std::string> firewall_rules() {
   while (!collections.pending().empty()) {
     auto [name, item] = co_await collections.next();
     if (!all.empty()) all += "\n\n";
-    all += name + '\n' + (item ? std::get<std::string>(*item) : item.error().text);
+    all += name + '\n' + (item ? std::get<std::string>(item->at(name)) : item.error().text);
   }
   co_return all;
 }

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "async/testing.h"
+#include "error/try.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
 #include "text/bytes.h"
@@ -88,8 +89,10 @@ ASYNC_TEST_ON_THREADS(Archive, LeavesNothingWhenItIsDroppedWhileALargeFileIsWrit
   EXPECT_TRUE(std::filesystem::is_empty(folder.path()));
 }
 
-async::Task<error::Result<std::string>> keep(std::string output, std::string content) {
-  const Destination destination(std::move(output));
+async::Task<error::Result<std::string>> keep(std::string output, std::string content,
+                                             bool is_root = false) {
+  const Destination destination(std::move(output), is_root);
+  CO_TRY(destination.check());
   auto draft = fs::TemporaryFile::create(destination.draft_directory()).value();
   EXPECT_TRUE(draft.file().write_all(content));
   co_return co_await destination.keep(std::move(draft));
@@ -119,6 +122,22 @@ ASYNC_TEST(Destination, NeverReplacesAnArchiveButOverwritesAFileThatWasMadeForOn
 
   const Destination nowhere(folder.path("missing/archive"));
   EXPECT_FALSE(co_await Archive::create(nowhere.draft_directory(), noon));
+}
+
+ASYNC_TEST(Destination, OfRootIsNoFileOfSomebodyElse) {
+  const Folder folder;
+  const std::string file = folder.path("diag.zip"), link = folder.path("report.zip");
+  std::ofstream(file) << "theirs";
+  std::ifstream held(file);
+  EXPECT_EQ(co_await keep(file, "secret", true), file);
+  std::string line;
+  std::getline(held, line);
+  EXPECT_EQ(line, "theirs");
+  EXPECT_EQ(std::filesystem::file_size(file), 6u);
+
+  std::filesystem::create_symlink(file, link);
+  EXPECT_FALSE(co_await keep(link, "archive", true));
+  EXPECT_EQ(std::filesystem::file_size(file), 6u);
 }
 
 }  // namespace

@@ -21,7 +21,8 @@ using vayl_ipc::InterfaceState;
 namespace request = vayl_ipc::request;
 
 constexpr async::Duration interface_limit = 30s;
-constexpr async::Duration after_capture = 10s;  // in which the daemon ends it
+constexpr async::Duration after_capture = 10s;   // in which the daemon ends it
+constexpr async::Duration time_to_return = 30s;  // for a daemon that has died
 
 Task<> sleep_with_progress_bar(terminal::Console console, async::Duration duration) {
   constexpr int steps = 100;
@@ -87,7 +88,9 @@ class Capture {
 
   // Whatever cannot be restored is told with the way to do it by hand.
   Task<> restore() {
-    daemon_.emplace(co_await Daemon::connect());
+    const async::Instant deadline = async::after(time_to_return);
+    while (!daemon_.emplace(co_await Daemon::connect()).client() && async::now() < deadline)
+      co_await async::sleep(1s);
     if (!qlog_was_on_ && !co_await order(request::SetQlog{}))
       LOG_ERROR(
           "Failed to disable debug captures. Please run the following to restore your state.\n\n"
@@ -98,7 +101,10 @@ class Capture {
           "state.\n\nvayl-cli disconnect");
     if (turned_off_ &&
         !co_await order(request::SetInterfaceState{{*turned_off_, InterfaceState::Up}}))
-      LOG_ERROR("Failed to restore interface state for {}", *turned_off_);
+      LOG_ERROR(
+          "Failed to restore interface state for {}. Please turn Wi-Fi on again in the system's "
+          "settings",
+          *turned_off_);
     if (is_capturing_) std::ignore = co_await order(request::StopPacketCapture{});
   }
 

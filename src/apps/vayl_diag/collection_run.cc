@@ -127,6 +127,7 @@ Task<> CollectionRun::collect() {
                            dns_resolver_check(), get_snapshot_files(), system_information());
   if (privileged) {
     make_room(readable, *privileged);
+    make_room(captures, *privileged);
   } else {
     LOG_ERROR("{}", privileged.error());
     LOG_ERROR("Some information will be missing in final output...");

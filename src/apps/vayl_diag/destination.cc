@@ -32,11 +32,17 @@ fs::Result<> overwrite(const std::string& path, fs::TemporaryFile& archive) {
 
 }  // namespace
 
-Destination::Destination(std::string output) : kind_(Kind::new_file), path_(std::move(output)) {
+Destination::Destination(std::string output, bool is_root)
+    : kind_(Kind::new_file), path_(std::move(output)) {
   std::error_code unknown;
   const auto status = std::filesystem::status(path_, unknown);
+  const auto itself = std::filesystem::symlink_status(path_, unknown);
   if (std::filesystem::is_directory(status)) {
     kind_ = Kind::directory;
+  } else if (is_root && std::filesystem::is_symlink(itself)) {
+    kind_ = Kind::refused_link;
+  } else if (is_root && std::filesystem::is_regular_file(itself)) {
+    kind_ = Kind::replaced_file;
   } else if (std::filesystem::exists(status)) {
     kind_ = Kind::file;
   }
@@ -51,6 +57,8 @@ std::string Destination::draft_directory() const {
 }
 
 fs::Result<> Destination::check() const {
+  if (kind_ == Kind::refused_link)
+    return std::unexpected(std::make_error_code(std::errc::too_many_symbolic_link_levels));
   if (kind_ == Kind::file && ::access(path_.c_str(), W_OK) != 0)
     return std::unexpected(platform::last_error().error());
   return {};
@@ -66,6 +74,12 @@ async::Task<error::Result<std::string>> Destination::keep(fs::TemporaryFile arch
 error::Result<std::string> Destination::place(const Destination& self, fs::TemporaryFile archive) {
   if (self.kind_ == Kind::file) {
     TRY(overwrite(self.path_, archive), self.failure());
+    return self.path_;
+  }
+  if (self.kind_ == Kind::replaced_file) {
+    if (std::rename(archive.path().c_str(), self.path_.c_str()) != 0)
+      return std::unexpected(error::Error(platform::last_error().error()).context(self.failure()));
+    archive.keep();
     return self.path_;
   }
   for (int number = 1;; ++number) {

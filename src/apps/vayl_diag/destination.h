@@ -1,5 +1,7 @@
 #pragma once
 
+#include <unistd.h>
+
 #include <string>
 
 #include "async/task.h"
@@ -9,24 +11,27 @@
 namespace vayl_diag {
 
 // Where the finished archive goes: into a directory, under a name with the time; or to a file.
+//
+// Anybody may have put a file or a link where root writes. Root's archive takes the place of a
+// file, so that nobody else owns it, and a link to one is refused.
 class Destination {
  public:
-  explicit Destination(std::string output);
+  explicit Destination(std::string output, bool is_root = ::geteuid() == 0);
 
   // Where to write the archive until it is finished.
   std::string draft_directory() const;
   // Whether a file that exists may be overwritten.
   fs::Result<> check() const;
-  // Gives the archive its place, and returns that. A file that exists is overwritten where it is:
-  // whoever has made it for the archive may hold it open. All others are new, and their owner's
-  // alone.
+  // Gives the archive its place, and returns that. A file that exists is overwritten where it is,
+  // except by root: whoever has made it for the archive may hold it open. All others are new, and
+  // their owner's alone.
   async::Task<error::Result<std::string>> keep(fs::TemporaryFile archive) const;
 
   // "Failed to write debug info to", and the path.
   std::string failure() const;
 
  private:
-  enum class Kind { directory, file, new_file };
+  enum class Kind { directory, file, new_file, replaced_file, refused_link };
   // Further numbers are for archives of the same second.
   std::string path_in_directory(int number) const;
   static error::Result<std::string> place(const Destination& self, fs::TemporaryFile archive);

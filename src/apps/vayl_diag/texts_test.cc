@@ -54,11 +54,13 @@ TEST(Processes, ShowNoTokensOfTheClient) {
   EXPECT_EQ(without_secrets("root 1 /sbin/launchd\n"
                             "ada 2 sudo /A b/vayl-cli registration token x://y?token=hush\n"
                             "ada 3 open com.quorvane.vayl://acme.example/auth?token=hush\n"
-                            "ada 4 vayl-cli"),
+                            "ada 4 sh -c cat vayl-cli.txt; '/A b/vayl-cli' override 1234\n"
+                            "ada 5 vayl-cli"),
             "root 1 /sbin/launchd\n"
             "ada 2 sudo /A b/vayl-cli REDACTED\n"
             "ada 3 open com.quorvane.vayl://REDACTED\n"
-            "ada 4 vayl-cli\n");
+            "ada 4 sh -c cat vayl-cli.txt; '/A b/vayl-cli' REDACTED\n"
+            "ada 5 vayl-cli\n");
 }
 
 TEST(KeyRoutes, HaveOneAddressOfEachNetworkAndNoWildcards) {

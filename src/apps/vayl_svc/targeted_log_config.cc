@@ -13,8 +13,11 @@ logger::DaemonLogLayerConfig targeted_log_config() {
                              .json = true});
   config.add_targeted_layer(
       {.path = paths::app_dns_stats_path(), .target = "vayl-dns-stats", .shows_level = false});
-  config.add_targeted_layer(
-      {.path = paths::app_dns_log_path(), .target = "dns_log", .shows_level = false});
+  // Nobody else may learn which names the users of a Mac ask for.
+  config.add_targeted_layer({.path = paths::app_dns_log_path(),
+                             .target = "dns_log",
+                             .shows_level = false,
+                             .is_private = true});
   config.add_targeted_layer({.path = paths::app_dex_log_path(), .target = "dex"});
   config.add_targeted_layer({.path = paths::app_taskdump_log_path(), .target = "task-dump"});
   config.add_targeted_layer(

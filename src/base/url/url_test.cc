@@ -115,6 +115,10 @@ TEST(Url, IsLoggedWithoutItsPassword) {
       {"https://me:pa:ss@word@example.com/", "https://me:REDACTED@example.com/"},
       {R"({"a":"https:\/\/me:pass@b","c":"x://:d@e"})",
        R"({"a":"https:\/\/me:REDACTED@b","c":"x://:REDACTED@e"})"},
+      {"at https://a:b@c/d?key=1&x=y now? https://e/? f?",
+       "at https://a:REDACTED@c/d?REDACTED now? "
+       "https://e/? f?"},
+      {R"("{\"a\":\"https://b?c\"}")", R"("{\"a\":\"https://b?REDACTED\"}")"},
   };
   for (const auto& [text, shown] : cases) EXPECT_EQ(url::without_passwords(text), shown);
 }

@@ -135,9 +135,10 @@ TEST_F(AppDiagnostics, SendFeedbackOnceThatWasWrittenOffline) {
   Person person(mac);
   ASSERT_TRUE(comes_to_be([&] { return !bed.requests("help_desk_ticket").empty(); }));
   const auto ticket = bed.requests("help_desk_ticket").front();
-  EXPECT_THAT(ticket.body,
-              AllOf(HasSubstr(R"("email":"me@home.example")"), HasSubstr(R"("subject":"Slow")"),
-                    HasSubstr(R"({"id":900000000008,"value":"TST"})")));
+  EXPECT_THAT(
+      ticket.body,
+      AllOf(HasSubstr(R"("email":"me@home.example")"), HasSubstr(R"("subject":"Slow")"),
+            HasSubstr(R"({"id":900000000008,"value":"TST"})"), HasSubstr(R"("uploads":[")")));
   EXPECT_EQ(bed.requests("help_desk_ticket").size(), 1u);
 }
 

@@ -107,9 +107,13 @@ async::Task<std::string> collect_as_client(std::function<void(std::string)> look
 
 TEST_F(Commands, LetUsersCollectDiagnosticsForThemselves) {
   start();
+  mac.cli({"debug", "pcap", "start", "--interface", "en0"});
+  mac.cli({"debug", "pcap", "stop"});
   const std::string bundle =
       async::Runtime({.threads = 2}).block_on(collect_as_client([&](std::string path) {
         EXPECT_THAT(mac.run({"unzip", "-l", path}).output, HasSubstr("daemon.log"));
+        const std::string read_capture = "unzip -p \"$0\" 'en0.*.pcap' | tcpdump -nr -";
+        EXPECT_EQ(mac.run({"sh", "-c", read_capture, path}).status, 0);
         EXPECT_NE(mac.run_as_nobody({"cat", path}).status, 0);
       }));
   bed::wait_until("the archive to go with its client",

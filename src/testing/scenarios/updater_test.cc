@@ -299,6 +299,9 @@ TEST_F(Updater, TakesNoVersionForInstalledOfWhichHalfIsMissing) {
 }
 
 TEST_F(Updater, ThatWasKilledWhileTheInstallerRunsWaitsForIt) {
+  // The package brings the path by which people start the collector.
+  const std::string collector = platform::resolve("/usr/local/bin/vayl-diag");
+  std::filesystem::remove(collector);
   offer(pack(next));
   run_updater();
   UpdateRequest installing = request();
@@ -312,6 +315,7 @@ TEST_F(Updater, ThatWasKilledWhileTheInstallerRunsWaitsForIt) {
   run_updater();
   installing.wait_for_status("completed");
   EXPECT_EQ(installed_version(), next);
+  EXPECT_TRUE(std::filesystem::exists(collector));
   EXPECT_EQ(updater_->wait().status, 1);  // so that the system starts the new one
 }
 

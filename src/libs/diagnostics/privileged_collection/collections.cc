@@ -5,13 +5,16 @@
 
 #include "async/blocking.h"
 #include "bound_ports/bound_ports.h"
+#include "captures/recent.h"
 #include "diagnostic_provider/command_report.h"
-#include "fs/file.h"
+#include "fs/status.h"
+#include "managed_policy/redaction.h"
 #include "paths/paths.h"
 #include "privileged_collection/crash_reports.h"
 #include "privileged_collection/firewall_rules.h"
+#include "record/record.h"
 #include "registration/registration_config.h"
-#include "text/indented.h"
+#include "url/passwords.h"
 #include "vayl_db/copy.h"
 #include "vayl_db/dump.h"
 
@@ -23,7 +26,8 @@ using diagnostic_provider::Command;
 using diagnostic_provider::FileToRead;
 using diagnostic_provider::ReadPath;
 
-constexpr std::uint64_t largest_user_log = 10 << 20;
+// A limit for all captures together, which are compressed before the collection's time is over.
+constexpr std::uint64_t largest_captures = 50 << 20;
 
 // Its tests may carry passwords in their headers and bodies.
 LogItem registration_config() {
@@ -31,7 +35,10 @@ LogItem registration_config() {
   if (!text) return "Failed to read the registration's configuration: " + text.error().to_text();
   auto config = record::from_json<registration::RegistrationConfig>(*text);
   if (!config) return "The registration's configuration is damaged.";  // the error would quote it
-  return text::indented(record::to_debug(*config)) + '\n';
+  if (config->dex_tests)
+    for (dex::DexTestDefinition& test : *config->dex_tests) test = test.redacted();
+  config->entra_properties.reset();
+  return url::without_passwords(record::to_json(*config, json::Layout::pretty)) + '\n';
 }
 
 LogItem database_file() {
@@ -44,41 +51,63 @@ LogItem database_dump() {
   return dump ? *std::move(dump) : "Failed to read database: " + dump.error().message();
 }
 
+LogItem system_crash_reports() {
+  Directory owners;
+  if (Directory reports = crash_reports_of_system(); !reports.empty())
+    owners["system"] = std::move(reports);
+  return owners;
+}
+
+// A profile may hold the managed policy, with its credentials.
+async::Task<LogItem> configuration_profiles(async::Duration limit) {
+  auto report = co_await diagnostic_provider::run(
+      {"/usr/bin/profiles", {"show", "-type", "configuration"}}, limit);
+  report.result.output = managed_policy::redact_profile_listing(report.result.output);
+  co_return report.to_text();
+}
+
+async::Task<LogItem> local_file(std::string path) {
+  co_return FileToRead{ReadPath::root_owned(std::move(path))};
+}
+
 template <class F>
 async::Task<LogItem> read(F function) {
   co_return co_await async::blocking(std::move(function));
 }
 
-struct UserLog {
-  std::string entry;
-  ReadPath path;
-};
-
-// Those that exist. Blocks, perhaps for long: homes may lie on a server.
-std::vector<UserLog> find_user_logs(const std::vector<users::User>& users) {
-  constexpr std::pair<const char*, const char*> kinds[] = {
-      {"gui-log-", "application.log"}, {"gui-launcher-", "launcher.log"}, {"ipc-", "ipc.log"}};
-  std::vector<UserLog> logs;
-  for (const users::User& user : users) {
-    for (auto [entry, name] : kinds) {
-      ReadPath path = ReadPath::user_log(user, name);
-      std::error_code missing;
-      if (exists(std::filesystem::symlink_status(path.path, missing)))
-        logs.push_back({entry + user.sanitized_name + ".log", std::move(path)});
+Directory those_of(std::optional<users::UserId> user,
+                   const std::vector<captures::RecentCapture>& all) {
+  Directory entries;
+  std::uint64_t room = largest_captures;
+  for (const auto& [name, path] : all) {
+    const auto file = fs::open_nofollow(path);
+    const auto status = file ? fs::status_of(*file) : std::unexpected(file.error());
+    if (!status || (user && status->owner != user->value)) continue;
+    if (status->size > room) {
+      entries[name + ".txt"] = "This capture is too large for the archive.\n";
+      continue;
     }
+    room -= status->size;
+    entries[name] = FileToRead{{path, users::UserId{status->owner}}, {}, fs::unlimited};
   }
-  return logs;
+  return entries;
 }
 
-async::Task<LogItem> explanation(std::string text) { co_return text; }
-
-async::Task<LogItem> user_log(ReadPath path) {
-  co_return FileToRead{std::move(path), {}, largest_user_log};
+// The traces and checks are small, and so come before the packets.
+async::Task<Directory> captures_of(std::optional<users::UserId> user) {
+  using captures::CaptureFormat;
+  std::vector<captures::RecentCapture> all;
+  for (const CaptureFormat& format :
+       {CaptureFormat::traceroute(), CaptureFormat::connectivity_checks(), CaptureFormat::pcap()}) {
+    if (auto recent = co_await captures::recent_captures(format))
+      std::ranges::move(*recent, std::back_inserter(all));
+  }
+  co_return co_await async::blocking([user, all] { return those_of(user, all); });
 }
 
 }  // namespace
 
-async::Task<Collections> start_collections(std::vector<users::User> users, async::Duration limit) {
+Collections start_collections(async::Duration limit) {
   Collections collections;
   auto start_command = [&](const char* entry, Command command) {
     collections.start(entry, read_command_output(std::move(command), limit));
@@ -86,23 +115,27 @@ async::Task<Collections> start_collections(std::vector<users::User> users, async
   collect_firewall_rules(collections, limit);
   start_command("bound-dns-ports.txt",
                 {"/usr/sbin/lsof", bound_ports::build_lsof_or_netstat_command().arguments});
-  start_command("configuration-profiles.txt",
-                {"/usr/bin/profiles", {"show", "-type", "configuration"}});
   start_command("dhcp-lease-plists.txt", {"/usr/sbin/ipconfig", {"getpacket"}});
   start_command("network-extension-config.txt", {"/usr/sbin/scutil", {"--nc", "list"}});
   start_command("wdutil-info.txt", {"/usr/bin/wdutil", {"info"}});
-  collections.start("crash-reports", read([users] { return collect_crash_reports(users); }));
+  collections.start("configuration-profiles.txt", configuration_profiles(limit));
+  collections.start("crash-reports", read(system_crash_reports));
   collections.start("conf-active.json", read(registration_config));
   collections.start("vayl.db", read(database_file));
   collections.start("vayl-db.txt", read(database_dump));
-  auto logs =
-      co_await async::timeout(limit, async::blocking([users] { return find_user_logs(users); }));
-  if (!logs) {
-    collections.start("user-logs.txt", explanation("The homes of the users have not answered.\n"));
-    co_return collections;
+  return collections;
+}
+
+void start_dns_logs(Collections& collections) {
+  for (const auto& [name, path] : paths::all_app_log_paths()) {
+    std::error_code missing;
+    if (path.starts_with(paths::app_dns_log_path()) && std::filesystem::exists(path, missing))
+      collections.start(name, local_file(path));
   }
-  for (UserLog& log : *logs) collections.start(log.entry, user_log(std::move(log.path)));
-  co_return collections;
+}
+
+void start_captures(Collections& collections, std::optional<users::UserId> user) {
+  collections.start_several("the captures", captures_of(user));
 }
 
 void handle_duplicate_sanitized_usernames(std::vector<users::User>& users) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <set>
 #include <string>
 #include <vector>
@@ -11,18 +12,23 @@
 
 namespace privileged_collection {
 
+using diagnostic_provider::Directory;
 using diagnostic_provider::LogItem;
 
-// The entries that are being collected, by their names in the archive. Dropping it ends the tasks
+// The collections that run. Each gives an entry of the archive, or several. Dropping this ends them
 // and their commands.
 class Collections {
  public:
   void start(const std::string& entry, async::Task<LogItem> task) {
-    pending_.insert(entry);
-    tasks_.spawn(entry, entry, std::move(task));
+    start_several(entry, alone(entry, std::move(task)));
+  }
+  // `name` is for people, who are told of what is missing.
+  void start_several(const std::string& name, async::Task<Directory> task) {
+    pending_.insert(name);
+    tasks_.spawn(name, name, std::move(task));
   }
 
-  using Ended = async::TaskMap<std::string, LogItem>::Ended;
+  using Ended = async::TaskMap<std::string, Directory>::Ended;
   async::Task<Ended> next() {
     auto ended = co_await tasks_.next();
     pending_.erase(ended.key);
@@ -31,12 +37,25 @@ class Collections {
   const std::set<std::string>& pending() const { return pending_; }
 
  private:
+  static async::Task<Directory> alone(std::string entry, async::Task<LogItem> task) {
+    Directory entries;
+    entries[entry] = co_await std::move(task);
+    co_return entries;
+  }
+
   std::set<std::string> pending_;
-  async::TaskMap<std::string, LogItem> tasks_;
+  async::TaskMap<std::string, Directory> tasks_;
 };
 
-// Starts all of them. Each command ends within the limit.
-async::Task<Collections> start_collections(std::vector<users::User> users, async::Duration limit);
+// Starts what concerns the whole computer. Each command ends within the limit.
+Collections start_collections(async::Duration limit);
+
+// Adds the names that users have asked for, which only administrators may know.
+void start_dns_logs(Collections& collections);
+
+// Adds the packet captures and the like of these users, or of all, for a collector that cannot read
+// them itself.
+void start_captures(Collections& collections, std::optional<users::UserId> user);
 
 // Appends the id to the names of accounts that would otherwise share one in the archive.
 void handle_duplicate_sanitized_usernames(std::vector<users::User>& users);

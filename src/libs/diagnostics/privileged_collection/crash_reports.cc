@@ -48,6 +48,12 @@ struct Candidate {
   std::filesystem::path path;
 };
 
+void keep_newest(std::vector<Candidate>& reports) {
+  std::ranges::sort(reports, std::greater(), &Candidate::written);
+  if (reports.size() > most_candidates) reports.resize(most_candidates);
+}
+
+// A user may have any number of files there, so no more than twice the wanted ones are held.
 std::vector<Candidate> newest_reports(const std::string& folder) {
   std::vector<Candidate> reports;
   std::error_code failure;
@@ -61,16 +67,15 @@ std::vector<Candidate> newest_reports(const std::string& folder) {
     auto written = entry->last_write_time(unreadable);
     reports.push_back(
         {unreadable ? std::filesystem::file_time_type::min() : written, entry->path()});
+    if (reports.size() == 2 * most_candidates) keep_newest(reports);
   }
-  std::ranges::sort(reports, std::greater(), &Candidate::written);
-  if (reports.size() > most_candidates) reports.resize(most_candidates);
+  keep_newest(reports);
   return reports;
 }
 
 // `as_owned` makes the path one of the folder's owner.
 template <class F>
-void collect_from(const std::string& folder, F as_owned, const std::string& archive_subdir,
-                  Directory& into) {
+Directory collect_from(const std::string& folder, F as_owned) {
   Directory ours;
   for (const Candidate& report : newest_reports(folder)) {
     if (ours.size() == most_reports) break;
@@ -78,20 +83,21 @@ void collect_from(const std::string& folder, F as_owned, const std::string& arch
     if (!is_vayl_crash_report(beginning_of(path, longest_first_line))) continue;
     ours[text::lossy_utf8(report.path.filename().string())] = FileToRead{path, {}, largest_report};
   }
-  if (!ours.empty()) into[archive_subdir] = std::move(ours);
+  return ours;
 }
+
+constexpr const char* folder = "/Library/Logs/DiagnosticReports";
 
 }  // namespace
 
-diagnostic_provider::LogItem collect_crash_reports(const std::vector<users::User>& users) {
-  constexpr const char* folder = "/Library/Logs/DiagnosticReports";
-  Directory owners;
-  collect_from(platform::resolve(folder), ReadPath::root_owned, "system", owners);
-  for (const users::User& user : users) {
-    auto owned = [&](std::string path) { return ReadPath::user_owned(user, std::move(path)); };
-    collect_from(user.home_dir + folder, owned, user.sanitized_name, owners);
-  }
-  return owners;
+Directory crash_reports_of_system() {
+  return collect_from(platform::resolve(folder), ReadPath::root_owned);
+}
+
+Directory crash_reports_of(const users::User& user) {
+  return collect_from(user.home_dir + folder, [&](std::string path) {
+    return ReadPath::user_owned(user, std::move(path));
+  });
 }
 
 }  // namespace privileged_collection

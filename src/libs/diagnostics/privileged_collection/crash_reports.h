@@ -4,8 +4,9 @@
 
 namespace privileged_collection {
 
-// The newest reports that the system has written of this product's crashes: a folder for itself and
-// one for each of the users. Blocks.
-diagnostic_provider::LogItem collect_crash_reports(const std::vector<users::User>& users);
+// The newest reports that the system has written of this product's crashes, in its own folder or in
+// that of a user. Both block.
+diagnostic_provider::Directory crash_reports_of_system();
+diagnostic_provider::Directory crash_reports_of(const users::User& user);
 
 }  // namespace privileged_collection

@@ -18,6 +18,7 @@
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "privileged_collection/collections.h"
+#include "privileged_collection/homes.h"
 
 namespace privileged_collection {
 
@@ -70,11 +71,12 @@ class Admission {
   std::optional<users::UserId> user_;
 };
 
-Scope scope_of(const Requester& requester) {
+// Also tells whether the requester asks on behalf of somebody else.
+std::pair<Scope, bool> scope_of(const Requester& requester) {
   std::lock_guard lock(requests().mutex);
   auto found = requests().on_behalf.find(requester.process);
-  if (found != requests().on_behalf.end()) return found->second;
-  return requester.user.value == 0 ? Scope::all_users() : Scope::of(requester.user);
+  if (found != requests().on_behalf.end()) return {found->second, true};
+  return {requester.user.value == 0 ? Scope::all_users() : Scope::of(requester.user), false};
 }
 
 std::vector<users::User> users_in(Scope scope) {
@@ -129,17 +131,20 @@ Task<> write(Writer archive, std::string name, LogItem item) {
       });
 }
 
-Task<> collect_and_package_privileged_info(Writer archive, std::vector<users::User> users,
+Task<> write_all(Writer archive, Directory entries) {
+  for (auto& [name, item] : entries) CO_TRY(co_await write(archive, name, std::move(item)));
+  co_return {};
+}
+
+Task<> collect_and_package_privileged_info(Writer archive, Collections collections,
                                            async::Instant deadline) {
   std::string missing;
-  Collections collections =
-      co_await start_collections(std::move(users), deadline - time_to_report - async::now());
   // What is ready does not wait for the deadline, and could be written until nobody waits any more.
   while (!collections.pending().empty() && async::now() < deadline) {
     auto ended = co_await async::timeout_at(deadline, collections.next());
     if (!ended) break;
     if (ended->outcome) {
-      CO_TRY(co_await write(archive, ended->key, *std::move(ended->outcome)));
+      CO_TRY(co_await write_all(archive, *std::move(ended->outcome)));
     } else {
       LOG_WARN("At least one of the collection commands panicked. Error: {}",
                ended->outcome.error());
@@ -156,8 +161,13 @@ Task<std::string> collect(Requester requester, async::Instant deadline) {
   if (!turn) co_return std::unexpected("Other collections have taken too long");
   auto archive =
       CO_TRY(co_await async::blocking([requester] { return create_archive(requester); }));
-  auto users = co_await async::blocking([scope = scope_of(requester)] { return users_in(scope); });
-  CO_TRY(co_await collect_and_package_privileged_info(archive, std::move(users), deadline));
+  const auto [scope, is_on_behalf] = scope_of(requester);
+  const auto users = co_await async::blocking([scope] { return users_in(scope); });
+  Collections collections = start_collections(deadline - time_to_report - async::now());
+  start_homes(collections, users);
+  if (!scope.user) start_dns_logs(collections);
+  if (is_on_behalf) start_captures(collections, scope.user);
+  CO_TRY(co_await collect_and_package_privileged_info(archive, std::move(collections), deadline));
   co_return co_await async::blocking(
       [archive, requester] { return hand_over(archive, requester); });
 }
@@ -178,7 +188,6 @@ Task<std::string> handle_daemon_info_collection(Requester requester, async::Dura
   auto start = async::now();
   auto admission = Admission::of(requester);
   if (!admission) co_return std::unexpected("A collection of this user is already running");
-  // A file that cannot be read to its end, on a server that is gone, must not keep others waiting.
   auto archive =
       co_await async::timeout_at(start + limit, collect(requester, start + limit - time_to_write));
   LOG_DEBUG("Executed in {}ms", (async::now() - start) / 1ms)

@@ -1,13 +1,20 @@
 #include "privileged_collection/privileged_collection.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <linux/fuse.h>
+#include <poll.h>
 #include <sqlite3.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/uio.h>
 #include <unistd.h>
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <thread>
 
 #include "async/join.h"
 #include "async/testing.h"
@@ -139,6 +146,103 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, NamesWhatTakesTooLong) {
   EXPECT_THAT(entries["firewall-pf-info-samples.txt"], HasSubstr("\nSkipped sample 2: the "));
 }
 
+// A file that can be opened, but whose readers wait until this goes, as on a server that is gone.
+class SilentFile {
+ public:
+  SilentFile(std::string path, std::uint32_t owner)
+      : path_(std::move(path)), owner_(owner), device_(::open("/dev/fuse", O_RDWR | O_CLOEXEC)) {
+    const std::string options =
+        "fd=" + std::to_string(device_.get()) + ",rootmode=100600,user_id=0,group_id=0,allow_other";
+    is_mounted_ = ::mount("silent", path_.c_str(), "fuse", 0, options.c_str()) == 0;
+    if (is_mounted_) serving_ = std::jthread([this](const std::stop_token& stop) { serve(stop); });
+  }
+  ~SilentFile() {
+    if (is_mounted_) ::umount2(path_.c_str(), MNT_FORCE | MNT_DETACH);  // ends the waiting
+  }
+  explicit operator bool() const { return is_mounted_; }
+
+ private:
+  void serve(const std::stop_token& stop) {
+    std::vector<char> buffer(1 << 16);
+    while (!stop.stop_requested()) {
+      pollfd request{.fd = device_.get(), .events = POLLIN, .revents = 0};
+      if (::poll(&request, 1, 50) <= 0 || ::read(device_.get(), buffer.data(), buffer.size()) <= 0)
+        continue;
+      fuse_in_header header;
+      ::memcpy(&header, buffer.data(), sizeof header);
+      const fuse_attr file{.ino = 1, .size = 9, .mode = S_IFREG | 0600, .nlink = 1, .uid = owner_};
+      if (header.opcode == FUSE_INIT) {
+        answer(header, fuse_init_out{.major = FUSE_KERNEL_VERSION,
+                                     .minor = FUSE_KERNEL_MINOR_VERSION,
+                                     .max_write = 4096});
+      } else if (header.opcode == FUSE_GETATTR) {
+        answer(header, fuse_attr_out{.attr_valid = 60, .attr = file});
+      } else if (header.opcode == FUSE_OPEN) {
+        answer(header, fuse_open_out{.fh = 1});
+      } else if (header.opcode == FUSE_FLUSH) {
+        const fuse_out_header unknown{
+            .len = sizeof unknown, .error = -ENOSYS, .unique = header.unique};
+        EXPECT_GT(::write(device_.get(), &unknown, sizeof unknown), 0);
+      }
+    }
+  }
+  template <class T>
+  void answer(const fuse_in_header& request, const T& content) const {
+    fuse_out_header header{
+        .len = sizeof header + sizeof content, .error = 0, .unique = request.unique};
+    const iovec parts[] = {{&header, sizeof header}, {const_cast<T*>(&content), sizeof content}};
+    EXPECT_GT(::writev(device_.get(), parts, 2), 0);
+  }
+
+  std::string path_;
+  std::uint32_t owner_;
+  platform::Descriptor device_;
+  bool is_mounted_ = false;
+  std::jthread serving_;
+};
+
+ASYNC_TEST_ON_THREADS(PrivilegedCollection, LacksOnlyTheHomeThatDoesNotAnswer) {
+  Mac mac;
+  const std::string log = mac.games.home + "/Library/Logs/Quorvane/application.log";
+  Mac::write(log, "", mac.games.id);
+  const SilentFile silent(log, mac.games.id);
+  if (!silent) {
+    [] { GTEST_SKIP() << "this process may not mount a file system"; }();
+    co_return;
+  }
+
+  auto path = co_await handle_daemon_info_collection({1, {0}}, 7s);
+  CO_ASSERT(path);
+  Entries entries = entries_of(*path);
+  EXPECT_THAT(entries["not-collected.txt"], HasSubstr("the files of games: it took too long\n"));
+  EXPECT_THAT(entries, Contains(Key("ipc-daemon.log")));
+
+  // The next one does not wait there too.
+  path = co_await handle_daemon_info_collection({1, {0}}, 20s);
+  CO_ASSERT(path);
+  entries = entries_of(*path);
+  EXPECT_THAT(entries, Not(Contains(Key("not-collected.txt"))));
+  EXPECT_THAT(entries["home-games.txt"], HasSubstr("still waits"));
+}
+
+ASYNC_TEST_ON_THREADS(PrivilegedCollection, GivesEachTheirCapturesAndAdministratorsTheDnsLog) {
+  Mac mac;
+  const std::string folder = paths::packet_capture_path();
+  Mac::write(folder + "/en0.a.pcap", "packets", mac.daemon.id);
+  Mac::write(folder + "/en0.b.pcap", "packets of others", mac.games.id);
+  Mac::write(paths::app_dns_log_path(), "names", 0);
+  const Requester collector{2, {mac.daemon.id}};
+  for (bool is_for_all : {false, true}) {
+    const OnBehalf asker(2, is_for_all ? Scope::all_users() : Scope::of({mac.daemon.id}));
+    auto path = co_await handle_daemon_info_collection(collector, 20s);
+    CO_ASSERT(path);
+    const Entries entries = entries_of(*path);
+    EXPECT_THAT(entries, Contains(Pair("en0.a.pcap", "packets")));
+    EXPECT_EQ(entries.contains("en0.b.pcap"), is_for_all);
+    EXPECT_EQ(entries.contains("daemon_dns.log"), is_for_all);
+  }
+}
+
 ASYNC_TEST_ON_THREADS(PrivilegedCollection, HidesWhatTestsSendToServers) {
   Mac mac;
   dex::HttpTest test{.request_body = secret::Text("s3cret-body")};
@@ -154,9 +258,9 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, HidesWhatTestsSendToServers) {
                0);
     auto path = co_await handle_daemon_info_collection({1, {0}}, 8s);
     CO_ASSERT(path);
-    EXPECT_THAT(
-        entries_of(*path)["conf-active.json"],
-        AllOf(HasSubstr(is_damaged ? "is damaged" : "interval: 4711"), Not(HasSubstr("s3cret"))));
+    EXPECT_THAT(entries_of(*path)["conf-active.json"],
+                AllOf(HasSubstr(is_damaged ? "is damaged" : R"("interval": 4711)"),
+                      Not(HasSubstr("s3cret"))));
   }
 }
 
@@ -173,12 +277,10 @@ TEST(CrashReports, AreOursHoweverManyOthersThereAre) {
   Mac::crash(mac.games.home, "vayl.txt", "Quorvane Vayl", 0min, mac.games.id);
 
   users::User games{.sanitized_name = "games", .home_dir = mac.games.home, .uid = {mac.games.id}};
-  auto reports = std::get<diagnostic_provider::Directory>(collect_crash_reports({games}));
-  auto& ours = std::get<diagnostic_provider::Directory>(reports.at("system"));
+  const Directory ours = crash_reports_of_system();
   EXPECT_EQ(ours.size(), 10u);
   EXPECT_THAT(ours, Not(Contains(Key("ours-10.ips"))));
-  EXPECT_THAT(std::get<diagnostic_provider::Directory>(reports.at("games")),
-              testing::ElementsAre(Key("app.ips")));
+  EXPECT_THAT(crash_reports_of(games), testing::ElementsAre(Key("app.ips")));
 }
 
 TEST(UserNames, AreUniqueInTheArchive) {

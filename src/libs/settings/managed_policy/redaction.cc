@@ -9,6 +9,7 @@
 #include "text/bytes.h"
 #include "text/trim.h"
 #include "text/utf8.h"
+#include "url/passwords.h"
 
 namespace managed_policy {
 namespace {
@@ -103,7 +104,18 @@ std::string redact(std::string_view file) {
 }  // namespace
 
 std::string redact_local_policy_source(std::span<const std::uint8_t> file) {
-  return mask_hex_secrets(redact(text::characters_of(file)));
+  return url::without_passwords(mask_hex_secrets(redact(text::characters_of(file))));
+}
+
+std::string redact_profile_listing(std::string_view listing) {
+  std::string masked;
+  while (!listing.empty()) {
+    const std::string_view line = listing.substr(0, listing.find('\n'));
+    masked += mask_credential_values(line);
+    listing.remove_prefix(line.size());
+    if (!listing.empty()) listing.remove_prefix(1), masked += '\n';
+  }
+  return url::without_passwords(mask_hex_secrets(masked));
 }
 
 error::Result<std::vector<LocalPolicySettings>> get_local_policy_for_diag(

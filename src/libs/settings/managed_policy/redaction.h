@@ -1,5 +1,5 @@
 // The managed policy file for diagnostics archives, which support staff read. It may hold two
-// credentials: the secret of the service token and the connector token.
+// credentials, the secret of the service token and the connector token, and others in URLs.
 
 #pragma once
 
@@ -16,6 +16,10 @@ namespace managed_policy {
 // The file's own text, with its layout and comments where that is safe, and "REDACTED" in place of
 // every credential. Always a text, whatever the file holds.
 std::string redact_local_policy_source(std::span<const std::uint8_t> file);
+
+// The same for the tool that lists the system's configuration profiles, which prints what they hold
+// as `key = value;`.
+std::string redact_profile_listing(std::string_view listing);
 
 // What the file sets. Print it in its form for logs, which hides the credentials.
 error::Result<std::vector<LocalPolicySettings>> get_local_policy_for_diag(

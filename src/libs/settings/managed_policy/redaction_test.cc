@@ -104,6 +104,22 @@ TEST(Redaction, LeavesNoCredentialInFilesThatAreCutOff) {
   }
 }
 
+TEST(Redaction, MasksWhatOpensAUrl) {
+  EXPECT_THAT(
+      redacted("<dict><key>external_emergency_signal_url</key>"
+               "<string>https://ada:s3cret@192.0.2.30/signal?key=t0ken&amp;a=b</string></dict>"),
+      HasSubstr("<string>https://ada:REDACTED@192.0.2.30/signal?REDACTED</string>"));
+}
+
+TEST(Redaction, KeepsTheOtherLinesOfAProfileListing) {
+  EXPECT_EQ(redact_profile_listing("There are 2 profiles\n"
+                                   "  \"auth_client_secret\" = \"s3cret\";\n"
+                                   "  organization = acme;\n"),
+            "There are 2 profiles\n"
+            "  \"auth_client_secretREDACTED\n"
+            "  organization = acme;\n");
+}
+
 TEST(Redaction, MasksLongRunsOfHexadecimalDigits) {
   std::string digits(63, 'a');
   EXPECT_EQ(mask_hex_secrets("x" + digits + "y" + digits + "F"), "x" + digits + "yREDACTED");

@@ -15,8 +15,9 @@ namespace logger {
 namespace {
 
 error::Result<std::shared_ptr<BackgroundWriter>> write_to_file(std::string path,
-                                                               RollingLimits limits = {}) {
-  auto file = RollingFile::open(path, limits);
+                                                               RollingLimits limits = {},
+                                                               bool is_private = false) {
+  auto file = RollingFile::open(path, limits, is_private);
   if (!file) {
     return std::unexpected(
         error::Error(file.error()).context(path).context("to create rolling file appender"));
@@ -49,7 +50,7 @@ error::Result<LogGuard> setup_logger(std::string main_log_path, DaemonLogLayerCo
   DaemonLog::Sinks sinks = {.colour = colour_of_standard_output()};
   std::vector<WriterGuard> writers;
   for (const auto& layer : topics.layers()) {
-    auto writer = TRY(write_to_file(layer.path, layer.limits));
+    auto writer = TRY(write_to_file(layer.path, layer.limits, layer.is_private));
     writers.emplace_back(writer);
     sinks.topics.push_back({layer, std::move(writer)});
   }

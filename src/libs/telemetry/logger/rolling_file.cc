@@ -17,6 +17,8 @@ namespace logger {
 
 namespace {
 
+constexpr mode_t private_mode = S_IRUSR | S_IWUSR;
+
 // The size of the file without a last line that lacks its line feed.
 platform::Result<std::uint64_t> size_of_whole_lines(int file, std::uint64_t size) {
   std::array<char, 4096> part;
@@ -40,9 +42,13 @@ platform::Result<> move(const std::string& from, const std::string& to) {
 }  // namespace
 
 platform::Result<std::unique_ptr<RollingFile>> RollingFile::open(std::string path,
-                                                                 RollingLimits limits) {
-  std::unique_ptr<RollingFile> file(new RollingFile(std::move(path), limits));
+                                                                 RollingLimits limits,
+                                                                 bool is_private) {
+  std::unique_ptr<RollingFile> file(new RollingFile(std::move(path), limits, is_private));
   TRY(file->open_file());
+  // An earlier version may have left older files that everybody can read.
+  for (int number = 1; is_private && number <= limits.rolled_files; ++number)
+    ::chmod(fmt::format("{}.{}", file->path_, number).c_str(), private_mode);
   return file;
 }
 
@@ -52,6 +58,7 @@ platform::Result<> RollingFile::open_file() {
                                    S_IRUSR | S_IWUSR | S_IRGRP | S_IWGRP | S_IROTH | S_IWOTH));
   struct stat status;
   if (!file || fstat(file.get(), &status) != 0) return platform::last_error();
+  if (is_private_ && fchmod(file.get(), private_mode) != 0) return platform::last_error();
   auto size = static_cast<std::uint64_t>(status.st_size);
   auto whole = TRY(size_of_whole_lines(file.get(), size));
   if (whole < size && ftruncate(file.get(), static_cast<off_t>(whole)) != 0) {

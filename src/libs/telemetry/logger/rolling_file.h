@@ -21,20 +21,22 @@ struct RollingLimits {
 // or the end of the process cut off is removed, at the latest when the file is next opened.
 class RollingFile final : public LineOutput {
  public:
-  // Appends to a file that exists.
+  // Appends to a file that exists. Only its owner can read one that is private.
   static platform::Result<std::unique_ptr<RollingFile>> open(std::string path,
-                                                             RollingLimits limits = {});
+                                                             RollingLimits limits = {},
+                                                             bool is_private = false);
 
   void write(const Lines& lines) override;
 
  private:
-  RollingFile(std::string path, RollingLimits limits)
-      : path_(std::move(path)), limits_(limits), full_at_(limits.size) {}
+  RollingFile(std::string path, RollingLimits limits, bool is_private)
+      : path_(std::move(path)), limits_(limits), is_private_(is_private), full_at_(limits.size) {}
   platform::Result<> open_file();
   platform::Result<> roll();
 
   const std::string path_;
   const RollingLimits limits_;
+  const bool is_private_;
   platform::Descriptor file_;
   std::uint64_t size_ = 0;
   std::uint64_t full_at_;

@@ -96,6 +96,16 @@ TEST_F(RollingFiles, KeepTheirNameWhenNoNewOneCanBeOpened) {
   EXPECT_EQ(read(".1"), "one\ntwo\n");
 }
 
+TEST_F(RollingFiles, BecomePrivateWhenTheyWereNot) {
+  for (const char* end : {"", ".1"}) {
+    std::ofstream(path_ + end) << "line\n";
+    std::filesystem::permissions(path_ + end, std::filesystem::perms(0644));
+  }
+  ASSERT_TRUE(RollingFile::open(path_, {}, /*is_private=*/true));
+  for (const char* end : {"", ".1"})
+    EXPECT_EQ(std::filesystem::status(path_ + end).permissions(), std::filesystem::perms(0600));
+}
+
 TEST_F(RollingFiles, NeedTheirDirectory) {
   EXPECT_EQ(RollingFile::open(path_ + "/log.txt").error(), std::errc::no_such_file_or_directory);
 }

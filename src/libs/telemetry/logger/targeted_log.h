@@ -21,6 +21,7 @@ struct DaemonTargetedLogLayer {
   RollingLimits limits = {};
   bool shows_level = true;
   bool json = false;
+  bool is_private = false;  // for root alone
 };
 
 class DaemonLogLayerConfig {
