@@ -10,8 +10,8 @@
 
 namespace actor_ipc {
 
-// What a client that reads too slowly has missed: the newest broadcast of each kind, since that
-// tells the client what to ask for anew. Lines of the DNS log are not kept. Any thread may use it.
+// The broadcasts that a client has missed by reading too slowly. Keeps the newest of each kind,
+// which tells the client what to ask for anew, and no lines of the DNS log. Any thread may use it.
 class MissedBroadcasts {
  public:
   using Frame = std::shared_ptr<const std::string>;

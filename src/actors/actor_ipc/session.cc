@@ -21,7 +21,7 @@ namespace {
 // Enough for any token of a sign-in: hostile clients can keep longer requests waiting.
 constexpr std::size_t longest_small_request = 16 << 10;
 
-// What the client has missed comes when the outbox is empty, and so never after something newer.
+// Missed broadcasts are sent when the outbox is empty, and so never after something newer.
 Task<std::optional<Outgoing>> next_message(async::Receiver<Outgoing>* outbox,
                                            MissedBroadcasts* missed) {
   for (;;) {
@@ -226,7 +226,7 @@ Task<> Session::reply_with_status(uuid::Uuid id) {
 }
 
 // The app sends SetSuppressBroadcast when it begins to listen, also after the computer has slept.
-// It may not have heard that the user was asked to sign in again.
+// The user may have been asked to sign in again before that.
 Task<> Session::tell_of_sign_in() {
   if (!server_->is_sign_in_due.value() || client_->knows_of_sign_in.exchange(true)) co_return;
   const vayl_ipc::TransientUpdate due = vayl_ipc::update::GuildReauth{};

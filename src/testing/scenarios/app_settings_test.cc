@@ -107,6 +107,7 @@ TEST_F(AppSettings, AnEmployeeDoesWhatTheOrganizationAllows) {
   person.see("Temporary override expires at");
 
   person.press("Access resources");
+  person.see("Each access request lasts for 30 minutes.");
   person.press("Access resources");  // in the dialog that explains it
   person.see("Active until");
   person.press("Deactivate");

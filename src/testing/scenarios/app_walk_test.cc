@@ -1,5 +1,5 @@
-// What the app shows is true, whatever its user, the administrators, the service and the network
-// do; and there is always a way on.
+// The app shows the truth and a way on, whatever its user, the administrators, the service and the
+// network do.
 //
 // A walk takes steps at random. After each, the window must soon say what the command line says,
 // and offer a button if the device is not connected. At the end all faults are lifted, and pressing
@@ -50,7 +50,7 @@ class AppWalk : public Product {
     return *output.find("status")->as_string();
   }
 
-  // What the window gets wrong at this moment.
+  // Says what the window gets wrong at this moment; empty when all is right.
   std::string find_flaw(Person& person) {
     const std::string now = status();
     const auto registration = ask(request::GetRegistrationInfo{});
