@@ -97,16 +97,16 @@ Task<error::Result<>> run_installer(std::string package, uuid::Uuid request_id) 
 }
 
 // Twice, if need be.
-Task<error::Result<>> run_installer_with_retry(Surroundings* surroundings, std::string package,
+Task<error::Result<>> run_installer_with_retry(ServiceContext* context, std::string package,
                                                UpdateRequestRow request) {
   auto installed = co_await run_installer(package, request.request_id);
   if (installed) co_return installed;
-  std::ignore = record_status(surroundings->database, request,
+  std::ignore = record_status(context->database, request,
                               {.status = UpdateStatus::Installing,
                                .error = UpdateError::InstallerFailed,
                                .error_detail = installed.error().to_debug()});
   LOG_WARN("Installer failed, retrying after 60s").with("err", installed.error());
-  if (co_await async::timeout(retry_delay, surroundings->shutdown.requested())) co_return installed;
+  if (co_await async::timeout(retry_delay, context->shutdown.requested())) co_return installed;
   co_return co_await run_installer(package, request.request_id);
 }
 
@@ -166,14 +166,14 @@ error::Result<std::string> read_installed_version() {
   return *version->as_string();
 }
 
-Task<error::Result<RequestOutcome>> handle_install(Surroundings* surroundings,
+Task<error::Result<RequestOutcome>> handle_install(ServiceContext* context,
                                                    UpdateRequestRow request) {
-  auto& database = surroundings->database;
+  auto& database = context->database;
   auto downloaded = CO_TRY(latest_status(database, request.request_id));
   CO_TRY(record_status(database, request, {.status = UpdateStatus::Installing}));
   auto lock = CO_TRY(LockFile::create(), "failed to create lock file");
 
-  auto prepared = co_await prepare_for_install(request.target_version, &surroundings->shutdown);
+  auto prepared = co_await prepare_for_install(request.target_version, &context->shutdown);
   if (!prepared) {
     LOG_ERROR("Pre-install teardown failed; package left unchanged")
         .with("error", prepared.error());
@@ -185,7 +185,7 @@ Task<error::Result<RequestOutcome>> handle_install(Surroundings* surroundings,
   }
 
   const std::string package = downloaded ? downloaded->installer_path : "";
-  auto installed = co_await run_installer_with_retry(surroundings, package, request);
+  auto installed = co_await run_installer_with_retry(context, package, request);
   StatusUpdate verifying{.status = UpdateStatus::Verifying};
   if (!installed) {
     LOG_ERROR("Installer failed, retries exhausted").with("err", installed.error());
@@ -198,15 +198,15 @@ Task<error::Result<RequestOutcome>> handle_install(Surroundings* surroundings,
   const bool is_whole = installed || co_await has_receipt_of(request.target_version);
   StatusUpdate verdict = judge(request, is_whole);
   // Before the last status, after which the daemon ends this process.
-  if (*prepared && verdict.error) co_await restore_gui(**prepared, &surroundings->shutdown);
+  if (*prepared && verdict.error) co_await restore_gui(**prepared, &context->shutdown);
   lock.remove();
   co_return conclude(database, request, std::move(verdict));
 }
 
-Task<error::Result<RequestOutcome>> finish_install(Surroundings* surroundings,
+Task<error::Result<RequestOutcome>> finish_install(ServiceContext* context,
                                                    UpdateRequestRow request) {
   const bool is_whole = co_await has_receipt_of(request.target_version);
-  co_return conclude(surroundings->database, request, judge(request, is_whole));
+  co_return conclude(context->database, request, judge(request, is_whole));
 }
 
 }  // namespace vayl_updater

@@ -4,7 +4,7 @@
 
 #include "async/task.h"
 #include "vayl_updater/outcome.h"
-#include "vayl_updater/surroundings.h"
+#include "vayl_updater/service_context.h"
 
 namespace vayl_updater {
 
@@ -15,10 +15,10 @@ error::Result<std::string> read_installed_version();
 // that has succeeded. When this process is asked to end, a running installer still gets to its end;
 // what the app has to undo before a downgrade is broken off, and nothing is installed.
 async::Task<error::Result<RequestOutcome>> handle_install(
-    Surroundings* surroundings, vayl_db::updater::UpdateRequestRow request);
+    ServiceContext* context, vayl_db::updater::UpdateRequestRow request);
 
 // Judges the installation of an earlier run, which was killed before it could.
 async::Task<error::Result<RequestOutcome>> finish_install(
-    Surroundings* surroundings, vayl_db::updater::UpdateRequestRow request);
+    ServiceContext* context, vayl_db::updater::UpdateRequestRow request);
 
 }  // namespace vayl_updater

@@ -70,7 +70,7 @@ Task<error::Result<RequestOutcome>> RequestHandler::run() {
         .with("public_key", request_.public_key);
     co_return fail(UpdateError::SignatureInvalid, verified.error());
   }
-  CO_TRY(record_status(surroundings_.database, request_, {.status = UpdateStatus::Downloaded}));
+  CO_TRY(record_status(context_.database, request_, {.status = UpdateStatus::Downloaded}));
   co_return co_await wait_for_install();
 }
 
@@ -80,14 +80,14 @@ Task<std::expected<DownloadedPackage, error::Error>> RequestHandler::download_wi
   while (true) {
     auto package =
         co_await download_package(request_.target_version, folder, [this](const std::string& path) {
-          return record_status(surroundings_.database, request_,
-                               {.status = UpdateStatus::Downloading}, path);
+          return record_status(context_.database, request_, {.status = UpdateStatus::Downloading},
+                               path);
         });
     if (package) co_return *std::move(package);
     const error::Error& why = package.error().error;
     auto delay = package.error().is_permanent ? std::nullopt : delays.next();
     if (!delay) co_return std::unexpected(why);
-    std::ignore = record_status(surroundings_.database, request_,
+    std::ignore = record_status(context_.database, request_,
                                 {.status = UpdateStatus::Downloading,
                                  .error = UpdateError::DownloadFailed,
                                  .error_detail = why.to_debug()});
@@ -102,7 +102,7 @@ Task<error::Result<RequestOutcome>> RequestHandler::wait_for_install() {
          [] { return std::optional<error::Result<Interruption>>(); }),
       on(next_interruption(true), [](auto next) { return std::optional(std::move(next)); }));
   if (!interruption) {
-    CO_TRY(record_status(surroundings_.database, request_,
+    CO_TRY(record_status(context_.database, request_,
                          {.status = UpdateStatus::Error,
                           .error = UpdateError::Timeout,
                           .error_detail = "daemon did not send install command within timeout"}));
@@ -112,21 +112,21 @@ Task<error::Result<RequestOutcome>> RequestHandler::wait_for_install() {
   const Interruption reason = CO_TRY(*std::move(interruption));
   if (reason != Interruption::install_ordered) co_return stop_for(reason);
   LOG_INFO("Daemon sent install command");
-  co_return co_await handle_install(&surroundings_, request_);
+  co_return co_await handle_install(&context_, request_);
 }
 
 Task<error::Result<RequestHandler::Interruption>> RequestHandler::next_interruption(
     bool is_downloaded) {
   while (true) {
-    auto request = CO_TRY(read_request(surroundings_.database));
+    auto request = CO_TRY(read_request(context_.database));
     if (!request || request->request_id != request_.request_id)
       co_return Interruption::request_gone;
     if (request->action == UpdateAction::Cancel) co_return Interruption::cancelled;
     if (request->action == UpdateAction::Install && is_downloaded)
       co_return Interruption::install_ordered;
-    bool is_ending = co_await async::select(
-        on(surroundings_.shutdown.requested(), [] { return true; }),
-        on(surroundings_.request_changes.next_event(), [] { return false; }));
+    bool is_ending =
+        co_await async::select(on(context_.shutdown.requested(), [] { return true; }),
+                               on(context_.request_changes.next_event(), [] { return false; }));
     if (is_ending) co_return Interruption::shutdown;
   }
 }
@@ -135,7 +135,7 @@ error::Result<RequestOutcome> RequestHandler::stop_for(Interruption reason) {
   switch (reason) {
     case Interruption::cancelled:
       LOG_INFO("Daemon sent cancel command");
-      return handle_cancel(surroundings_.database, request_);
+      return handle_cancel(context_.database, request_);
     case Interruption::request_gone:
       return Rejected{"request row disappeared while waiting for install command"};
     case Interruption::shutdown:
@@ -147,7 +147,7 @@ error::Result<RequestOutcome> RequestHandler::stop_for(Interruption reason) {
 
 error::Result<RequestOutcome> RequestHandler::fail(UpdateError kind, const error::Error& why) {
   TRY(record_status(
-      surroundings_.database, request_,
+      context_.database, request_,
       {.status = UpdateStatus::Error, .error = kind, .error_detail = why.to_debug()}));
   return Failed{request_.request_id, kind};
 }

@@ -5,7 +5,7 @@
 #include "async/task.h"
 #include "vayl_updater/outcome.h"
 #include "vayl_updater/package_download.h"
-#include "vayl_updater/surroundings.h"
+#include "vayl_updater/service_context.h"
 
 namespace vayl_updater {
 
@@ -16,8 +16,8 @@ namespace vayl_updater {
 // From every state there is a way to "error", and until the installation begins to "cancelled".
 class RequestHandler {
  public:
-  RequestHandler(Surroundings* surroundings, vayl_db::updater::UpdateRequestRow request)
-      : surroundings_(*surroundings), request_(std::move(request)) {}
+  RequestHandler(ServiceContext* context, vayl_db::updater::UpdateRequestRow request)
+      : context_(*context), request_(std::move(request)) {}
 
   async::Task<error::Result<RequestOutcome>> run();
 
@@ -40,7 +40,7 @@ class RequestHandler {
   error::Result<RequestOutcome> stop_for(Interruption reason);
   error::Result<RequestOutcome> fail(vayl_db::updater::UpdateError kind, const error::Error& why);
 
-  Surroundings& surroundings_;
+  ServiceContext& context_;
   vayl_db::updater::UpdateRequestRow request_;
 };
 

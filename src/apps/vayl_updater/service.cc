@@ -53,7 +53,7 @@ class Service {
     async::Instant next_check = async::now();
     while (!exit_reason) {
       if (co_await is_ending_before(std::exchange(next_check, async::never))) break;
-      auto request = read_request(surroundings_.database);
+      auto request = read_request(context_.database);
       if (request && !*request) continue;
       auto outcome = request ? co_await handle_request(**request)
                              : error::Result<RequestOutcome>(std::unexpected(request.error()));
@@ -66,17 +66,17 @@ class Service {
   }
 
  private:
-  explicit Service(Surroundings surroundings) : surroundings_(std::move(surroundings)) {}
+  explicit Service(ServiceContext context) : context_(std::move(context)) {}
 
   // Waits for the daemon's next word or that moment, unless this process is to end.
   Task<bool> is_ending_before(async::Instant moment) {
     co_return co_await async::select(
-        on(surroundings_.shutdown.requested(),
+        on(context_.shutdown.requested(),
            [] {
              LOG_INFO("Shutdown signal received");
              return true;
            }),
-        on(surroundings_.request_changes.next_event(), [] { return false; }),
+        on(context_.request_changes.next_event(), [] { return false; }),
         on(async::sleep_until(moment), [] { return false; }));
   }
 
@@ -85,17 +85,17 @@ class Service {
   std::optional<ExitReason> conclude(const RequestOutcome& outcome);
 
   std::string target_version_for_diagnostics() {
-    auto request = read_request(surroundings_.database);
+    auto request = read_request(context_.database);
     return request && *request ? (*request)->target_version : "unknown";
   }
 
   // The handling of a request hears also of the next one, which it leaves alone.
   bool is_replaced(const UpdateRequestRow& request) {
-    auto current = read_request(surroundings_.database);
+    auto current = read_request(context_.database);
     return current && *current && (*current)->request_id != request.request_id;
   }
 
-  Surroundings surroundings_;
+  ServiceContext context_;
 };
 
 // An installer outlives an updater that was killed. Its package must stay until it has ended, and
@@ -149,7 +149,7 @@ Task<error::Result<Service>> Service::start(supervision::ShutdownHandle* shutdow
 
 Task<error::Result<RequestOutcome>> Service::handle_request(UpdateRequestRow request) {
   SPAN_INFO(span, "handle_request").with("request_id", request.request_id);
-  auto latest = CO_TRY(latest_status(surroundings_.database, request.request_id));
+  auto latest = CO_TRY(latest_status(context_.database, request.request_id));
   if (latest && is_final(latest->status)) {
     // The daemon clears a request when it hears of its end, so it may not have been told.
     CO_TRY(notify_status_change());
@@ -161,7 +161,7 @@ Task<error::Result<RequestOutcome>> Service::handle_request(UpdateRequestRow req
   LOG_INFO("Processing new request")
       .with("request_id", request.request_id)
       .with("target_version", request.target_version);
-  RequestHandler handler(&surroundings_, request);
+  RequestHandler handler(&context_, request);
   auto outcome = co_await handler.run();
   if (!outcome) {
     LOG_ERROR("Update request cannot be handled").with("error", outcome.error());
@@ -173,11 +173,11 @@ Task<error::Result<RequestOutcome>> Service::handle_request(UpdateRequestRow req
 // Nobody works on this request any more, or has ever done so, and the daemon waits for its last
 // status.
 Task<error::Result<RequestOutcome>> Service::settle(UpdateRequestRow request) {
-  auto& database = surroundings_.database;
+  auto& database = context_.database;
   auto latest = CO_TRY(latest_status(database, request.request_id));
   if (latest &&
       (latest->status == UpdateStatus::Installing || latest->status == UpdateStatus::Verifying))
-    co_return co_await finish_install(&surroundings_, request);
+    co_return co_await finish_install(&context_, request);
   if (request.action == UpdateAction::Cancel) co_return handle_cancel(database, request);
   CO_TRY(
       record_status(database, request,

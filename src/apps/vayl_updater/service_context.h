@@ -8,7 +8,7 @@ namespace vayl_updater {
 
 // What the service lends to the handling of a request. The only task of this process uses it, so
 // the database may block it.
-struct Surroundings {
+struct ServiceContext {
   vayl_db::Connection database;
   fs::FileWatcher request_changes;
   supervision::ShutdownHandle& shutdown;
