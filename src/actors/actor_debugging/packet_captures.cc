@@ -36,7 +36,7 @@ async::Task<error::Result<std::string>> PacketCaptures::start(dex_commands::Pcap
   options.time_limit = std::min<async::Duration>(options.time_limit, longest_capture);
   if (user != users::UserId()) options.packet_size = std::min(options.packet_size, longest_packet);
 
-  auto folder = CO_TRY(co_await async::blocking(packet_capture::next_capture_file));
+  auto folder = CO_TRY(co_await async::blocking(packet_capture::create_capture_directory));
   auto files = co_await async::blocking([folder] {
     std::ignore = fs::enforce_dir_policy(folder, largest_folder - (most_megabytes << 20));
     return files_in(folder);

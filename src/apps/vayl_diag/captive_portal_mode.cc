@@ -88,9 +88,8 @@ class Capture {
 
   // Whatever cannot be restored is told with the way to do it by hand.
   Task<> restore() {
-    const async::Instant deadline = async::after(time_to_return);
-    while (!daemon_.emplace(co_await Daemon::connect()).client() && async::now() < deadline)
-      co_await async::sleep(1s);
+    daemon_.emplace(co_await Daemon::connect());
+    restored_until_ = async::after(time_to_return);
     if (!qlog_was_on_ && !co_await order(request::SetQlog{}))
       LOG_ERROR(
           "Failed to disable debug captures. Please run the following to restore your state.\n\n"
@@ -105,7 +104,8 @@ class Capture {
           "Failed to restore interface state for {}. Please turn Wi-Fi on again in the system's "
           "settings",
           *turned_off_);
-    if (is_capturing_) std::ignore = co_await order(request::StopPacketCapture{});
+    if (is_capturing_)
+      std::ignore = co_await daemon_->send(request::StopPacketCapture{}, interface_limit);
   }
 
  private:
@@ -134,9 +134,15 @@ class Capture {
                          interface_limit);
   }
 
+  // Tries again while a daemon that has died may still come back.
   template <class Request>
   Task<bool> order(Request what) {
-    co_return (co_await daemon_->send(std::move(what), interface_limit)).has_value();
+    while (!co_await daemon_->send(what, interface_limit)) {
+      if (async::now() >= restored_until_) co_return false;
+      co_await async::sleep(1s);
+      daemon_.emplace(co_await Daemon::connect());
+    }
+    co_return true;
   }
 
   Dialogue& dialogue_;
@@ -147,6 +153,7 @@ class Capture {
   const bool qlog_was_on_;
   std::optional<std::string> turned_off_;  // the interface, until it is on again
   bool is_capturing_ = false;
+  async::Instant restored_until_;
 };
 
 }  // namespace

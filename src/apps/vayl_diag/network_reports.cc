@@ -12,13 +12,9 @@ namespace {
 
 using namespace std::chrono_literals;
 using async::Task;
+using connectivity_report::heading;
 
 constexpr async::Duration portal_check_limit = 5s;
-
-std::string heading(std::string_view title) {
-  const std::string rule(68, '=');
-  return rule + '\n' + std::string(title) + '\n' + rule + '\n';
-}
 
 Task<std::expected<captive_portal::Verdict, async::TimedOut>> run_with_limit(
     captive_portal::SupportedDetections detection) {

@@ -117,11 +117,11 @@ Task<std::string> merge(Archive* archive, PrivilegedArchive from, Names taken) {
   if (!reader) co_return from.left_out + reader.error().to_text() + '\n';
 
   std::uint64_t room = largest_content;
-  std::size_t position = 0;  // of the next entry that the reader gives
-  for (const auto& [name, index] : from.entries) {
-    fs::Result<std::optional<zip::Entry>> entry;
-    for (; position <= index; ++position)
-      entry = co_await async::blocking([reader = *reader] { return reader->next(); });
+  auto wanted = from.entries.begin();  // in the order of the archive
+  for (std::size_t index = 0; wanted != from.entries.end(); ++index) {
+    auto entry = co_await async::blocking([reader = *reader] { return reader->next(); });
+    if (index != wanted->index) continue;
+    const std::string& name = (wanted++)->name;
     if (taken.contains(std::string(top_of(name)))) continue;
     auto copied = entry ? co_await archive->copy(name, *reader, room)
                         : fs::Result<>(std::unexpected(entry.error()));

@@ -4,6 +4,7 @@
 
 #include "async/join.h"
 #include "async/semaphore.h"
+#include "connectivity_report/connectivity_report.h"
 #include "diagnostic_provider/command_report.h"
 #include "product/service_addresses.h"
 
@@ -14,8 +15,8 @@ using async::Task;
 
 std::string format_route_output(std::string_view label, std::string_view destination,
                                 std::string_view text) {
-  const std::string rule(68, '=');
-  return fmt::format("\n{0}\nRoute to {1} ({2})\n{0}\n{3}\n", rule, label, destination, text);
+  const std::string title = fmt::format("Route to {} ({})", label, destination);
+  return fmt::format("\n{}{}\n", connectivity_report::heading(title), text);
 }
 
 // A split tunnel may have thousands of networks.

@@ -171,6 +171,16 @@ class CaptivePortalMode : public Collector {
     mac.wait_for_status("Disconnected");
     bed::wait_until("the network of before", [&] { return mac.network_state() == before_; });
   }
+  // Off at once, but the daemon hears of it late; and on again late.
+  static void slow_down_switching() {
+    const std::filesystem::path tool = platform::resolve("/usr/sbin/networksetup");
+    const std::filesystem::path real = tool.parent_path() / "real/networksetup";
+    std::filesystem::create_directories(real.parent_path());
+    std::filesystem::rename(tool, real);
+    std::ofstream(tool) << "#!/bin/sh\n[ \"$3\" != on ] || sleep 2\n'" << real.native()
+                        << "' \"$@\" || exit\n[ \"$3\" != off ] || sleep 8\n";
+    std::filesystem::permissions(tool, std::filesystem::perms(0755));
+  }
   bool is_off() const { return mac.run({"ip", "link", "show", "en0"}).output.contains("DOWN"); }
 
  private:
@@ -187,15 +197,7 @@ TEST_F(CaptivePortalMode, RecordsHowThePortalAnswersAndLeavesTheMacAsItWas) {
 }
 
 TEST_F(CaptivePortalMode, TurnsTheNetworkOnAgainWhenItIsInterrupted) {
-  // Off at once, but the daemon hears of it late; and on again late.
-  const std::filesystem::path tool = platform::resolve("/usr/sbin/networksetup");
-  const std::filesystem::path real = tool.parent_path() / "real/networksetup";
-  std::filesystem::create_directories(real.parent_path());
-  std::filesystem::rename(tool, real);
-  std::ofstream(tool) << "#!/bin/sh\n[ \"$3\" != on ] || sleep 2\n'" << real.native()
-                      << "' \"$@\" || exit\n[ \"$3\" != off ] || sleep 8\n";
-  std::filesystem::permissions(tool, std::filesystem::perms(0755));
-
+  slow_down_switching();
   auto interrupt_when = [&](const char* what, auto holds, bool twice) {
     bed::Process mode =
         mac.start(collector({"--output", archive(), "captive-portal", "--accept-current-ssid"}));
@@ -214,6 +216,18 @@ TEST_F(CaptivePortalMode, TurnsTheNetworkOnAgainWhenItIsInterrupted) {
   interrupt_when("the interface to go off", [&](auto&) { return is_off(); }, true);
   interrupt_when(
       "the capture", [](auto& mode) { return mode.output().contains("Capturing"); }, false);
+}
+
+TEST_F(CaptivePortalMode, TurnsTheNetworkOnAgainWhenTheDaemonIsBack) {
+  slow_down_switching();
+  bed::Process mode =
+      mac.start(collector({"--output", archive(), "captive-portal", "--accept-current-ssid"}));
+  bed::wait_until("the interface to go off", [&] { return is_off() || !mode.running(); });
+  mac.stop_daemon(SIGKILL);
+  std::this_thread::sleep_for(std::chrono::seconds(2));  // as launchd waits
+  mac.start_daemon();
+  const bed::Outcome outcome = mode.wait();
+  EXPECT_FALSE(is_off()) << outcome.errors << outcome.output;
 }
 
 }  // namespace

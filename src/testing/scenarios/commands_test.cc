@@ -4,6 +4,7 @@
 
 #include "api_dex/command_requests.h"
 #include "json/value.h"
+#include "paths/paths.h"
 #include "platform/paths.h"
 #include "scenarios/administrator.h"
 #include "scenarios/protected.h"
@@ -76,6 +77,17 @@ TEST_F(Commands, CaptureWhatCrossesTheNetwork) {
   EXPECT_THAT(packets, AnyOf(HasSubstr("c0ff eec0"), HasSubstr("ffee c0ff")));
   EXPECT_THAT(mac.run({"sh", "-c", "ls -A \"$0\"", platform::resolve("/tmp")}).output,
               Not(HasSubstr(".tmp")));
+}
+
+TEST_F(Commands, LeaveAUserTheCaptureOfACrashAndNoToolThatGoesOn) {
+  start();
+  EXPECT_EQ(mac.run_cli_as_nobody({"debug", "pcap", "start", "--interface", "en0"}).status, 0);
+  mac.stop_daemon(SIGKILL);
+  const std::string tool = mac.program("vayl-dex");
+  bed::wait_until("the tool to end", [&] { return mac.run({"pgrep", "-f", tool}).status != 0; });
+  const bed::Outcome packets = mac.run_as_nobody(
+      {"sh", "-c", "cat \"$0\"/en0.*.pcap | tcpdump -nr -", paths::packet_capture_path()});
+  EXPECT_EQ(packets.status, 0) << packets.errors;
 }
 
 TEST_F(Commands, CollectDiagnosticsOfAllUsers) {

@@ -67,9 +67,7 @@ async::Task<std::string> report_of(async::Task<vayl_ipc::IpcResult<std::string>>
 }
 
 std::string section(std::string_view title, std::string_view content) {
-  constexpr std::string_view rule =
-      "====================================================================";
-  return fmt::format("\n{0}\n{1}\n{0}\n\n{2}\n", rule, title, content);
+  return fmt::format("\n{}\n{}\n", heading(title), content);
 }
 
 std::string subsection(std::string_view title, std::string_view content) {
@@ -77,6 +75,10 @@ std::string subsection(std::string_view title, std::string_view content) {
 }
 
 }  // namespace
+
+std::string heading(std::string_view title) {
+  return fmt::format("{0:=<68}\n{1}\n{0:=<68}\n", "", title);
+}
 
 ConnectivityHost inside_tunnel_host() {
   return {std::string(product::connectivity_check_host),

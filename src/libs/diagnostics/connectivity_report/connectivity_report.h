@@ -14,6 +14,9 @@
 
 namespace connectivity_report {
 
+// The title of a part of a report, between two rules.
+std::string heading(std::string_view title);
+
 // A host that is to be asked for its pages.
 struct ConnectivityHost {
   std::string name;

@@ -32,7 +32,7 @@ async::Task<> follow(CaptureTool capture, async::CancellationToken stop,
 
 }  // namespace
 
-fs::Result<std::string> next_capture_file() {
+fs::Result<std::string> create_capture_directory() {
   auto directory = fs::create_dir_all_safe(paths::packet_capture_path());
   if (!directory) {
     LOG_ERROR("Failed to create packet capture path").with("error", directory.error());

@@ -13,7 +13,7 @@
 namespace packet_capture {
 
 // The directory for users' captures, which exists from then on. Blocks.
-fs::Result<std::string> next_capture_file();
+fs::Result<std::string> create_capture_directory();
 
 // A capture that a user has started. It ends by itself at its limits; dropping this ends it too, in
 // the background. How it has ended is logged.
@@ -37,7 +37,7 @@ class PcapProcess {
   std::shared_ptr<std::atomic<bool>> has_failed_ = std::make_shared<std::atomic<bool>>(false);
 };
 
-//   auto capture = TRY(collect_pcap(options, TRY(next_capture_file())));
+//   auto capture = TRY(collect_pcap(options, TRY(create_capture_directory())));
 //   ...
 //   std::string directory = co_await capture.stop();
 std::expected<PcapProcess, InvokeVaylDexError> collect_pcap(

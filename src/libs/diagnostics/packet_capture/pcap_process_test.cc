@@ -33,7 +33,7 @@ class CaptureTest {
   std::string tool_ = child_process::program_beside("vayl-dex").value();
 
  public:
-  const std::string directory = next_capture_file().value();
+  const std::string directory = create_capture_directory().value();
 };
 
 ASYNC_TEST_ON_THREADS(PcapProcess, EndsWhenItIsStopped) {
