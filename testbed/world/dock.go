@@ -20,7 +20,7 @@ func (w *World) Dock() error {
 	defer w.mutex.Unlock()
 	var back, ways []string
 	for family, router := range plan.Dock.Router {
-		back = append(back, fmt.Sprintf("route replace %s via %s", withLength(router).Masked(), plan.RouterOutside[family]))
+		back = append(back, fmt.Sprintf("route replace %s via %s", plan.WithLength(router).Masked(), plan.RouterOutside[family]))
 		ways = append(ways, fmt.Sprintf("route replace default via %s dev %s metric 50", router, cable))
 	}
 	plugged := []string{
