@@ -201,6 +201,8 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
     firewall_.allow_non_primary_interfaces(update.info());
 
   follow_portal();
+  if (state() == State::Retry && !had_network && situation_.has_primary_interface())
+    recheck_.arm(recheck_delay);
   if (state() != State::Connecting) co_return co_await respond_to(std::move(update.changes));
   LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
   has_left_uplink_ |= is_another_uplink(update.changes);

@@ -151,7 +151,7 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
 // Without a network there is no portal to look for, and the next network connects by itself.
 Task<> ConnectionRunLoop::on_recheck_due() {
   if (!situation_.has_primary_interface() && !situation_.network.captive_network) {
-    recheck_.arm(recheck_delay);
+    recheck_.arm(recheck_delay_without_network);
     co_return;
   }
   recheck_.spawn(

@@ -128,6 +128,7 @@ class ConnectionRunLoop {
 
   static constexpr std::chrono::seconds dns_restore_delay{5};
   static constexpr std::chrono::seconds recheck_delay{5};
+  static constexpr std::chrono::minutes recheck_delay_without_network{5};
 
   // ---- The other events ----
   Task<DriveResult> drive_connection();

@@ -107,8 +107,11 @@ TEST(SettingsOutput, LeavesOutOnlyTheseSettings) {
 #define SETTING(type, key, unset, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
 #include "settings/table.inc"
 #undef NUMBERED
-  // Secrets, settings of other systems, and those that end up in another setting.
-  EXPECT_THAT(left_out, testing::ElementsAre());
+  // A secret, settings of other systems, and those that others show or that only last for a while.
+  EXPECT_THAT(left_out, testing::UnorderedElementsAre(
+                            F::AuthClientSecret, F::ProxyPort, F::Families, F::AndroidAppDenylist,
+                            F::PreLogin, F::NoAuthNoInternet, F::NoAuthNoInternetBlockRfc1918,
+                            F::UnpauseTime, F::LanAccessTime, F::DynamicTimeoutOverrides));
 }
 
 }  // namespace

@@ -13,7 +13,8 @@
 
 #include "actor_configuration/test_device.h"
 #include "actor_connection/test_world.h"
-#include "events/capture.h"
+#include "events/repetition.h"
+#include "events/subscriber.h"
 #include "platform/paths.h"
 #include "platform/temporary_network.h"
 #include "system_tools/test_installation.h"
@@ -42,8 +43,10 @@ struct State {
 
   // The most requests of each kind that the service may get. A report of the device's state is due
   // every five minutes. No other kind may come more than five times.
-  std::map<std::string, int> requests = {
-      {"device_state", 290}, {"report_aggregate_stats", 25}, {"get_emergency_disconnect", 10}};
+  std::map<std::string, int> requests = {{"device_state", 290},
+                                         {"report_aggregate_stats", 25},
+                                         {"get_emergency_disconnect", 10},
+                                         {"get_certificates", 25}};
   int troubles = 350;    // lines in the log that are warnings or errors
   int lines = 10000;     // in the log, down to debug
   int file_writes = 50;  // of the file that is written most often, logs apart
@@ -194,6 +197,40 @@ Task<> rest(const State* state, Counts* requests, Counts* writes) {
   *writes = mac.writes();
 }
 
+// Counts what the daemon's main log would get.
+class MainLog : public events::Subscriber {
+ public:
+  events::Interest interest(const events::CallSite& site) override {
+    // The test's own network leads nowhere, which these checks report.
+    const bool is_wanted =
+        site.level != events::Level::trace && !site.target().starts_with("connectivity_check");
+    return is_wanted ? events::Interest::always : events::Interest::never;
+  }
+  void on_event(const events::Event& event) override {
+    if (events::is_muted()) return;
+    const std::scoped_lock lock(mutex_);
+    ++counts_[std::string(event.site.target()) + ": " + std::string(event.message)];
+    ++lines_;
+    troubles_ += event.site.level >= events::Level::warn;
+  }
+
+  int lines() const { return lines_; }
+  int troubles() const { return troubles_; }
+  std::string most() const {
+    std::vector<std::pair<int, std::string>> most;
+    for (const auto& [text, count] : counts_) most.emplace_back(count, text);
+    std::ranges::sort(most, std::greater());
+    most.resize(std::min<std::size_t>(most.size(), 12));
+    return testing::PrintToString(most);
+  }
+
+ private:
+  std::mutex mutex_;
+  Counts counts_;
+  int lines_ = 0;
+  int troubles_ = 0;
+};
+
 class QuietDay : public testing::TestWithParam<State> {};
 
 TEST_P(QuietDay, CostsLittle) {
@@ -203,9 +240,11 @@ TEST_P(QuietDay, CostsLittle) {
   if (!network) GTEST_SKIP() << "needs root's rights, to make a network";
   system_tools::install_for_test();
 
-  events::Capture log;
+  const auto log = std::make_shared<MainLog>();
+  const auto before = events::install(log);
   Counts requests, writes;
   async::Runtime({.test_clock = true}).block_on(rest(&state, &requests, &writes));
+  events::install(before);
 
   for (const auto& [kind, count] : requests) {
     const auto limit = state.requests.find(kind);
@@ -213,20 +252,8 @@ TEST_P(QuietDay, CostsLittle) {
   }
   for (const auto& [file, count] : writes) EXPECT_LE(count, state.file_writes) << file;
 
-  std::map<std::string, int> lines;  // without their fields
-  int troubles = 0;
-  for (const std::string& line : log.lines()) {
-    // The test's own network leads nowhere, which these checks report.
-    if (line.contains("connectivity_check") || line.contains("do_trace_inner")) continue;
-    ++lines[line.substr(0, line.find('='))];
-    troubles += line.starts_with("WARN") || line.starts_with("ERROR");
-  }
-  std::vector<std::pair<int, std::string>> most;
-  for (const auto& [text, count] : lines) most.emplace_back(count, text);
-  std::ranges::sort(most, std::greater());
-  most.resize(std::min<std::size_t>(most.size(), 10));
-  EXPECT_LE(troubles, state.troubles) << testing::PrintToString(most);
-  EXPECT_LE(log.lines().size(), state.lines) << testing::PrintToString(most);
+  EXPECT_LE(log->troubles(), state.troubles) << log->most();
+  EXPECT_LE(log->lines(), state.lines) << log->most();
 }
 
 const State states[] = {

@@ -33,8 +33,9 @@ class Client {
   RequestBuilder request(http::Method method, url::Url url) const;
   RequestBuilder get(std::string_view url) const;
 
-  // For a change of the network: the connections may lead where no route goes any more. New requests
-  // get new ones, and those under way over HTTP/2 fail unless their server soon answers a ping.
+  // For a change of the network: the connections may lead where no route goes any more. New
+  // requests get new ones, and those under way over HTTP/2 fail unless their server soon answers a
+  // ping.
   void forget_connections() const;
 
   struct State;

@@ -79,10 +79,9 @@ TEST(ClientInfo, NamesTheProcessThatConnected) {
   ASSERT_TRUE(late);
   EXPECT_EQ(late->process_name, "<Unknown>");
   EXPECT_EQ(std::to_string(late->process_id), id);
-  EXPECT_THAT(
-      log.lines(),
-      ElementsAre("WARN ipc_socket::ipc_socket: Failed to get path for client error=process " + id +
-                  " no longer exists pid=" + id));
+  EXPECT_THAT(log.lines(),
+              ElementsAre("WARN ipc_socket: Failed to get path for client error=process " + id +
+                          " no longer exists pid=" + id));
 }
 
 TEST(ClientInfo, OnlyRootIsPrivileged) {
