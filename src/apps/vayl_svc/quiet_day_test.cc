@@ -201,9 +201,10 @@ Task<> rest(const State* state, Counts* requests, Counts* writes) {
 class MainLog : public events::Subscriber {
  public:
   events::Interest interest(const events::CallSite& site) override {
-    // The test's own network leads nowhere, which these checks report.
-    const bool is_wanted =
-        site.level != events::Level::trace && !site.target().starts_with("connectivity_check");
+    // The test's network leads nowhere, and nobody has installed root certificates.
+    const bool is_wanted = site.level != events::Level::trace &&
+                           !site.target().starts_with("connectivity_check") &&
+                           !site.target().starts_with("tls_utilities");
     return is_wanted ? events::Interest::always : events::Interest::never;
   }
   void on_event(const events::Event& event) override {
@@ -270,7 +271,8 @@ const State states[] = {
      .status = "NoNetwork",
      .has_network = false,
      .api = Api::fails,
-     .connecting_fails = VaylStartupError{VaylStartupError::NoNetwork}},
+     .connecting_fails = VaylStartupError{VaylStartupError::NoNetwork},
+     .troubles = 700},
     {.name = "ApiUnreachable", .status = "Connected", .api = Api::fails, .troubles = 700},
     {.name = "ExtensionDenied",
      .status = "PacketTunnelSetupRequired",
@@ -285,7 +287,8 @@ const State states[] = {
     {.name = "EdgeDown",
      .status = "Connecting",
      .connecting_fails = VaylStartupError{VaylStartupError::FailedToConnectDns},
-     .lasts = 1h},
+     .lasts = 1h,
+     .troubles = 700},
 };
 
 INSTANTIATE_TEST_SUITE_P(States, QuietDay, testing::ValuesIn(states),
