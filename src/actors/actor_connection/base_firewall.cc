@@ -54,12 +54,14 @@ Task<firewall::Result<>> BaseFirewall::switch_on(Wanted wanted, ConnectionRules 
   builder.start(wanted.api_ips, settings.split_config.mode == settings::SplitConfig::Exclude
                                     ? firewall::CatchAllPolicy::Deny
                                     : firewall::CatchAllPolicy::Ignore);
-  std::optional<CaptiveLock> reverted;
-  if (rules == ConnectionRules::Reset || has_network) reverted = revert_captive_lock(builder);
   builder.set_apple_captive(has_network ? std::nullopt
                                         : std::optional(settings.apple_connectivity_check));
   allow_exclusions(builder, wanted);
-  CO_TRY(co_await builder.commit_with_captive_lock(std::move(reverted), commander_));
+  if (rules == ConnectionRules::Reset || has_network) {
+    CO_TRY(co_await commit_and_end_detection(std::move(builder)));
+  } else {
+    CO_TRY(co_await builder.commit(commander_));
+  }
   is_on_ = true;
 
   if (!has_network && !captive_lock_ && settings.captive_portal.value_or(0) != 0) {
@@ -72,16 +74,14 @@ Task<firewall::Result<>> BaseFirewall::switch_on(Wanted wanted, ConnectionRules 
 Task<firewall::Result<>> BaseFirewall::switch_off(ConnectionRules rules) {
   FirewallTransactionBuilder builder;
   if (rules == ConnectionRules::Reset) builder.reset();
-  auto reverted = revert_captive_lock(builder.stop());
-  CO_TRY(co_await builder.commit_with_captive_lock(std::move(reverted), commander_));
+  builder.stop();
+  CO_TRY(co_await commit_and_end_detection(std::move(builder)));
   is_on_ = false;
   co_return {};
 }
 
 Task<firewall::Result<>> BaseFirewall::reset() {
-  FirewallTransactionBuilder builder;
-  auto reverted = revert_captive_lock(builder.reset());
-  return builder.commit_with_captive_lock(std::move(reverted), commander_);
+  return commit_and_end_detection(FirewallTransactionBuilder().reset());
 }
 
 void BaseFirewall::allow_non_primary_interfaces(const network_info::NetworkInfo& network) const {
@@ -95,9 +95,10 @@ void BaseFirewall::on_network_found() const {
   FirewallTransactionBuilder().set_apple_captive(std::nullopt).fire_and_forget(commander_);
 }
 
-std::optional<CaptiveLock> BaseFirewall::revert_captive_lock(FirewallTransactionBuilder& builder) {
-  if (captive_lock_) builder.revert_captive_portal_lock(*captive_lock_);
-  return take_captive_lock();
+Task<firewall::Result<>> BaseFirewall::commit_and_end_detection(FirewallTransactionBuilder rules) {
+  auto lock = take_captive_lock();
+  if (lock) rules.revert_captive_portal_lock(*lock);
+  return rules.commit_with_captive_lock(std::move(lock), commander_);
 }
 
 }  // namespace actor_connection

@@ -45,8 +45,9 @@ class BaseFirewall {
   const firewall::FirewallCommander& commander() const { return commander_; }
 
  private:
-  std::optional<firewall::CaptiveLock> revert_captive_lock(
-      firewall::FirewallTransactionBuilder& builder);
+  // Commits the rules, and with them the end of the exception for portal detection if it is held.
+  async::Task<firewall::Result<>> commit_and_end_detection(
+      firewall::FirewallTransactionBuilder rules);
 
   firewall::FirewallCommander commander_;
   bool is_on_ = false;

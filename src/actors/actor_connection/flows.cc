@@ -39,6 +39,13 @@ std::vector<ip::Address> built_in_service_addresses() {
 
 // ---- Connecting ----
 
+Task<> ConnectionRunLoop::connect_if_always_on() {
+  if (!situation_.always_on()) co_return;
+  recheck_.disarm();
+  co_await recheck_.cancel();
+  co_await connect_with_dns_restore_delay();
+}
+
 auto ConnectionRunLoop::connect_with_dns_restore_delay() -> Task<ConnectOutcome> {
   if (!may_connect() || !dns_ready_for_connect_or_set_delay_timer())
     co_return ConnectOutcome::Skipped;
@@ -147,8 +154,8 @@ Task<bool> ConnectionRunLoop::install_connection() {
   co_return true;
 }
 
-auto ConnectionRunLoop::fail_connect(std::string error) -> Task<ConnectOutcome> {
-  LOG_WARN("Connect failed; authoring disconnected status").with("error", error);
+auto ConnectionRunLoop::fail_connect(std::string logged_error) -> Task<ConnectOutcome> {
+  LOG_WARN("Connect failed; authoring disconnected status").with("error", logged_error);
   co_await disconnect(Derived{});
   co_return ConnectOutcome::Failed;
 }

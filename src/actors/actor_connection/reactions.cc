@@ -182,6 +182,12 @@ Task<> ConnectionRunLoop::on_vnet_changed(registration::VnetChanged update) {
 }
 
 // ---- The network ----
+//
+// Every change is noted at once. When the connection follows depends on the actor's state:
+//
+//   Connecting   when the start has ended: catch_up_with_network(). Before that,
+//                respond_while_connecting() only gives up a start that is in vain.
+//   any other    at once: respond_to()
 
 Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChanged update) {
   LOG_DEBUG("Handling network status change")
@@ -201,12 +207,19 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
     firewall_.allow_non_primary_interfaces(update.info());
 
   follow_portal();
-  if (state() == State::Retry && !had_network && situation_.has_primary_interface())
-    recheck_.arm(recheck_delay);
-  if (state() != State::Connecting) co_return co_await respond_to(std::move(update.changes));
+  const bool has_found_network = !had_network && situation_.has_primary_interface();
+  if (state() == State::Connecting) {
+    if (has_found_network) firewall_.on_network_found();
+    co_await respond_while_connecting(std::move(update.changes));
+  } else {
+    if (state() == State::Retry && has_found_network) recheck_.arm(recheck_delay);
+    co_await respond_to(std::move(update.changes));
+  }
+}
+
+Task<> ConnectionRunLoop::respond_while_connecting(network_info::NetworkChanges changes) {
   LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
-  has_left_uplink_ |= is_another_uplink(update.changes);
-  if (!had_network && situation_.has_primary_interface()) firewall_.on_network_found();
+  has_left_uplink_ |= is_another_uplink(changes);
   // The login to a portal has opened the firewall for everybody, and only for the portal's network.
   auto portal = attempt_context_.facts().captive_portal;
   const bool has_left_portal = portal && !is_same_network(portal->network, situation_.network);
@@ -259,7 +272,7 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
                 (dns_restore_delay - std::max<async::Duration>(left, 0s)) / 1ms);
       // Why the last connection has ended is published already, and stays true: a user's access to
       // the local network depends on it.
-      co_await on_restart({});
+      co_await connect_if_always_on();
       break;
     }
     case NetworkResponse::ReapplyDns:
@@ -335,10 +348,8 @@ Task<> ConnectionRunLoop::on_reconnect(Reconnect) {
 Task<> ConnectionRunLoop::on_restart(Restart) {
   if (controller_.has_connection()) {
     co_await reconnect({DisconnectReason::ReconnectRequested});
-  } else if (situation_.always_on()) {
-    recheck_.disarm();
-    co_await recheck_.cancel();
-    co_await connect_with_dns_restore_delay();
+  } else {
+    co_await connect_if_always_on();
   }
 }
 
@@ -346,7 +357,7 @@ Task<> ConnectionRunLoop::on_connect(Connect) {
   if (controller_.has_connection()) co_return;
   attempts_.begin_anew();
   forget_portal();
-  co_await on_restart({});
+  co_await connect_if_always_on();
 }
 
 // ---- What outlasts a connection. One that runs keeps the caches that it was given. ----

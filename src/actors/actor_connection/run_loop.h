@@ -144,12 +144,13 @@ class ConnectionRunLoop {
   void log_state_change(std::string_view event);
 
   // ---- Flows ----
+  Task<> connect_if_always_on();
   Task<ConnectOutcome> connect_with_dns_restore_delay();
   bool may_connect() const;
   bool dns_ready_for_connect_or_set_delay_timer();
   Task<ConnectOutcome> connect_now_and_update_status();
   Task<bool> install_connection();
-  Task<ConnectOutcome> fail_connect(std::string error);
+  Task<ConnectOutcome> fail_connect(std::string logged_error);
   Task<ConnectOutcome> reconnect(DisconnectReason reason);
   Task<> disconnect(StatusAfterDisconnect after);
   Task<> stop_connection();
@@ -172,6 +173,7 @@ class ConnectionRunLoop {
   Task<> stay_down(WhyDown why);
   void review_session_affinity(const settings::GlobalConfiguration& previous);
   Task<> respond_to(network_info::NetworkChanges changes);
+  Task<> respond_while_connecting(network_info::NetworkChanges changes);
   void forget_last_uplink();
   Task<> catch_up_with_network();
   Task<> reconnect_if_lost_in_sleep();

@@ -226,8 +226,8 @@ struct World {
       status = update.status;
       if (story.empty() || story.back() != in_short(status)) story.push_back(in_short(status));
     });
-    bus.fake([this](extension_commands::RetirePacketTunnel command) {
-      ++retirements;
+    bus.fake([this](extension_commands::RetirePacketTunnel) { ++retirements; });
+    bus.fake([this](extension_commands::AwaitPacketTunnelRetirement command) {
       if (retirement_hangs) unsettled.push_back(std::move(command));
     });
     bus.fake([this](snapshots::PathEvidence) { ++evidence; });
@@ -282,7 +282,7 @@ struct World {
   Texts story;
   int retirements = 0;
   bool retirement_hangs = false;
-  std::vector<extension_commands::RetirePacketTunnel> unsettled;
+  std::vector<extension_commands::AwaitPacketTunnelRetirement> unsettled;
   int evidence = 0;
 
   firewall::TestFirewall firewall;

@@ -55,6 +55,9 @@ NetworkExtensionActor::NetworkExtensionActor(std::shared_ptr<Surroundings> surro
   inbox.handle(this, &NetworkExtensionActor::on_set_cadence);
   inbox.handle(this, &NetworkExtensionActor::on_set_qlog);
   inbox.handle(this, &NetworkExtensionActor::on_retire);
+  inbox.handle([this](AwaitPacketTunnelRetirement command) {
+    retirement_.add_waiter(std::move(command.completion));
+  });
   inbox.handle([this](UpdateNetworkExtensionSettings asked,
                       bus::Reply<UpdateNetworkExtensionSettings> reply) {
     std::move(reply).defer(
@@ -90,7 +93,7 @@ Task<> NetworkExtensionActor::run() {
            [this] { handle_provider_ready_overdue(); }),
         on(retirement_.next_sweep_end(),
            [this](auto end) { return retirement_.finish_sweep(std::move(end)); }),
-        on(async::sleep_until(retirement_.owed_at()), [this] { retirement_.start(); }),
+        on(async::sleep_until(retirement_.retry_at()), [this] { retirement_.start(); }),
         on(timeouts_.changed(), [this](bool) { send_dynamic_timeouts(); }));
   }
 }
@@ -142,9 +145,7 @@ void NetworkExtensionActor::on_set_qlog(SetQlog command) {
       .with("connect_cycle_id", command.cycle);
 }
 
-// One with a completion only waits for the retirement that was asked for before it.
-Task<> NetworkExtensionActor::on_retire(RetirePacketTunnel command) {
-  if (command.completion) co_return retirement_.add_waiter(*std::move(command.completion));
+Task<> NetworkExtensionActor::on_retire(RetirePacketTunnel) {
   headless_start_.reset();
   co_await retirement_.retire();
 }

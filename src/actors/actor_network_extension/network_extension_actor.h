@@ -40,7 +40,7 @@ class NetworkExtensionActor : public bus::Actor {
   void on_stop_tunnel(extension_commands::StopTunnel command);
   void on_set_cadence(extension_commands::SetCadence command);
   void on_set_qlog(extension_commands::SetQlog command);
-  async::Task<> on_retire(extension_commands::RetirePacketTunnel command);
+  async::Task<> on_retire(extension_commands::RetirePacketTunnel);
   // Sends immediately. The returned task owns everything that it uses.
   async::Task<RequestResult> handle_request(const ConnectCycleId& cycle,
                                             const extension_channel::Request& request,

@@ -260,6 +260,17 @@ ASYNC_TEST(Retirement, IsRememberedUntilTheNextCycle) {
   EXPECT_EQ(world.stops, (Times{0, 1, 10}));
 }
 
+ASYNC_TEST(Retirement, RunsOnceAfterACycleThatEndedTheLast) {
+  World world;
+  world.app_takes = 2s;
+  for (int i = 0; i < 2; ++i) co_await retire_packet_tunnel();
+  co_await async::sleep(1s);
+  co_await world.cycle.begin({});
+  co_await retire_packet_tunnel();
+  EXPECT_TRUE(co_await await_packet_tunnel_retirement());
+  EXPECT_EQ(world.stops, (Times{0, 1}));
+}
+
 ASYNC_TEST(Retirement, StaysOwedUntilACycleBegins) {
   World world;
   world.outcomes = {

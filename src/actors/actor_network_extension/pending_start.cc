@@ -19,7 +19,8 @@ PendingStart::PendingStart(XpcTransport& transport, ConnectCycleId cycle,
 void PendingStart::schedule() { next_attempt_ = async::after(delays_.next().value()); }
 
 void PendingStart::retry_later() {
-  if (answer_ || next_attempt_ == async::never) schedule();
+  const bool awaits_next_attempt = !answer_ && next_attempt_ != async::never;
+  if (!awaits_next_attempt) schedule();
   answer_.reset();
 }
 

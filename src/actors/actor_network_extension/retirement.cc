@@ -40,7 +40,7 @@ Task<SweepEnd> sweep(PacketTunnelLifecycle lifecycle) {
 Task<> Retirement::retire() {
   if (sweep_) {
     again_ = true;
-  } else if (owed_at_ == async::never && co_await record_.is_retired()) {
+  } else if (retry_at_ == async::never && co_await record_.is_retired()) {
     LOG_INFO("Packet tunnel already retired");
   } else {
     start();
@@ -54,11 +54,12 @@ Task<> Retirement::resume() {
 }
 
 Task<> Retirement::supersede() {
-  if (sweep_ || owed_at_ != async::never)
+  if (sweep_ || retry_at_ != async::never)
     LOG_INFO("A new connect cycle supersedes the packet tunnel retirement");
   sweep_ = {};
+  again_ = false;
   waiters_.clear();
-  owed_at_ = async::never;
+  retry_at_ = async::never;
   co_await record_.clear();
 }
 
@@ -71,20 +72,19 @@ void Retirement::add_waiter(Waiter waiter) {
 }
 
 void Retirement::start() {
-  owed_at_ = async::never;
-  again_ = false;
+  retry_at_ = async::never;
   sweep_ = async::spawn("packet tunnel retirement", sweep(lifecycle_));
 }
 
 Task<> Retirement::finish_sweep(std::expected<SweepEnd, async::TaskFailure> end) {
   sweep_ = {};
   if (!end) LOG_ERROR("Packet tunnel retirement task failed").with("error", end.error());
-  if (again_) co_return start();
+  if (std::exchange(again_, false)) co_return start();
   if (end == SweepEnd::Retired) {
     co_await record_.record_retired();
   } else {
     LOG_WARN("Packet tunnel retirement is still owed").with("rerun_in", rerun_in);
-    owed_at_ = async::after(rerun_in);
+    retry_at_ = async::after(rerun_in);
   }
   for (Waiter& waiter : std::exchange(waiters_, {})) waiter.send({});
 }

@@ -41,16 +41,16 @@ class Retirement {
   auto next_sweep_end() { return sweep_.wait(); }
   async::Task<> finish_sweep(std::expected<SweepEnd, async::TaskFailure> end);
 
-  async::Instant owed_at() const { return owed_at_; }
+  async::Instant retry_at() const { return retry_at_; }
   void start();
 
  private:
   const PacketTunnelLifecycle lifecycle_;
   RetirementRecord& record_;
-  async::Instant owed_at_ = async::never;
+  async::Instant retry_at_ = async::never;
   // While it is sweeping.
   std::vector<Waiter> waiters_;
-  bool again_ = false;
+  bool again_ = false;  // retire() came meanwhile
   async::TaskHandle<SweepEnd> sweep_;
 };
 

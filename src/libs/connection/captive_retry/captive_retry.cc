@@ -20,6 +20,8 @@ using AttemptOutcome = std::expected<void, AttemptFailure>;
 constexpr auto connect_attempt_delay = std::chrono::seconds(2);
 constexpr const char* portal_log = "captive_portal";
 
+bool rules_out_portal(const captive_portal::Verdict& verdict) { return verdict && !*verdict; }
+
 async::Task<> tell_clients_of_timeout() {
   co_await bus::send(
       vayl_ipc::BroadcastTransientUpdate{vayl_ipc::update::ConnectionAttemptTimedOut{}});
@@ -99,13 +101,13 @@ async::Task<AttemptOutcome> RetryLoop::connect_and_detect(network_info::NetworkI
 async::Task<> RetryLoop::detect(network_info::NetworkInfo network) {
   captive_portal::Verdict verdict =
       co_await detect_(config_->platform->captive_portal_config(network));
-  if (verdict && *verdict) {
+  if (is_portal(verdict)) {
     if (!context_.facts().captive_portal)
       context_.set(&AttemptFacts::captive_portal, {{std::move(network), async::now()}});
     // In this order, or the user would be sent to a page that the firewall keeps out of reach.
     co_await open_for_login();
     reminder_.announce((*verdict)->trigger_url);
-  } else if (verdict) {
+  } else if (rules_out_portal(verdict)) {
     lock_.reset();
   }
   verdict_ = std::move(verdict);
@@ -122,10 +124,10 @@ async::Task<> RetryLoop::open_for_login() {
 }
 
 void RetryLoop::advance_stage() {
-  if (verdict_ && *verdict_ && **verdict_) {
+  if (verdict_ && is_portal(*verdict_)) {
     stage_.detected_portal();
     notify_captive_portal_detected();
-  } else if (verdict_ && *verdict_) {
+  } else if (verdict_ && rules_out_portal(*verdict_)) {
     stage_.detected_no_portal();
   }
   context_.set(&AttemptFacts::last_stage, stage_);

@@ -18,7 +18,7 @@ async::Task<> retire_packet_tunnel() {
 async::Task<std::expected<void, UnsettledRetirement>> await_packet_tunnel_retirement(
     async::Duration limit) {
   auto [sender, receiver] = async::oneshot<Retired>();
-  co_await bus::send(RetirePacketTunnel{std::move(sender)});
+  co_await bus::send(AwaitPacketTunnelRetirement{std::move(sender)});
   auto answer = co_await async::timeout(limit, receiver.receive());
   if (!answer) co_return std::unexpected(UnsettledRetirement::TimedOut);
   if (!*answer) co_return std::unexpected(UnsettledRetirement::Dropped);

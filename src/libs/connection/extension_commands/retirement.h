@@ -4,7 +4,6 @@
 #pragma once
 
 #include <expected>
-#include <optional>
 
 #include "async/oneshot.h"
 #include "async/task.h"
@@ -18,7 +17,13 @@ struct Retired {};
 
 struct RetirePacketTunnel {
   static constexpr auto kind = bus::ActorCommand::NetworkExtension;
-  std::optional<async::OneshotSender<Retired>> completion;  // if anybody waits for it
+};
+
+// Starts no retirement. The completion is answered as soon as none is running, whether or not the
+// last one succeeded.
+struct AwaitPacketTunnelRetirement {
+  static constexpr auto kind = bus::ActorCommand::NetworkExtension;
+  async::OneshotSender<Retired> completion;
 };
 
 enum class UnsettledRetirement : std::uint8_t { Dropped, TimedOut };
@@ -26,7 +31,7 @@ ENUMERATION(UnsettledRetirement);
 
 // Completes when the bus has the command.
 async::Task<> retire_packet_tunnel();
-// Completes when it has been carried out, or after `limit`.
+// Completes when no retirement is running any more, or after `limit`.
 async::Task<std::expected<void, UnsettledRetirement>> await_packet_tunnel_retirement(
     async::Duration limit = std::chrono::seconds(5));
 

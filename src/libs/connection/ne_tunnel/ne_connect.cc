@@ -14,7 +14,6 @@ using packet_tunnel_types::ProviderState;
 using start_document::PacketTunnelConnectionStatus;
 using Error = NetworkExtensionConnectError;
 using Reason = packet_tunnel_types::PacketTunnelFailureReason;
-namespace provider = packet_tunnel_types;
 
 constexpr auto connect_deadline = 30s;
 
@@ -57,7 +56,7 @@ Error::Kind error_for(Reason reason) {
   return Error::EdgeConnectFailed;
 }
 
-NeConnected logged(std::string_view news, const NeConnected& connected) {
+provider::Connected logged(std::string_view news, const provider::Connected& connected) {
   LOG_DEBUG("Network Extension provider {}", news)
       .with("via", connected.via)
       .with("source_ip", connected.source_ip)
@@ -77,7 +76,7 @@ class ProviderWait {
 
   std::optional<ProviderState> state() const { return state_.value(); }
 
-  Task<ConnectResult<NeConnected>> run() {
+  Task<ConnectResult<provider::Connected>> run() {
     Step step;
     while (!step) {
       step = co_await async::select(
@@ -89,7 +88,7 @@ class ProviderWait {
   }
 
  private:
-  using Step = std::optional<ConnectResult<NeConnected>>;  // empty: go on
+  using Step = std::optional<ConnectResult<provider::Connected>>;  // empty: go on
 
   static Step closed() {
     LOG_WARN("Network Extension provider state channel closed");
@@ -98,7 +97,8 @@ class ProviderWait {
 
   Step on_state() {
     auto state = state_.latest();
-    if (const auto* connected = as<NeConnected>(state)) return logged("connected", *connected);
+    if (const auto* connected = as<provider::Connected>(state))
+      return logged("connected", *connected);
     if (const auto* failed = as<provider::Failed>(state)) {
       LOG_WARN("Network Extension provider failed to connect")
           .with("reason", failed->reason)
@@ -169,16 +169,16 @@ Task<std::expected<void, connect_attempt::AttemptFailure>> NeConnectAttempt::run
       error.is_timeout(), error.is_unrecoverable(), error.to_debug()});
 }
 
-Task<ConnectResult<NeConnected>> NeConnectAttempt::attempt() {
+Task<ConnectResult<provider::Connected>> NeConnectAttempt::attempt() {
   ProviderWait wait(cycle_.senders(), status_);
-  if (auto state = wait.state(); const auto* connected = as<NeConnected>(state))
+  if (auto state = wait.state(); const auto* connected = as<provider::Connected>(state))
     co_return logged("already connected for this cycle", *connected);
 
   secret::Text document = checkout_registration();
   status_.advance_stage(daemon_status::StartingPacketTunnel{});
   co_await cycle_.start({extension_commands::StartPayload::Tunnel, std::move(document)});
 
-  auto give_up = [&wait](Error error) -> ConnectResult<NeConnected> {
+  auto give_up = [&wait](Error error) -> ConnectResult<provider::Connected> {
     if (error.kind != Error::DeadlineElapsed) return std::unexpected(error);
     bool began_connecting = as<provider::Connecting>(wait.state()) != nullptr;
     LOG_WARN("Network Extension connect attempt timed out")
@@ -187,7 +187,7 @@ Task<ConnectResult<NeConnected>> NeConnectAttempt::attempt() {
     return std::unexpected(began_connecting ? Error{Error::EdgeConnectTimedOut} : error);
   };
   co_return co_await async::select(
-      on(wait.run(), [](ConnectResult<NeConnected> result) { return result; }),
+      on(wait.run(), [](ConnectResult<provider::Connected> result) { return result; }),
       on(start_given_up(cycle_.senders().subscribe_start_status()), give_up));
 }
 

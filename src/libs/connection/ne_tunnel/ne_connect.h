@@ -12,10 +12,10 @@
 
 namespace ne_tunnel {
 
+namespace provider = packet_tunnel_types;
 using connection_errors::NetworkExtensionConnectError;
 using extension_commands::Latest;
 using extension_commands::PacketTunnelStartStatus;
-using NeConnected = packet_tunnel_types::Connected;
 template <class T>
 using ConnectResult = std::expected<T, NetworkExtensionConnectError>;
 
@@ -30,17 +30,17 @@ class NeConnectAttempt final : public connect_attempt::ConnectAttempt {
 
   async::Task<std::expected<void, connect_attempt::AttemptFailure>> run(
       connect_attempt::ConnectAttemptStage stage) override;
-  const ConnectResult<NeConnected>& outcome() const { return outcome_; }  // of the last run
+  const ConnectResult<provider::Connected>& outcome() const { return outcome_; }  // of the last run
 
  private:
-  async::Task<ConnectResult<NeConnected>> attempt();
+  async::Task<ConnectResult<provider::Connected>> attempt();
   secret::Text checkout_registration();
 
   const extension_commands::ProviderCycle cycle_;
   start_document::PacketTunnelRegistrationData document_;
   const daemon_status::ConnectingStatusUpdater status_;
   const edge_dialer::ConnectionIdCache connection_ids_;
-  ConnectResult<NeConnected> outcome_ = std::unexpected(NetworkExtensionConnectError{});
+  ConnectResult<provider::Connected> outcome_ = std::unexpected(NetworkExtensionConnectError{});
 };
 
 // Completes when waiting for the extension is in vain: its VPN configuration cannot start, or has

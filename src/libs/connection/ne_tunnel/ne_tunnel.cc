@@ -154,10 +154,13 @@ Task<StartupResult<>> NeTunnel::connect_through_firewall(Start* start) {
   std::optional<Protocol> winner;
   firewall::FirewallTransactionBuilder rules;
   if (retried) {
-    bool over_udp = attempt.outcome()->via == packet_tunnel_types::TunnelSocketProtocol::Udp;
+    const packet_tunnel_types::Connected& connected = *attempt.outcome();
+    bool over_udp = connected.via == packet_tunnel_types::TunnelSocketProtocol::Udp;
     winner = over_udp ? Protocol::Udp : Protocol::Tcp;
     note_protocol(asked.attempt_context, choice, *winner);
-    rules = allow_tunnel(start, *attempt.outcome());
+    on_connected(start, connected);
+    config_->status.advance_stage(daemon_status::ConfiguringFirewallRules{});
+    rules = device_rules(*start);
   }
   auto settled = co_await window->settle(winner, std::move(rules));
   if (!settled) co_return std::unexpected(firewall_failure(settled.error()));
@@ -168,19 +171,19 @@ Task<StartupResult<>> NeTunnel::connect_through_firewall(Start* start) {
   co_return failure({NetworkExtensionStartupError::Connect, attempt.outcome().error()});
 }
 
-firewall::FirewallTransactionBuilder NeTunnel::allow_tunnel(Start* start,
-                                                            const NeConnected& connected) {
+void NeTunnel::on_connected(Start* start, const packet_tunnel_types::Connected& connected) {
   connected_peer_ = connected.peer_addr;
+  tunnel_name_ = connected.tunnel_interface.to_text();
   cycle_.senders().set_source_address_if_unset(connected.source_ip);
   start->routing = tunnel_data_plane::connection_routing(*config_, start->asked.dns_split);
   start->plan = start->routing.plan(start->asked.routing, connected.peer_addr.address);
+}
 
-  config_->status.advance_stage(daemon_status::ConfiguringFirewallRules{});
-  tunnel_name_ = connected.tunnel_interface.to_text();
+firewall::FirewallTransactionBuilder NeTunnel::device_rules(const Start& start) const {
   firewall::FirewallTransactionBuilder rules;
-  split_firewall_operation(start->asked.routing, start->plan).apply_to(rules);
+  split_firewall_operation(start.asked.routing, start.plan).apply_to(rules);
   rules.allow_interface(*tunnel_name_, std::vector{config_->interface.v4, config_->interface.v6});
-  tunnel_data_plane::allow_dns_resolvers(rules, *config_, start->asked.dns_split);
+  tunnel_data_plane::allow_dns_resolvers(rules, *config_, start.asked.dns_split);
   return rules;
 }
 

@@ -41,12 +41,12 @@ class NeTunnel final : public tunnel_data_plane::TunnelDataPlane {
   async::Task<bool> set_frequent_connection_stats(bool enabled) override;
 
  private:
-  using Connected = packet_tunnel_types::Connected;
   struct Start;
 
   async::Task<StartupResult<>> connect_through_firewall(Start* start);
-  // Answers the rules for the extension's device.
-  firewall::FirewallTransactionBuilder allow_tunnel(Start* start, const Connected& connected);
+  // Keeps what the extension has reported of its connection, and plans the routes for that edge.
+  void on_connected(Start* start, const packet_tunnel_types::Connected& connected);
+  firewall::FirewallTransactionBuilder device_rules(const Start& start) const;
   async::Task<StartupResult<tunnel_data_plane::TunnelConnectionInfo>> start_serving(Start* start);
 
   const connection_config::SharedConnectionConfig config_;

@@ -149,7 +149,9 @@ Task<> DaemonXPCChannel::invalidate() {
 }
 
 void DaemonXPCChannel::report_to(Peer& peer) {
-  if (std::exchange(daemon_, &peer) != &peer && last_state_) send(Report(*last_state_));
+  if (daemon_ == &peer) return;
+  daemon_ = &peer;
+  if (last_state_) send(Report(*last_state_));
 }
 
 void DaemonXPCChannel::send(const Report& report) {

@@ -39,7 +39,9 @@ class Tunnel {
   const std::shared_ptr<const ParsedConfig> config_;
   const std::shared_ptr<RunChannels> channels_;
   const async::CancellationToken cancel_;
-  std::atomic<bool> started_ = false;  // who sets it has the sender of release_
+  // Set by the first call of start(), which gives the sender of release_ to the run. Without a run,
+  // report_release() sets it, so that none can start any more.
+  std::atomic<bool> started_ = false;
   async::OneshotChannel<packet_tunnel_types::DataPlaneRelease> release_;
 
   mutable std::mutex settings_mutex_;

@@ -45,7 +45,7 @@ Task<Message> DnsProxy::handle_request(Message request) const {
       {"path", std::string(to_text(outcome.path))}};
 
   post_log(request.questions.front(), outcome, elapsed);
-  StatisticsRecorder::histogram_with_labels(DnsProxyStats::doh_avg_ms, statistics_component, labels)
+  StatisticsRecorder::histogram_with_labels(DnsProxyStats::query_ms, statistics_component, labels)
       .record(static_cast<double>(elapsed / 1ms));
   if (parts_.answer_hook) {
     auto speaks_for = [&](const dns::Name& name) {
@@ -57,7 +57,7 @@ Task<Message> DnsProxy::handle_request(Message request) const {
 
   if (!outcome.result) {
     bool timed_out = outcome.result.error().kind() == NetError::Kind::timeout;
-    auto counter = timed_out ? DnsProxyStats::doh_err_timeout : DnsProxyStats::doh_err_other;
+    auto counter = timed_out ? DnsProxyStats::query_timeouts : DnsProxyStats::other_query_errors;
     StatisticsRecorder::counter_with_labels(counter, statistics_component, labels).increment();
     co_return response_from_failure(request, outcome.result.error());
   }

@@ -9,14 +9,15 @@ namespace dns_proxy {
 
 inline constexpr std::string_view statistics_component = "dns_proxy";
 
-// Despite their names, the first three count the queries of every mode and origin.
 enum class DnsProxyStats : std::uint8_t {
-  doh_avg_ms,
-  doh_err_timeout,
-  doh_err_other,
+  query_ms,
+  query_timeouts,
+  other_query_errors,
   proxy_degraded_duration_s,
 };
 
+// The name under which a statistic is uploaded. Three names speak of DNS over HTTPS only, but count
+// the queries of every mode and origin.
 constexpr std::string_view to_text(DnsProxyStats statistic) {
   return std::array{"doh_avg_ms", "doh_err_timeout", "doh_err_other",
                     "proxy_degraded_duration_s"}[std::to_underlying(statistic)];
