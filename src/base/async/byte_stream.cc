@@ -9,7 +9,7 @@ namespace async {
 
 namespace {
 
-// What an operation has read and not handed over yet.
+// Bytes that a read has taken from the stream. They go back unless the read hands them over.
 struct Unfinished {
   ByteReader& reader;
   std::span<const std::uint8_t> bytes;

@@ -7,7 +7,7 @@
 // had taken, and the next read begins with that. This holds for each read alone. A task that reads
 // a header and then a body is kept in a PinnedTask when a select may interrupt it.
 //
-// What was written is gone: if write_all is dropped, nobody knows how much the peer will see.
+// A write_all that is dropped half way has sent a part of its bytes, and nobody knows how much.
 
 #pragma once
 

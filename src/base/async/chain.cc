@@ -61,7 +61,7 @@ bool Chain::exhausted() noexcept {
 }
 
 bool Chain::run(Context& context) noexcept {
-  // What it waits for would go on waking the first task.
+  // The future that the chain waits for knows the first task, and would go on waking that one.
   assert(!task_ || task_ == &context.task());
   task_ = &context.task();
   context_ = &context;

@@ -13,7 +13,7 @@
 
 namespace async::detail {
 
-// What every coroutine of a chain has in its frame.
+// The part that every coroutine of a chain has in its frame.
 struct Link {
   std::coroutine_handle<> coroutine;
   Chain* chain = nullptr;      // set when it starts

@@ -71,7 +71,7 @@ struct Channel {
   }
 };
 
-// What senders of both kinds share: the count that keeps the channel open.
+// The base of both kinds of senders. Its count of them keeps the channel open.
 template <class T>
 class SenderBase {
  public:

@@ -70,7 +70,7 @@ ASYNC_TEST(Channel, EndsWithEitherSide) {
 
   receiver.close();
   EXPECT_TRUE(co_await closing.wait());
-  // What was sent before is still there.
+  // Values that were sent before the close can still be received.
   EXPECT_EQ(co_await receiver.receive(), 1);
   EXPECT_EQ(co_await receiver.receive(), 2);
   EXPECT_EQ(co_await receiver.receive(), std::nullopt);
@@ -174,7 +174,7 @@ ASYNC_TEST(Broadcast, KeepsOnlyWhatSomebodyAwaits) {
   EXPECT_EQ(value.use_count(), 1 + 9);
 }
 
-// What is too old for a broadcast may use it as it goes.
+// A value that a broadcast drops for its age may use that broadcast in its destructor.
 ASYNC_TEST(Broadcast, DestroysOldValuesWithoutItsLock) {
   struct Subscriber {
     BroadcastSender<std::shared_ptr<Subscriber>>* channel;

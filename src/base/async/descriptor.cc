@@ -23,7 +23,7 @@ bool is_ready(int descriptor, Direction direction) {
 
 }  // namespace
 
-// What the reactor tells of a descriptor. Lives on while a report is under way.
+// The readiness of a descriptor, as the reactor reports it. Lives on while a report is under way.
 struct Descriptor::Readiness : std::enable_shared_from_this<Readiness> {
   using Registration = asio::posix::basic_stream_descriptor<asio::io_context::executor_type>;
 
@@ -32,8 +32,8 @@ struct Descriptor::Readiness : std::enable_shared_from_this<Readiness> {
 
     const Registration::wait_type event;
     WaitList waiting;
-    // From a call that would block until the reactor reports the event. It begins by looking at the
-    // present state, so what happened after the call and before the watch is reported too.
+    // Set from a call that would block until the reactor reports the event. The watch begins with
+    // the present state, so what happened after the call and before the watch is reported too.
     std::atomic<bool> watched = false;
   };
 

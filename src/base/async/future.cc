@@ -22,7 +22,7 @@ void Waiter::leave() noexcept {
   WaitList* list = list_.load(std::memory_order_acquire);
   if (!list) return;
   std::lock_guard lock(list->mutex_);
-  // It may have been woken while we waited for the lock.
+  // The waiter may have been woken while we waited for the lock.
   if (list_.load(std::memory_order_relaxed)) list->remove(*this);
 }
 

@@ -57,8 +57,8 @@ class Context {
   Context(const Context&) = delete;
 
   detail::TaskCore& task() const { return task_; }
-  // For whoever remembers the task. Only futures that are borrowed may outlive it; the others save
-  // the counting.
+  // Stores the task for whoever has to remember it. Only borrowed futures may outlive the task; the
+  // others save the counting.
   void keep_task(detail::TaskRef& kept) const {
     if (is_borrowed_) kept = detail::TaskRef(&task_);
   }

@@ -2,8 +2,8 @@
 //
 //   auto [trace, dns] = co_await join(check_trace(), check_dns());
 //
-// What completes first is kept until the last has, and is gone when the join is dropped meanwhile.
-// So select and timeout refuse a join, unless it says that this loss does not matter:
+// The first results are kept until the last one is there, and are lost if the join is dropped
+// before. So select and timeout refuse a join, unless it says that this loss does not matter:
 //
 //   co_await timeout(5s, lossy(join(child.wait(), output.read_to_end(limit))));
 

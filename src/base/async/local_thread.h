@@ -18,7 +18,7 @@ class LocalThread {
   // `wake` has the loop call poll() once, soon. It is called on any thread, under a lock, and must
   // not come back here. The runtime has threads of its own, and outlives this.
   LocalThread(Runtime& runtime, std::function<void()> wake);
-  // On the same thread. Aborts the tasks that are left.
+  // Must run on the same thread. Aborts the tasks that are left.
   ~LocalThread();
   LocalThread(const LocalThread&) = delete;
 

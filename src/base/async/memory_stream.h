@@ -9,8 +9,8 @@
 
 namespace async {
 
-// What one writes, the other reads. Each holds `capacity` bytes for its reader; then its writer
-// waits. Dropping one is like closing a socket.
+// Two connected streams: one reads what the other writes. Each holds `capacity` bytes for its
+// reader; then its writer waits. Dropping one is like closing a socket.
 std::pair<std::unique_ptr<ByteStream>, std::unique_ptr<ByteStream>> memory_streams(
     std::size_t capacity = 65536);
 

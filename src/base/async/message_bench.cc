@@ -1,4 +1,4 @@
-// What a message between two tasks costs, beside a bare post to an Asio strand on as many threads.
+// Times a message between two tasks, and a bare post to an Asio strand on as many threads.
 
 #include <benchmark/benchmark.h>
 

@@ -35,7 +35,7 @@ class PipeWriter final : public ByteWriter {
   Descriptor descriptor_;
 };
 
-// Of this process. They stay open when the reader or writer is dropped.
+// The standard streams of this process. They stay open when the reader or writer is dropped.
 PipeReader standard_input();
 PipeWriter standard_output();
 PipeWriter standard_error();

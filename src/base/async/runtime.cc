@@ -24,7 +24,7 @@ namespace {
 
 constinit std::atomic<UncaughtHandler> uncaught_handler = nullptr;
 
-// What the executors of a runtime have in common. Tasks run as handlers of an io_context.
+// The base of a runtime's executors. Tasks run as handlers of an io_context.
 class IoExecutor : public detail::Executor {
  public:
   explicit IoExecutor(Runtime::Parts& owner) : runtime(owner) {}
@@ -69,7 +69,7 @@ class PolledExecutor final : public IoExecutor {
     if (!std::exchange(is_awake_, true) && wake_) wake_();
   }
 
-  // What the tasks wake meanwhile has called for the next poll.
+  // Tasks that are woken meanwhile run in the next poll, for which post() has asked.
   void run_woken() {
     std::unique_lock lock(mutex_);
     auto tasks = std::exchange(woken_, {});
@@ -109,8 +109,8 @@ unsigned thread_count(const Runtime::Options& options) {
 
 }  // namespace
 
-// What a thread needs to run tasks of its own. Kept after use: another thread may be about to wake
-// a task that has ended here.
+// The event loop and the executor for a thread's own tasks. Kept after use: another thread may be
+// about to wake a task that has ended here.
 struct Runtime::Local {
   explicit Local(Parts& parts);
 

@@ -1,4 +1,4 @@
-// What the kinds of sockets have in common.
+// The code that all kinds of sockets share.
 
 #pragma once
 

@@ -191,7 +191,7 @@ class PinnedTask {
   Task<T> task_;
 };
 
-// One that may be absent, and then never completes.
+// A future that may be absent, and then never completes.
 template <Future F>
 class OptionalFuture {
  public:
@@ -205,8 +205,8 @@ class OptionalFuture {
   std::optional<F> future_;
 };
 
-// What select, join and time-outs accept: futures, tasks, either of them as an optional, and
-// futures that stay with their owner.
+// Makes a future of anything that select, join and time-outs accept: futures, tasks, either of them
+// as an optional, and futures that stay with their owner.
 template <Future F>
 F as_future(F&& future)
   requires(!std::is_lvalue_reference_v<F>)

@@ -145,7 +145,7 @@ class TaskMap {
     typename TaskSet<T>::Next next_;
   };
 
-  // As of a TaskSet.
+  // Works like TaskSet::next().
   Next next() { return Next(*this); }
 
   void abort_all() { set_.abort_all(); }

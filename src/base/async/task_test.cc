@@ -119,7 +119,7 @@ ASYNC_TEST_ON_THREADS(Task, DroppingAHandleWaitsForTheFramesToGo) {
   EXPECT_GT(running, 0);
 }
 
-// Its last owner may be the task itself; the handle then goes with the frames of its own task.
+// An object whose last owner may be its own task; the handle then goes with that task's frames.
 class SelfOwned {
  public:
   static std::weak_ptr<SelfOwned> start(Duration lifetime) {
@@ -138,7 +138,7 @@ class SelfOwned {
 
 Task<void> hold(std::shared_ptr<void>) { co_await sleep(1h); }
 
-// What a task holds may start others as it goes, also when a plain thread destroys it.
+// An object that a task holds may start other tasks in its destructor, also on a plain thread.
 TEST(Task, MayStartOthersAsItIsDestroyed) {
   std::string destroyed;
   {

@@ -118,7 +118,7 @@ auto timeout(Duration duration, F&& future) {
   return timeout_at(after(duration), std::forward<F>(future));
 }
 
-// What an Interval does about ticks that nobody waited for in time.
+// How an Interval treats ticks that nobody waited for in time.
 enum class MissedTicks {
   burst,  // ticks at once for each of them
   delay,  // the next tick comes a full period after the late one

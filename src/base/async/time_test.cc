@@ -50,7 +50,7 @@ ASYNC_TEST(Timeout, EndsTheWaitButNotAReadyFuture) {
   EXPECT_TRUE(co_await timeout(Duration::max(), sleep(1h)));
 }
 
-// What each way of treating missed ticks does about a wait of 3.5 periods.
+// The ticks after a wait of 3.5 periods, for each way of treating missed ticks.
 ASYNC_TEST(Interval, TreatsMissedTicks) {
   struct Case {
     MissedTicks missed;

@@ -27,7 +27,7 @@ class Workers {
   // Returns when the threads have ended. Tasks that are posted afterwards do not run.
   void stop();
 
-  // Both from any thread.
+  // Any thread may call these two.
   void post(TaskRef task);
   void post_again(TaskRef task);  // after the next visit to the reactor
 

@@ -22,9 +22,9 @@ class CertPem {
 
   // One of the certificates in a text; whatever else stands there is skipped.
   static std::expected<CertPem, CertPemError> from_text(std::string_view text);
-  // All of them.
+  // All certificates in a text. Fails if one of them cannot be read.
   static std::expected<std::set<CertPem>, CertPemError> try_read_all(std::string_view text);
-  // Those that can be read; the others are logged.
+  // The certificates that can be read; the others are logged.
   static std::set<CertPem> read_all(std::string_view text);
 
   const std::string& to_text() const { return pem_; }

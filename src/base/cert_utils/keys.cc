@@ -22,7 +22,7 @@ CBS to_cbs(std::span<const std::uint8_t> bytes) {
   return cbs;
 }
 
-// What `marshal` writes about a key. BoringSSL wipes its own copy.
+// Returns the DER that `marshal` writes for a key. BoringSSL wipes its own copy.
 std::expected<secret::Bytes, BoringCertError> encode(int (*marshal)(CBB*, const EVP_PKEY*),
                                                      const EVP_PKEY& key) {
   bssl::ScopedCBB der;

@@ -22,7 +22,7 @@ class PublicKey {
   const std::vector<std::uint8_t>& as_der() const { return der_; }
   std::expected<bssl::UniquePtr<EVP_PKEY>, BoringCertError> to_boring() const;
 
-  // Its written form is the PEM text.
+  // A public key is written as its PEM text.
   std::string to_text() const;
   static std::expected<PublicKey, BoringCertError> from_text(std::string_view pem) {
     return from_pem(pem);

@@ -75,7 +75,7 @@ struct Command {
   std::string_view name;
   std::string_view about;
   std::string_view long_about;  // for --help, where it has more to say than -h
-  // They are recognised before the subcommand, not after it.
+  // Arguments are recognised before the subcommand, not after it.
   std::vector<Argument> arguments;
   Alternatives alternatives;
   std::vector<Command> subcommands;
@@ -83,13 +83,13 @@ struct Command {
   bool hidden = false;  // works, and is never listed
   std::any action;      // the program's own: what it does for this command
 
-  // Of the program itself. With a version it has -V and --version, which shows the second too.
+  // Only for the program itself. A version adds -V and --version; the latter shows the details too.
   std::string_view version;
   std::string_view version_details;
   bool lists_tree = false;  // --help ends with the subcommands of its subcommands
 
   const Command* find(std::string_view subcommand) const;
-  // Those that are listed, and the ones that every command has.
+  // Hidden arguments are left out; --help is added, and --version if the command has a version.
   std::vector<const Argument*> listed_options() const;
   std::vector<const Argument*> listed_positionals() const;
 };

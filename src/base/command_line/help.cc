@@ -60,7 +60,7 @@ std::string name_of(const Argument& argument) {
   return fmt::format("-{}, {}", argument.short_name, argument.to_text());
 }
 
-// Its help, and what its definition adds to that.
+// The help text of an argument, then its default, its alias and its choices.
 std::vector<std::string> paragraphs_on(const Argument& argument, Length length) {
   const bool is_full = length == Length::full;
   std::vector<std::string> paragraphs;

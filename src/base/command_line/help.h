@@ -1,5 +1,5 @@
-// What a program says of itself: whole lines, with styles. `path` is the command as it is typed,
-// from the program's name on.
+// The help, the usage and the version of a program: whole lines, with styles. `path` is the command
+// as it is typed, from the program's name on.
 
 #pragma once
 

@@ -59,7 +59,7 @@ class Parameter : public Argument {
     for (const Named& one : named) choices.push_back({one.word, one.help});
   }
 
-  // Of a word that the parser has accepted.
+  // The value of a word that the parser has accepted.
   T value_of(std::string_view word) const {
     return reader_ ? *reader_(word) : std::ranges::find(named_, word, &Named::word)->value;
   }

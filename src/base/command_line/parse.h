@@ -16,8 +16,8 @@ class Invocation {
   // The innermost one.
   const Command& command() const { return *command_; }
 
-  // These take an argument of that command or of one above it; of two with one name, the inner one
-  // counts.
+  // The functions below take an argument of that command or of one above it. If two arguments have
+  // the same name, the inner one counts.
   std::size_t count(const Argument& option) const { return given_.at(option.key()).times; }
   bool has(const Argument& option) const { return count(option) > 0; }
 
@@ -32,7 +32,7 @@ class Invocation {
     if (words(parameter).empty()) return std::nullopt;
     return one(parameter);
   }
-  // Of one that is required or has a default.
+  // The value of a parameter that is required or has a default.
   template <class T>
   T one(const Parameter<T>& parameter) const {
     return parameter.value_of(words(parameter).at(0));

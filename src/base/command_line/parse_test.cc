@@ -53,7 +53,7 @@ const Command program{
 
 Invocation parsed(const Words& words) { return parse(program, words).value(); }
 
-// What the user reads, if the program ends with this status.
+// The text that the user reads. The program must end with `status`.
 std::string said(const Words& words, int status) {
   auto invocation = parse(program, words);
   if (invocation) return "accepted";

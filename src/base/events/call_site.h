@@ -12,8 +12,8 @@ enum class Level : std::uint8_t { trace, debug, info, warn, error };
 std::string_view to_text(Level level);  // "TRACE" to "ERROR"
 
 namespace detail {
-// What call sites that nobody wants remember. It changes with the subscriber and its filters, which
-// makes every call site ask anew.
+// The answer that call sites store when nobody wants them. It changes with the subscriber and its
+// filters, which makes every call site ask anew.
 extern std::atomic<std::uint32_t> unwanted;
 }  // namespace detail
 

@@ -1,4 +1,4 @@
-// What log lines and spans have in common while they are written.
+// The parts that log lines and spans share while they are written.
 
 #pragma once
 

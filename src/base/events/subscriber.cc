@@ -7,8 +7,8 @@ namespace events {
 
 namespace {
 
-// What call sites remember: the Interest in the lowest bits, above it the number of the refresh
-// after which they asked.
+// Call sites store their answer: the Interest in the lowest bits, above it the number of the
+// refresh after which they asked.
 constexpr std::uint32_t one_refresh = 4;
 
 constinit std::atomic<Subscriber*> current = nullptr;

@@ -54,7 +54,7 @@ struct Event {
   timing::WallTime time;
 };
 
-// Of several sinks behind one subscriber, the greatest interest counts.
+// A subscriber's interest in a call site. If it stands for several sinks, the greatest counts.
 enum class Interest : std::uint8_t { never, always, ask };
 
 // Called on the threads that log, by several at once. It may log itself, if that comes to an end,

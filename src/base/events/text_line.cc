@@ -26,7 +26,7 @@ bool is_control(char c) { return static_cast<unsigned char>(c) < ' '; }
 // Messages may be listings of several lines.
 bool is_control_in_message(char c) { return is_control(c) && c != '\n' && c != '\t'; }
 
-// What users can name must not command the terminal of whoever reads the log.
+// Names that users choose must not send commands to the terminal of whoever reads the log.
 template <bool (*must_be_escaped)(char)>
 void append_escaped(text::Buffer& line, std::string_view text) {
   while (true) {

@@ -16,8 +16,8 @@ struct Style {
   std::string_view end;
 };
 
-// What follows the level in a line: the spans from the outermost, the target, the message and the
-// fields, as in "run_checks{id=7}:connect: network::dial: Connected attempt=2".
+// Appends all that follows the level in a line: the spans from the outermost, the target, the
+// message and the fields, as in "run_checks{id=7}:connect: network::dial: Connected attempt=2".
 void append_line(text::Buffer& line, const Event& event, const Style& style = {});
 
 // Fields as name=value, separated by spaces. Control characters in texts are escaped.

@@ -1,6 +1,6 @@
-// What can be logged, as a field or in a message: numbers, truth values and texts as they are,
-// lists by their elements, anything else by its text form, and secrets as REDACTED. A type without
-// one does not compile.
+// Values that can be logged, as a field or in a message: numbers, truth values and texts as they
+// are, lists by their elements, anything else by its text form, and secrets as REDACTED. A type
+// without a text form does not compile.
 
 #pragma once
 
@@ -76,7 +76,7 @@ class ListText {
   std::string text_ = "[";
 };
 
-// What a Value can be made of: one of its types, or a std::string for a text that did not exist.
+// Converts a value to one of the types of Value, or to a std::string if its text must be made.
 template <class T>
 auto logged(const T& value) {
   if constexpr (std::same_as<T, bool>) {

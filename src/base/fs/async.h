@@ -26,7 +26,7 @@ Task<std::uint64_t> copy_nofollow(std::string from, std::string to);
 
 Task<> atomic_write(std::string target, std::string content);  // mode 0600
 Task<> atomic_write_world_readable(std::string target, std::string content);
-// Neither atomic nor flushed.
+// A plain write, neither atomic nor flushed.
 Task<> write(std::string path, std::string content);
 
 Task<std::string> create_dir_all_safe(std::string path);

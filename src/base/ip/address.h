@@ -10,7 +10,7 @@
 
 namespace ip {
 
-// What a text was meant to be and is not.
+// The form that a text should have had, and has not.
 enum class SyntaxError : std::uint8_t { address, network, socket_address };
 std::string_view to_text(SyntaxError error);
 

@@ -52,7 +52,7 @@ struct Node {
   bool is_cut() const { return unfinished || kind == Kind::broken; }
 };
 
-// What the nodes were read from; readers are the same for all, some of their error texts are not.
+// The source of the nodes. Readers treat all sources alike, but for some of their error texts.
 enum class Format : std::uint8_t { json, toml, value };
 
 // A text as a flat list of its values. Parsing never fails as such: a document whose text breaks

@@ -7,7 +7,7 @@ namespace json {
 // Why a text, or the value in it, could not be read, and where reading stopped.
 struct Error {
   std::string message;
-  // Both count from 1, the column in bytes; zero when what was read had no text.
+  // The line and the column in bytes, from 1 on; zero when the value was not read from a text.
   unsigned line = 0;
   unsigned column = 0;
 

@@ -70,7 +70,7 @@ class Value {
   Value(Array value) : content_(std::move(value)) {}
   Value(Object value) : content_(std::move(value)) {}
 
-  // Of a key that a text repeats, the last value counts.
+  // If the text repeats a key, the last value counts.
   static std::expected<Value, Error> parse(std::string_view text);
 
   // The value of a node that is not cut. It recurses: check how deep the node is nested.
@@ -82,7 +82,7 @@ class Value {
   std::string to_json(Layout layout = Layout::compact) const;
   void write(Writer& writer) const;
 
-  // What the value holds, if it is of that type.
+  // Each as_...() returns nothing, or null, if the value has another type.
   bool is_null() const { return std::holds_alternative<std::monostate>(content_); }
   std::optional<bool> as_bool() const;
   std::optional<std::int64_t> as_i64() const;   // an integer in this range

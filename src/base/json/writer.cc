@@ -45,7 +45,7 @@ void append_escaped(std::string& out, char c) {
   out += hex[code & 15];
 }
 
-// In double quotes, with what JSON does not allow as it is escaped.
+// Appends a text in double quotes, and escapes what JSON does not allow in there.
 void append_quoted(std::string& out, std::string_view value) {
   out += '"';
   const char* end = value.data() + value.size();

@@ -54,7 +54,7 @@ class Parser {
     return take_while([](char c) { return !is_blank(c); });
   }
 
-  // Only those that tell a kind matter.
+  // Reads a comment. Only those that tell a metric's kind matter.
   bool comment() {
     if (word() != "TYPE") return true;
     auto name = word();

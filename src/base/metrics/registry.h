@@ -67,7 +67,7 @@ extern template class Family<Counter>;
 extern template class Family<Gauge>;
 extern template class Family<Histogram>;
 
-// What one subsystem registers. Its name stands before those of the metrics: quic_write_errors.
+// The metrics of one subsystem. Its name stands before those of the metrics: quic_write_errors.
 class Registry {
  public:
   explicit Registry(std::string_view subsystem) : subsystem_(subsystem) {}
@@ -96,10 +96,10 @@ class Registry {
 
 // The process's registry for a subsystem.
 Registry& registry(std::string_view subsystem);
-// Its second one, for metrics that may grow large or cost much. They stay out of exposition().
+// The subsystem's second registry, for large or costly metrics. exposition() leaves it out.
 Registry& optional_registry(std::string_view subsystem);
 
-// What all registries hold but the optional ones.
+// The metrics of all registries but the optional ones, as text.
 std::string exposition();
 
 }  // namespace metrics

@@ -68,7 +68,7 @@ class Cursor {
   std::span<Byte> buf() const { return {data_, size_}; }
   std::span<Byte> consumed() const { return {data_, offset_}; }  // read or written so far
 
-  // What lies ahead.
+  // The bytes from the current position to the end.
   Bytes as_ref() const { return {data_ + offset_, cap()}; }
   std::vector<std::uint8_t> to_vec() const { return {data_ + offset_, data_ + size_}; }
 
@@ -173,7 +173,7 @@ class ByteWriter : public Cursor<std::uint8_t> {
     return {};
   }
 
-  // What lies ahead.
+  // The bytes from the current position to the end.
   WritableBytes as_mut() const { return buf().subspan(off()); }
 
   Result<ByteWriter> peek_bytes_mut(std::size_t count) const {

@@ -138,7 +138,7 @@ class OldTextReader : TextReader {
     return text;
   }
 
-  // What follows a backslash.
+  // Reads an escape sequence behind its backslash.
   void escape(std::string& out) {
     constexpr std::string_view letters = "abfnrtv";
     constexpr std::string_view meanings = "\a\b\f\n\r\t\v";

@@ -12,7 +12,7 @@ namespace {
 using testing::HasSubstr;
 using testing::StartsWith;
 
-// What a list holds as JSON, or why it could not be read.
+// The content of a list as JSON, or why it could not be read.
 std::string shown(std::string_view bytes) {
   auto list = parse(bytes);
   return list ? json::Value(list->view().root()).to_json() : list.error().to_text();
@@ -96,7 +96,7 @@ TEST(PropertyList, IsReadFromTheOldTextForm) {
             R"({"name":"a \"b\"\n€A","list":["a-1","b c",[]],"data":[1,255],"last":{}})");
 }
 
-// What is wrong with one value must not cost the others.
+// One value that is wrong must not cost the others.
 TEST(PropertyList, IsReadAroundAValueThatCannotBe) {
   for (std::string_view value : {
            "<integer>12a</integer>",

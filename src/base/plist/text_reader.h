@@ -1,4 +1,4 @@
-// What the readers of the two text forms have in common.
+// The base of the readers of the two text forms.
 
 #pragma once
 
@@ -12,7 +12,7 @@ class TextReader {
  protected:
   explicit TextReader(std::string_view text) : text_(text) {}
 
-  // What was read, unless there was a fault.
+  // Returns `root`, or the fault if there was one.
   std::expected<Value, Error> outcome(Value root) const {
     if (fault_) return error_at(text_, fault_place_, fault_);
     return root;

@@ -36,7 +36,7 @@ class Dictionary {
   Dictionary& operator=(Dictionary&&) noexcept;
   ~Dictionary();
 
-  // Of a key that is repeated, the last value counts.
+  // If a key is repeated, the last value counts.
   const Value* find(std::string_view key) const;
   Value* find(std::string_view key);
   void set(std::string_view key, Value value);

@@ -59,8 +59,8 @@ Value data(std::string text) {
   return *std::move(bytes);
 }
 
-// What property lists use of XML. Declarations of entities are passed over. A text that is not
-// well-formed fails as a whole: what its author meant by the rest is not known.
+// Reads the part of XML that property lists use. Declarations of entities are passed over. A text
+// that is not well-formed fails as a whole: what its author meant by the rest is not known.
 class XmlReader : TextReader {
  public:
   explicit XmlReader(std::string_view text) : TextReader(text) {}

@@ -17,7 +17,7 @@ std::string joined(const std::vector<std::string>& parts, std::string_view separ
   return all;
 }
 
-// What one array or object has gained and lost.
+// The members that one array or object has gained and lost.
 struct Members {
   std::string first_key;  // of an object: the first that was noted
   std::vector<std::string> added;

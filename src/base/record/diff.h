@@ -10,7 +10,7 @@ class Value;
 
 namespace record {
 
-// What differs, on one line for logs: {a: 1->2, b: Added: [2] , }. Arrays are compared place by
+// The differences on one line, for logs: {a: 1->2, b: Added: [2] , }. Arrays are compared place by
 // place.
 std::string diff_string(const json::Value& before, const json::Value& after);
 

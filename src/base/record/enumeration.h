@@ -8,7 +8,7 @@
 
 namespace record {
 
-// What the description of an enumeration says of one value.
+// One value in the description of an enumeration.
 struct EnumerationValue {
   std::int64_t number;
   std::string_view name;                // the enumerator's, for logs

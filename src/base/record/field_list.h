@@ -42,9 +42,9 @@ struct Field {
 void debug_field(DebugText& text, const Field& field, const void* record);
 std::string debug_text(const Field& field, const void* record);
 
-// What the description of a record says of one field. Without any of it, the field is read from and
-// written to the key that is its name, must be there unless it is a std::optional, and is always
-// written, as null when not set.
+// The options of one field in the description of a record. Without any of them, the field is read
+// from and written to the key that is its name, must be there unless it is a std::optional, and is
+// always written, as null when not set.
 class FieldOptions {
  public:
   explicit FieldOptions(Field& field) : field_(field) {}
@@ -58,7 +58,7 @@ class FieldOptions {
   FieldOptions& nullable() { return field_.is_nullable = true, *this; }
   // The key of a std::optional must be there, though it may hold null.
   FieldOptions& required() { return field_.is_required = true, *this; }
-  // What does not read leaves the default.
+  // A value that cannot be read leaves the default.
   FieldOptions& lenient() { return field_.is_lenient = true, *this; }
 
   FieldOptions& omit_unset() { return field_.written = Written::if_set, *this; }
@@ -77,7 +77,7 @@ class FieldOptions {
   Field& field_;
 };
 
-// What depends on the type of the field comes first in a description.
+// The options that depend on the type of the field. They come first in a description.
 template <class T>
 class FieldOptionsOf : public FieldOptions {
  public:
@@ -91,7 +91,7 @@ class FieldOptionsOf : public FieldOptions {
     return *this;
   }
 
-  // What does not read as it should is read as an older form: `T from(OldForm)`, or a
+  // A value that does not read as it should is read as an older form: `T from(OldForm)`, or a
   // std::expected<T, std::string>. May be given several times.
   template <class Parameter, class Result>
   FieldOptionsOf& or_from(Result (*from)(Parameter)) {

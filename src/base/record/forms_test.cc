@@ -153,7 +153,7 @@ TEST(OlderForms, AreReadAndWrittenInTheCurrentOne) {
       R"({"domains":[{"suffix":"corp","description":null,"servers":null},)"
       R"({"suffix":"lan","description":"office","servers":null}],"gateway":"ab"})");
   EXPECT_EQ(rewritten<Preferences>(R"({"domains":null,"gateway":[]})"), "{}");
-  // Both failures, the current form's first, after the whole value.
+  // The error names both failures, the current form's first, and stands after the whole value.
   EXPECT_EQ(
       rewritten<Preferences>(R"({"domains":["corp"] })"),
       R"(invalid type: string "corp", expected struct Domain; )"

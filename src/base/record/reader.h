@@ -10,8 +10,8 @@
 
 namespace record {
 
-// What reading one document has come to: the place and the error. Functions that note an error
-// return false, so that readers can `return reader.wrong_type(...)`.
+// The state of reading one document: the place and the error. Functions that note an error return
+// false, so that readers can `return reader.wrong_type(...)`.
 class Reader {
  public:
   explicit Reader(const json::Document& document) : document_(document) {}

@@ -88,7 +88,7 @@ TEST(Record, SaysWhatIsWrongAndWhereReadingStopped) {
   }
 }
 
-// What is wrong first is reported, also when the text breaks off later, and the other way round.
+// The first error is reported, also when the text breaks off later, and the other way round.
 TEST(Record, MeetsErrorsInTheOrderOfTheText) {
   struct Case {
     std::string_view text, error;

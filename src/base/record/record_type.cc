@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::size_t most_fields = 256;
 
-// Those that nobody has taken.
+// Counts the members that no field has taken.
 std::size_t count(Members& members) {
   std::size_t count = 0;
   members.restart();
@@ -118,7 +118,7 @@ bool RecordType::pass_over(Reader& reader, const Members& members) const {
                            list_of_names(known),
                        members.key().after);
   }
-  // What may belong to a flattened field is held until the end.
+  // A member that may belong to a flattened field is held until the end.
   return !has_flattened_ || reader.is_whole(members.value());
 }
 

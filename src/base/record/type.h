@@ -1,6 +1,6 @@
 #pragma once
 
-// What the engine knows of a C++ type. describe.h lists the types that have a TypeOf.
+// The engine's view of a C++ type. describe.h lists the types that have a TypeOf.
 
 #include <cstddef>
 #include <cstdint>

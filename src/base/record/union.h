@@ -11,7 +11,7 @@
 
 namespace record {
 
-// What the description of a union says of one variant.
+// One variant in the description of a union.
 struct UnionVariant {
   enum class Shape : std::uint8_t { nothing, one_value, several_values, fields };
 

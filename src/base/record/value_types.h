@@ -44,7 +44,7 @@ bool accept(Reader& reader, const json::Node& node, T& value, Result result) {
   return true;
 }
 
-// What readers say they expected in place of a wrong type.
+// The type that readers say they expected in place of a wrong one.
 template <class T>
 constexpr std::string_view expectation_of(std::string_view otherwise) {
   if constexpr (requires { T::expectation; }) {

@@ -51,7 +51,7 @@ TEST(Base64String, IsReadAndWrittenButItsSecretFormIsNotLogged) {
   EXPECT_EQ(to_debug(*keys),
             R"(Keys { shared: Base64String("YWJj"), secret: REDACTED, owner: REDACTED })");
 
-  // What does not read is not shown either.
+  // A secret that cannot be read is not shown either.
   for (std::string_view wrong : {
            R"({"shared":"YWJj","secret":"hunter2!","owner":"me"})",
            R"({"shared":"YWJj","secret":"AP8Q","owner":271828})",

@@ -5,7 +5,7 @@
 
 namespace table_printer {
 
-// Its cells. One may have several lines.
+// The cells of one row. A cell may have several lines.
 using Row = std::vector<std::string>;
 
 // The rows in a box, with a rule between every two, and without a line feed at the end. Each has as

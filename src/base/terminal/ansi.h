@@ -26,10 +26,10 @@ std::string without_styles(std::string_view text);
 // For texts with words of others, which could give the terminal orders: a U+FFFD stands for each
 // control character but line feeds and tabs. The styles above stay.
 std::string without_controls(std::string_view text);
-// Of C0 and C1, and DEL.
+// Whether this is a control character of C0 or C1, or DEL.
 constexpr bool is_control(char32_t c) { return c < 0x20 || (c >= 0x7f && c < 0xa0); }
 
-// What is written next replaces the line that the cursor is in.
+// Clears the line that the cursor is in, so that the next text replaces it.
 inline constexpr std::string_view restart_line = "\r\x1b[2K";
 
 }  // namespace terminal

@@ -15,7 +15,7 @@ struct Sequence {
   bool valid;
 };
 
-// What `bytes`, which are not empty, begin with.
+// The first character of `bytes`, which must not be empty.
 Sequence first_sequence(std::string_view bytes) {
   std::uint8_t lead = byte_at(bytes, 0);
   if (lead < 0x80) return {1, true};

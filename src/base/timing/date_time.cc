@@ -13,7 +13,7 @@ using namespace std::chrono;
 constexpr sys_seconds first_moment = sys_days(year(0) / January / 1);
 constexpr sys_seconds last_moment = sys_days(year(10000) / January / 1) - seconds(1);
 
-// What is beyond the whole second before `time`.
+// The part of `time` after its last whole second. Never negative, also before 1970.
 nanoseconds fraction_of(WallTime time) {
   nanoseconds part = time.time_since_epoch() % seconds(1);
   return part.count() < 0 ? part + seconds(1) : part;

@@ -16,7 +16,7 @@ struct WebScheme {
   std::string_view name;
   std::uint16_t port;
 };
-// Their URLs always have a host and take "\" for "/".
+// URLs with these schemes always have a host and take "\" for "/".
 constexpr WebScheme web_schemes[] = {
     {"http", 80}, {"https", 443}, {"ws", 80}, {"wss", 443}, {"ftp", 21}};
 
@@ -25,7 +25,7 @@ const WebScheme* find_web_scheme(std::string_view name) {
   return found != std::end(web_schemes) ? found : nullptr;
 }
 
-// Without what people leave around and inside a URL that they copy.
+// Removes the blanks and line breaks that people leave around and inside a URL that they copy.
 std::string clean(std::string_view text) {
   auto is_blank = [](char c) { return static_cast<unsigned char>(c) <= 0x20; };
   while (!text.empty() && is_blank(text.front())) text.remove_prefix(1);

@@ -28,7 +28,7 @@ class Url {
  public:
   Url() = default;  // none yet: every part is empty
   static std::expected<Url, SyntaxError> from_text(std::string_view text);
-  // What `reference` means on a page with this URL: another URL, //host/path, /path, path, ?query.
+  // Resolves a link on a page with this URL: another URL, //host/path, /path, path, ?query.
   std::expected<Url, SyntaxError> resolve(std::string_view reference) const;
 
   // Adds key=value to the query, in the encoding of HTML forms: "a b&" becomes a+b%26.

@@ -2,7 +2,7 @@
 
 #include "url/url.h"
 
-// What has been read once reads as the same again.
+// A URL that was read and written reads as the same URL again.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   std::string_view text(reinterpret_cast<const char*>(data), size);
   if (auto url = url::Url::from_text(text)) {

@@ -34,7 +34,7 @@ class Reader {
   // The content of the entry that next() gave last. Fails with std::errc::file_too_large when it
   // has more than `most` bytes, whatever size the archive names.
   fs::Result<std::vector<std::uint8_t>> read(std::size_t most);
-  // The same piece by piece. What `take` fails with ends it.
+  // Reads the content piece by piece. An error from `take` ends the reading.
   using Take = std::function<fs::Result<>(std::span<const std::uint8_t> piece)>;
   fs::Result<> read(std::uint64_t most, const Take& take);
 

@@ -18,7 +18,7 @@ class Stream {
   // Uses a descriptor of its own. Nothing is written behind the first `most` bytes.
   static fs::Result<std::unique_ptr<Stream>> open(const fs::File& file, std::uint64_t most);
 
-  // They refer to this stream.
+  // The file functions for minizip. They refer to this stream, which must outlive them.
   zlib_filefunc64_def functions();
   // Writes what is buffered.
   std::error_code flush();

@@ -33,7 +33,7 @@ class Writer {
   fs::Result<> add_directory(const std::string& name, Time modified);
   fs::Result<> add(const std::string& name, Time modified, std::span<const std::uint8_t> content);
   fs::Result<> add(const std::string& name, Time modified, std::string_view content);
-  // What an entry has of a file, which others may still be writing: the bytes from where it stands.
+  // The bytes that an entry takes from a file, from its position on. Others may still write to it.
   struct Part {
     std::string_view heading;  // comes first
     std::uint64_t most = std::numeric_limits<std::uint64_t>::max();

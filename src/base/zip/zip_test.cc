@@ -17,7 +17,7 @@ using testing::ElementsAre;
 constexpr std::uint64_t megabyte = 1 << 20;
 const Writer::Time noon = local_days(std::chrono::year(2026) / 12 / 26) + std::chrono::hours(12);
 
-// What another program says of an archive.
+// Runs another program on an archive and returns its output.
 std::string output_of(const std::string& command) {
   std::FILE* pipe = ::popen(command.c_str(), "r");
   std::string output(4096, '\0');

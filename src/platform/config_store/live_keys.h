@@ -19,7 +19,7 @@ class LiveKeys {
 
   // The service whose DNS keys the resolver follows: the primary one, or any while none is.
   std::optional<std::string> resolving_service() const;
-  // What the network has told this service of resolvers, in the form of resolv.conf.
+  // The resolvers that the network has given to this service, in the form of resolv.conf.
   std::optional<std::string> given_resolvers(const std::string& service) const;
 
  private:

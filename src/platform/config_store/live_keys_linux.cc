@@ -10,7 +10,7 @@ namespace {
 
 using routing::Link;
 
-// What follows `beginning` in a key: "en0/IPv4" is the name en0 and the entity IPv4.
+// The end of a key in two parts: "en0/IPv4" is the name en0 and the entity IPv4.
 struct KeyEnd {
   std::string_view name;
   std::string_view entity;

@@ -34,7 +34,7 @@ Texts list_of(const Dictionary& keys, std::string_view property) {
   return words;
 }
 
-// Nothing where the network's own text holds.
+// The text for the configured resolvers. Nothing if the network's own text holds.
 std::optional<std::string> configured_text(const LiveKeys& live, const std::string& service) {
   auto of_service = read_key("Setup:/Network/Service/" + service + "/DNS");
   Dictionary setup = read_key(tunnel_dns_key).value_or(of_service.value_or(Dictionary()));

@@ -59,7 +59,7 @@ class Store {
   std::shared_ptr<const LiveKeys> live_;
 };
 
-// Of a Wi-Fi interface; nothing for any other.
+// The network and the signal of a Wi-Fi interface; nothing for any other interface.
 std::optional<std::string> wifi_name(const std::string& interface);
 std::optional<int> wifi_signal_strength(const std::string& interface);  // in dBm
 

@@ -24,7 +24,7 @@ class Watch {
 
   int descriptor() const { return any_.get(); }  // readable when there may be changes
 
-  // What has happened since the last call; never waits. An error ends the watch.
+  // Returns the changes since the last call, and never waits. An error ends the watch.
   platform::Result<Changes> read_changes();
 
  private:

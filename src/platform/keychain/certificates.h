@@ -20,7 +20,7 @@ struct Item {
 
 enum class ItemClass { certificates, identities };
 
-// Those whose subject has the common name `subject`, whatever the case; without one, all.
+// Finds the items whose subject has this common name, in any letter case; without one, all.
 platform::Result<std::vector<Item>> find_items(ItemClass item_class,
                                                const std::optional<std::string>& subject = {});
 

@@ -15,8 +15,8 @@ namespace keychain {
 platform::Result<> set_password(std::string_view service, std::string_view account,
                                 std::string_view data);
 
-// Both fail with std::errc::no_such_file_or_directory when there is no such item. The data is the
-// caller's to wipe.
+// Finding and deleting fail with std::errc::no_such_file_or_directory when there is no such item.
+// The caller has to wipe the data.
 platform::Result<std::string> find_password(std::string_view service, std::string_view account);
 platform::Result<> delete_password(std::string_view service, std::string_view account);
 

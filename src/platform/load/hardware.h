@@ -1,4 +1,4 @@
-// What the computer is made of and which system runs on it, for reports.
+// The computer's hardware and its operating system, for reports.
 
 #pragma once
 

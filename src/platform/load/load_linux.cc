@@ -61,7 +61,7 @@ Result<Space> disk(const std::string& path) {
                .available = found.f_bavail * found.f_frsize};
 }
 
-// Of real disks. What is written to one that is made of others counts there.
+// Counts real disks only: a write to a disk that is made of others counts at those.
 Result<Traffic> disk_traffic() {
   Traffic traffic;
   std::error_code failure;
@@ -80,7 +80,7 @@ Result<Traffic> disk_traffic() {
   return traffic;
 }
 
-// Of the thread's network, which in tests is not always the process's.
+// Reads the network namespace of this thread, which in tests is not always the process's.
 Result<std::map<std::string, Traffic>> interface_traffic() {
   std::ifstream file("/proc/thread-self/net/dev");
   std::map<std::string, Traffic> interfaces;

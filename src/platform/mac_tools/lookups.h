@@ -1,4 +1,4 @@
-// What the system's own stores hold, as texts for people.
+// The contents of the system's own stores, as texts for people.
 
 #pragma once
 
@@ -6,7 +6,7 @@
 
 namespace mac_tools {
 
-// Of the configuration store: all keys, those of the resolver, and those of addresses and routes.
+// Keys of the configuration store: all, those of the resolver, and those of addresses and routes.
 std::string all_keys();
 std::string resolver_keys();
 std::string address_keys();

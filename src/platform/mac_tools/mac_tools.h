@@ -1,4 +1,4 @@
-// What this system has in the place of a Mac's tools, for reports that people read.
+// The replacements that this system has for a Mac's tools, for reports that people read.
 //
 //   auto source = mac_tools::source_of("/sbin/ifconfig", {"-vv"});   // the program `ip`
 
@@ -24,7 +24,7 @@ struct Lookup {
   std::string (*read)();  // blocks; what fails is told in the text
 };
 
-// Nothing tells it.
+// Says why nothing on this system tells the same.
 struct NoEquivalent {
   std::string reason;  // one sentence
 };

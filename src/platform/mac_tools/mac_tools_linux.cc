@@ -10,7 +10,7 @@ namespace mac_tools {
 
 namespace {
 
-// Its arguments are the Mac's.
+// A program that takes the same arguments as the Mac's tool.
 template <const char* path>
 Source same(const Arguments& arguments) {
   return Program{path, arguments};

@@ -15,7 +15,7 @@ namespace network_extension {
 
 struct TunnelNetworkSettings {
   std::vector<routing::Prefix> addresses;
-  // Of the routes that contain a destination the longest counts; of two equal, the excluded one.
+  // If several routes contain a destination, the longest counts; of two equal, the excluded one.
   std::vector<routing::Prefix> included_routes;
   std::vector<routing::Prefix> excluded_routes;
   std::uint16_t mtu = 0;
@@ -23,8 +23,8 @@ struct TunnelNetworkSettings {
   std::vector<std::string> search_domains;
 };
 
-// Its descriptor is open in this process while this lives, and found by the name. For one thread at
-// a time.
+// The device of a tunnel. Its descriptor is open in this process while this object lives, and can
+// be found by the device's name. For one thread at a time.
 class VirtualInterface {
  public:
   // `provider` is the extension's identifier, by which others find the device in the configuration
@@ -34,8 +34,8 @@ class VirtualInterface {
   ~VirtualInterface();
 
   const std::string& name() const;
-  // In place of those before; nothing withdraws them. Destinations that both send the same way are
-  // not disturbed meanwhile. A failure leaves some of each, until the next call.
+  // Replaces the settings; std::nullopt withdraws them. Destinations that old and new ones send the
+  // same way are not disturbed. A failure leaves some of each, until the next call.
   platform::Result<> apply(const std::optional<TunnelNetworkSettings>& settings);
 
   // For the system, while no extension runs: undoes what one that has died could not.

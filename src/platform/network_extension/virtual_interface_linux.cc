@@ -21,7 +21,7 @@ using routing::Prefix;
 using namespace routing::netlink;
 
 constexpr std::uint8_t tunnel_table = 200;
-// Both stand before the rule of the main table, which has 32766.
+// The priorities of our rules. They come before the rule of the main table, which has 32766.
 constexpr std::uint32_t local_networks_priority = 32000;
 constexpr std::uint32_t tunnel_priority = 32001;
 
@@ -38,7 +38,7 @@ Request rule(std::uint16_t type, std::uint8_t family, std::uint32_t priority) {
   return request;
 }
 
-// Without a way: the request is about the route of this network, whichever it is.
+// Without `way`, the request is about the route of this network, whichever way it has.
 Request route(std::uint16_t type, const Prefix& network, std::uint8_t way = RTN_UNSPEC) {
   bool adds = type == RTM_NEWROUTE;
   rtmsg header{.rtm_family = family_of(network),
@@ -116,7 +116,7 @@ Result<> remove_service() {
 
 }  // namespace
 
-// What the kernel has been told, entry by entry, so that a failure leaves it true.
+// Records each entry that the kernel has taken, so that the record is true after a failure too.
 class VirtualInterface::Applied {
  public:
   Applied(platform::Descriptor device, Socket kernel, std::string provider, bool enforces_routes)

@@ -45,7 +45,7 @@ Result<VpnConfiguration> load_configuration(std::uint64_t id);
 Result<std::uint64_t> save_configuration(const VpnConfiguration& configuration);
 Result<> remove_configuration(std::uint64_t id);
 
-// Both return at once; the status follows.
+// Starting and stopping return at once; the status follows.
 Result<> start_tunnel(std::uint64_t id);
 void stop_tunnel(std::uint64_t id);
 VpnStatus tunnel_status(std::uint64_t id);

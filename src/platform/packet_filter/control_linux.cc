@@ -228,7 +228,7 @@ class Nftables final : public Control {
     return (std::random_device()() | 1u << 31) / marks_of_anchor * marks_of_anchor;
   }
 
-  // Also of an anchor that an earlier process has left.
+  // Unloads an anchor, also one that an earlier process has left.
   static Result<> unload(const std::string& verb, const std::string& anchor) {
     if (!is_plain_name(anchor)) return no_such_anchor();
     auto lock = begin_change();

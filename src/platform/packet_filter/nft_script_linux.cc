@@ -35,7 +35,7 @@ class Sets {
  public:
   explicit Sets(const std::string& table) : beginning_(set_beginning + table + ' ') {}
 
-  // What a rule compares an address with: the one network, or the name of a set.
+  // The right side of a comparison with an address: the one network, or the name of a set.
   std::string match(std::vector<Prefix> networks) {
     bool v6 = networks.front().is_v6;
     std::string elements = elements_of(std::move(networks));
@@ -207,8 +207,8 @@ std::string frame_of(const std::string& table) {
   struct Hook {
     std::string chain, hook, priority, rules;
   };
-  // What the computer forwards must pass on its way in and again on its way out. In this order,
-  // which equal priorities do not give: the mark of a rule that lets it out would also let it in.
+  // A forwarded packet must pass the inbound rules and then the outbound ones. Equal priorities do
+  // not give this order, and the mark of a rule that lets a packet out would also let it in.
   const Hook hooks[] = {{"input", "input", "filter", "inbound"},
                         {"output", "output", "filter", "outbound"},
                         {"forward_in", "forward", "filter", "inbound"},

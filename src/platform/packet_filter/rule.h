@@ -23,7 +23,7 @@ enum class Direction : std::uint8_t { any, in, out };
 enum class Family : std::uint8_t { any, inet, inet6 };
 enum class Protocol : std::uint8_t { any, icmp, tcp, udp, icmp6 };
 
-// What is not set matches everything. A port needs TCP or UDP.
+// A member that is not set matches everything. A port needs TCP or UDP.
 struct Endpoint {
   std::optional<routing::Prefix> network;
   std::optional<std::uint16_t> port;

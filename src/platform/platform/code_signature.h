@@ -1,4 +1,4 @@
-// Which program a process runs, for sure: who signed it, and that nobody has changed it since.
+// Proves which program a process runs: who signed it, and that nobody has changed it since.
 //
 //   auto updater = platform::parse_requirement(
 //       R"(anchor apple generic and identifier "a.b" and certificate leaf[subject.OU] = "TEAM")");
@@ -16,7 +16,7 @@ namespace platform {
 enum class CodeError { unknown_requirement = 1, not_signed, requirement_not_met };
 std::error_code make_error_code(CodeError error);
 
-// What the signature must say; an empty text allows anything.
+// The identifier and the team that a signature must have; an empty text allows any.
 struct CodeRequirement {
   std::string identifier;
   std::string team;

@@ -12,7 +12,7 @@ namespace platform {
 
 namespace {
 
-// What a message points to.
+// The memory to which a msghdr points.
 struct Attachments {
   iovec bytes;
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];

@@ -1,4 +1,4 @@
-// What happens to the entries of one directory, not of those below it.
+// Reports changes to the entries of one directory, not to those below it.
 //
 //   auto watch = platform::DirectoryWatch::start("/some/where");
 //   // whenever watch->descriptor() is readable:

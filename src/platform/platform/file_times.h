@@ -16,7 +16,7 @@ struct FileTimes {
   Time created;
 };
 
-// Of what lies at the path itself, also when that is a symbolic link.
+// The times of the entry at the path itself, also when that is a symbolic link.
 Result<FileTimes> file_times_nofollow(const std::string& path);
 
 }  // namespace platform

@@ -1,4 +1,4 @@
-// What POSIX leaves out about files that must survive.
+// File operations that POSIX lacks, for files that must survive a crash.
 
 #pragma once
 

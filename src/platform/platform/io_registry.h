@@ -1,4 +1,4 @@
-// What the hardware says of itself.
+// Properties that the hardware reports of itself.
 
 #pragma once
 

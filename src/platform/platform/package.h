@@ -13,7 +13,7 @@ struct PackageInfo {
   std::string version;
 };
 
-// What a package says of itself. std::errc::invalid_argument when the file is none. Blocks.
+// Reads the description in a package. std::errc::invalid_argument when the file is none. Blocks.
 Result<PackageInfo> read_package_info(const std::string& file);
 
 }  // namespace platform

@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 
 std::atomic<const std::string*> temporary_root = nullptr;
 
-// What every Mac has and nobody creates.
+// Creates the directories that exist on every Mac from the start.
 void furnish(const fs::path& root) {
   std::error_code failure;  // shows when the directory is used
   if (fs::create_directories(root / "tmp", failure)) {

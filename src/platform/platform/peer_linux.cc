@@ -8,7 +8,7 @@ Result<PeerCredentials> peer_credentials(int socket) {
   ucred peer;
   socklen_t size = sizeof(peer);
   if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0) return last_error();
-  // What Linux says of a socket that has no peer, or one on the network.
+  // Linux reports this user for a socket that has no peer, or one on the network.
   if (peer.uid == static_cast<uid_t>(-1)) {
     return std::unexpected(make_error_code(std::errc::not_connected));
   }

@@ -23,7 +23,7 @@ struct TcpInfo {
 };
 Result<TcpInfo> query_tcp_info(int socket);
 
-// What is not set stays as the system has it.
+// A member that is not set stays as the system has it.
 struct TcpKeepalive {
   std::optional<std::chrono::seconds> time;      // without traffic, until the first probe
   std::optional<std::chrono::seconds> interval;  // between probes

@@ -18,7 +18,7 @@ namespace platform {
 
 namespace {
 
-// What execve takes. Made beforehand, since the child may not allocate.
+// The arguments of execve. Made beforehand, since the child may not allocate.
 class Image {
  public:
   Image(const std::string& program, const std::vector<std::string>& arguments,

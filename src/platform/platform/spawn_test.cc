@@ -97,7 +97,7 @@ TEST(Spawn, StreamsMayBeTheParentsOwn) {
   Descriptor text(open(resolve("/text").c_str(), O_RDONLY));
   Descriptor copy(open(resolve("/copy").c_str(), O_WRONLY | O_CREAT, 0600));
 
-  // What becomes the child's output is this process's input.
+  // The descriptor that becomes the child's output is this process's standard input.
   Descriptor input(dup(0));
   dup2(copy.get(), 0);
   TestChild cat({.program = "/bin/cat", .input = text.get(), .output = 0});

@@ -41,7 +41,7 @@ std::optional<Battery> battery() {
   std::filesystem::directory_iterator supply("/sys/class/power_supply", failure);
   for (; !failure && supply != std::filesystem::directory_iterator(); supply.increment(failure)) {
     const auto& path = supply->path();
-    // Those of a mouse or a keyboard belong to a device.
+    // The battery of a mouse or a keyboard has the scope "Device".
     if (first_word(path / "type") == "Battery" && first_word(path / "scope") != "Device")
       return read(first_word(path / "capacity"), first_word(path / "status"),
                   first_word(path / "cycle_count"));

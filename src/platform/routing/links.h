@@ -12,7 +12,7 @@
 
 namespace routing {
 
-// What is said of an IPv6 address, by the numbers that a Mac has for it.
+// The flags of an IPv6 address, with the numbers that a Mac has for them.
 namespace address_flags {
 inline constexpr std::uint16_t deprecated = 0x10;
 inline constexpr std::uint16_t autoconfigured = 0x40;

@@ -21,7 +21,7 @@ Bytes bytes_of(const T& value) {
   return {reinterpret_cast<const std::uint8_t*>(&value), sizeof value};
 }
 
-// What `bytes` lack is zero.
+// Reads a T. If `bytes` are too few, the rest of it is zero.
 template <class T>
 T read_as(Bytes bytes) {
   T value{};

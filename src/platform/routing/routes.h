@@ -26,7 +26,7 @@ struct Route {
   std::uint32_t metric = 0;     // of several routes to one network, the lowest wins
 };
 
-// Those of one family that lead somewhere now, the preferred first. Tunnels' do not count.
+// The usable default routes of one family, the preferred first, without those of tunnels.
 platform::Result<std::vector<Route>> default_routes(bool v6, std::span<const Link> links);
 
 // The index of the interface through which a packet to this host would leave.

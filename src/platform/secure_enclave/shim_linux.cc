@@ -50,7 +50,7 @@ std::ptrdiff_t failure(std::ptrdiff_t code) {
   return code;
 }
 
-// Of several processes that make one at once, the first wins; sealer() then tells whether any did.
+// If several processes make a secret at once, the first wins; sealer() then tells whether any did.
 void make_secret_once() {
   if (access(path_of("secret").c_str(), F_OK) == 0) return;
   Scratch secret;

@@ -1,4 +1,4 @@
-// What processes say to each other over XPC: values of a few types, by their keys.
+// The messages that processes exchange over XPC: values of a few types, by their keys.
 
 #pragma once
 

@@ -20,7 +20,7 @@ inline constexpr std::uint64_t datagram_type = 0;
 struct Header {
   static constexpr std::size_t max_size = 16;
 
-  // Both numbers are below 2^62. Returns the part of `buffer` that was written.
+  // The type and the length must be below 2^62. Returns the part of `buffer` that was written.
   Bytes put_in_buf(std::array<std::uint8_t, max_size>& buffer) const;
   // Takes a header from the front of `bytes`, or nothing while it is not whole.
   static std::optional<Header> read_from_buf(Bytes& bytes);

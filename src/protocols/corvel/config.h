@@ -12,8 +12,8 @@ struct ssl_ctx_st;
 
 namespace corvel {
 
-// What connections are made from. Each keeps a copy, so later changes do not reach it; only the
-// TLS context is shared, by copies and connections alike.
+// The configuration of connections. Each of them keeps a copy, so later changes do not reach it;
+// only the TLS context is shared, by copies and connections alike.
 class Config {
  public:
   // With a TLS context of its own that knows the system's trust store. Besides 1, `version` may be

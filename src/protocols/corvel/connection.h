@@ -29,8 +29,8 @@ struct RecvInfo {
   ip::SocketAddress to;
 };
 
-// What was written for the socket: UDP datagrams of `segment_size` back to back, of which only the
-// last may be shorter.
+// The packets written for the socket: UDP datagrams of `segment_size` back to back, of which only
+// the last may be shorter.
 struct Outgoing {
   std::size_t size = 0;
   std::size_t segment_size = 0;
@@ -41,7 +41,7 @@ struct Outgoing {
   std::size_t count() const { return (size + segment_size - 1) / segment_size; }
 };
 
-// What a CONNECTION_CLOSE says. A TLS alert is the transport code 0x100 plus the alert.
+// The content of a CONNECTION_CLOSE frame. A TLS alert is the transport code 0x100 plus the alert.
 struct ConnectionError {
   bool is_app = false;
   std::uint64_t error_code = 0;
@@ -50,7 +50,7 @@ struct ConnectionError {
   bool operator==(const ConnectionError&) const = default;
 };
 
-// What a server remembers of the Retry that it sent.
+// The connection ids that a server remembers of the Retry that it sent.
 struct RetryIds {
   ConnectionId original_destination_id;
   ConnectionId retry_source_id;
@@ -183,7 +183,7 @@ class Connection {
   // How many more streams the peer lets this end open.
   std::uint64_t peer_streams_left_bidi() const;
   std::uint64_t peer_streams_left_uni() const;
-  // How many the peer may open in all.
+  // How many streams the peer may open in all.
   std::uint64_t local_max_streams_bidi() const;
 
   // ---- DATAGRAM frames. Once the queues have been in use, none of this allocates. ----
@@ -221,7 +221,7 @@ class Connection {
   std::string_view application_proto() const;
   // For questions about the cipher, the certificates and the like.
   ssl_st* tls() const;
-  // What a later connection resumes with; empty until the server has sent a ticket.
+  // The session with which a later connection resumes; empty until the server has sent a ticket.
   Bytes session() const;
   Result<> set_session(Bytes session);  // before anything is sent
   const TransportParams& local_transport_params() const;

@@ -26,7 +26,7 @@ class SourceIds {
   const IdEntry* get(std::optional<std::uint64_t> sequence) const;
   const IdEntry* find(Bytes id) const;
 
-  // How many the peer holds.
+  // How many ids the peer can hold.
   std::uint64_t limit() const { return limit_; }
   void set_limit(std::uint64_t limit) { limit_ = limit; }
 

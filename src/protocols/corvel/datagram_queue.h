@@ -31,7 +31,7 @@ class DatagramQueue {
     byte_size_ += buffer.size();
   }
 
-  // What it returns is valid until the next push or pop.
+  // The returned bytes are valid until the next push or pop.
   WritableBytes pop() {
     if (spare_.size() == max_spare) spare_.pop_back();
     Buffer& buffer = spare_.emplace_back(queue_.pop_front());

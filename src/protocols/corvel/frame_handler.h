@@ -4,7 +4,7 @@
 
 namespace corvel {
 
-// What the frames of a packet were like.
+// The properties of a packet that follow from its frames.
 struct FrameSummary {
   bool ack_eliciting = false;
   bool probing = true;

@@ -225,7 +225,7 @@ Result<> Handshake::advance() {
   begun_ = true;
   int returned = completed_ ? 1 : SSL_do_handshake(ssl());
   if (returned != 1 && SSL_get_error(ssl(), returned) == SSL_ERROR_EARLY_DATA_REJECTED) {
-    // What was sent with this key will be found lost, and sent again.
+    // Packets that were sent with this key will be found lost, and their data sent again.
     early_key_.reset();
     SSL_reset_early_data_reject(ssl());
     returned = SSL_do_handshake(ssl());

@@ -17,7 +17,7 @@ namespace corvel {
 // where it is made; it puts keys and messages into the packet spaces, which outlive it.
 class Handshake {
  public:
-  // What every context needs, and what it needs for ALPN.
+  // Prepare a TLS context: every context needs the first call, and one with ALPN the second too.
   static void collect_sessions(ssl_ctx_st* context);
   static bool set_alpn(ssl_ctx_st* context, const std::vector<std::string>& protocols);
 
@@ -31,7 +31,7 @@ class Handshake {
   Result<> set_transport_params(const TransportParams& params, std::uint32_t version);
   // Tells the transport parameters that the server had then.
   Result<Bytes> set_session(Bytes session);
-  // For a first flight in another version.
+  // Begins again, for a first flight in another version.
   Result<> restart();
 
   Result<> provide_data(Epoch epoch, Bytes data);

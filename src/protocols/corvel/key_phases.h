@@ -50,7 +50,7 @@ class KeyPhases {
   std::optional<PacketKey> next_open_;  // kept, or each forged packet would cost a derivation
   Instant discard_at_ = corvel_recovery::never;
 
-  // Of the current phase.
+  // The state of the current phase.
   std::optional<std::uint64_t> first_received_;
   std::uint64_t first_sent_ = 0;
   std::uint64_t packets_sealed_ = 0;

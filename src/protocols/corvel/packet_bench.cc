@@ -1,4 +1,4 @@
-// What a full packet costs both ends together, with its share of the acknowledgements.
+// Times a full packet at both ends together, with its share of the acknowledgements.
 
 #include <benchmark/benchmark.h>
 

@@ -39,7 +39,7 @@ class PathMap {
   }
 
   bool is_full() const { return paths_.size() >= max_paths_; }
-  // One that may give way to a new one.
+  // Finds a path that may give way to a new one.
   Path* find_spare() const;
   // `spare` is needed when the map is full.
   Path& insert(std::unique_ptr<Path> path, const Path* spare);

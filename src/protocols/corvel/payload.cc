@@ -111,7 +111,7 @@ void Payload::place_ack(bool ack_required) {
   const auto microseconds = static_cast<std::uint64_t>(waited / std::chrono::microseconds(1));
   const frame::Ack ack{microseconds >> state_.local_params.ack_delay_exponent,
                        space_.to_acknowledge.ranges()};
-  // One that is not owed only rides along.
+  // An ACK frame that is not owed only rides along.
   if (!space_.ack_owed && corvel_wire::wire_len(ack) >= cwnd_allowance_) return;
   if (place(ack)) space_.ack_owed = false;
 }
@@ -165,7 +165,7 @@ void Payload::place_datagrams() {
   using corvel_wire::dgram_header_len;
   DatagramQueue& queue = state_.datagrams_out;
   if (queue.empty()) return;
-  // It may have shrunk since the datagrams were queued.
+  // The limit may have shrunk since the datagrams were queued.
   const auto max_size = state_.dgram_max_writable_len();
   while (!queue.empty()) {
     if (queue.front_size() > max_size) {

@@ -14,7 +14,7 @@ class Payload final : public corvel_wire::FrameSink {
   Payload(ConnectionState& state, Path& path, PacketType type, WritableBytes room,
           std::size_t cwnd_allowance);
 
-  // One of these three.
+  // Fill the payload with one of the next three functions.
   void fill();
   void fill_with_close();
   void fill_with_mtu_probe(std::size_t probe_size);

@@ -16,7 +16,7 @@ class Pmtud {
  public:
   Pmtud(std::size_t max_mtu, std::uint8_t max_probes, std::optional<Duration> raise_interval);
 
-  // What is known to pass.
+  // The largest size that is known to pass.
   std::size_t current_mtu() const { return largest_succeeded_.value_or(min_datagram_size); }
   const std::optional<std::size_t>& settled_pmtu() const { return settled_pmtu_; }
   // The same, except that the first size counts as good while it is tried: data that needs it waits

@@ -15,7 +15,7 @@ using corvel_wire::min_payload_size;
 using corvel_wire::tag_size;
 
 constexpr std::size_t length_field_size = 2;
-// What one call of the socket takes, below IPv6 and UDP.
+// The most bytes that one call of the socket takes, without the headers of IPv6 and UDP.
 constexpr std::size_t max_batch_size = 65535 - 48;
 // Streams are not cut into smaller packets for the sake of a batch.
 constexpr std::size_t min_stream_segment = 1024;
@@ -127,7 +127,7 @@ std::optional<PacketType> Sender::type_for(Epoch epoch) const {
   return state_.tls.early_key() ? std::optional(PacketType::ZeroRTT) : std::nullopt;
 }
 
-// One whose keys the peer is sure to have (RFC 9000 section 10.2.3).
+// The epoch for closing: the peer is sure to have its keys (RFC 9000 section 10.2.3).
 Epoch Sender::closing_epoch() const {
   if (state_.handshake_confirmed || (state_.local_error->is_app && state_.established)) {
     return Epoch::Application;
@@ -199,7 +199,7 @@ Result<std::size_t> Sender::write_packet(WritableBytes out, PacketType type, Con
 }
 
 bool Sender::should_fill_room(const Payload& payload, std::size_t room, Padding padding) const {
-  // Both ends of a validation test the path's MTU (RFC 9000 section 8.2).
+  // Packets that validate a path are full, to test its MTU as well (RFC 9000 section 8.2).
   if (padding == Padding::full || !path_.validation.is_validated() || payload.has_path_response())
     return true;
   return padding == Padding::to_continue_batch && room - payload.size() <= room / padded_fraction &&

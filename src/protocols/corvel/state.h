@@ -137,7 +137,7 @@ struct ConnectionState {
   Statistics stats;
   std::unique_ptr<Trace> trace;
 
-  // Of the packet at hand; kept for their memory.
+  // Scratch lists for the packet at hand, kept for their memory.
   std::vector<corvel_wire::Range> ack_ranges;
   std::vector<corvel_recovery::SentFrame> sent_frames;
   corvel_recovery::Outcome outcome;

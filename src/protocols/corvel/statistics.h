@@ -8,7 +8,7 @@
 
 namespace corvel {
 
-// What is counted for each path and for the whole connection. Datagrams are DATAGRAM frames.
+// The counters of each path and of the whole connection. Datagrams are DATAGRAM frames.
 struct Traffic {
   std::uint64_t packets_sent = 0;
   std::uint64_t packets_received = 0;

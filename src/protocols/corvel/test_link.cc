@@ -174,7 +174,7 @@ void TestLink::arrive(Travelling datagram) {
   }
 }
 
-// What a listener does. The token of its Retry is the id that the client began with.
+// Plays the listener. The token of its Retry is the id that the client began with.
 void TestLink::admit(Travelling datagram) {
   const auto header = Header::from_bytes(datagram.bytes, ConnectionId::max_size);
   if (!header || header->type != PacketType::Initial || datagram.bytes.size() < min_datagram_size)

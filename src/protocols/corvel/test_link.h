@@ -44,7 +44,7 @@ class TestLink {
                     std::uint32_t seed = 1);
 
   Connection& client() { return client_; }
-  // It is made for the first Initial packet that it can read.
+  // The server is made for the first Initial packet that it can read.
   bool has_server() const { return server_.has_value(); }
   Connection& server() { return server_.value(); }
   Instant now() const { return now_; }

@@ -7,8 +7,8 @@
 
 namespace corvel_async {
 
-// What runs over a connection. The connection's worker owns it and makes all these calls, one at a
-// time. A failure of one ends the connection.
+// The protocol that runs over a connection. The connection's worker owns it and makes all these
+// calls, one at a time. A failure of one ends the connection.
 class QuicApplication {
  public:
   virtual ~QuicApplication() = default;

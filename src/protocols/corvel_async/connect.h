@@ -13,7 +13,7 @@
 
 namespace corvel_async {
 
-// What the worker makes known of its connection.
+// The state of a connection, as its worker reports it.
 struct ConnectionReport {
   QuicAuditStats audit_stats;
   QuicConnectionStats connection_stats;  // as at the handshake, and then as at the end

@@ -12,7 +12,7 @@ struct Exchange;
 // Gets the datagrams of a flow from the connection's task, and calls nothing of the connection.
 class FlowReceiver {
  public:
-  // Where it was decrypted. It may be changed, and stays there until the batch ends.
+  // The payload lies where it was decrypted. It may be changed, and stays until the batch ends.
   virtual void on_datagram(octets::WritableBytes payload) = 0;
   virtual void on_batch_end() = 0;
 
@@ -26,13 +26,13 @@ class DirectFlow {
  public:
   explicit DirectFlow(Exchange& exchange) : exchange_(exchange) {}
 
-  // Until it is replaced by null. What came before is still with the flow. Datagrams with a wrong
-  // context id are dropped and counted.
+  // Gives what arrives to `receiver`, until null replaces it. Datagrams that came before are still
+  // with the flow. Those with a wrong context id are dropped and counted.
   void deliver_to(FlowReceiver* receiver);
 
   // False while the connection has a backlog, and when the flow has ended.
   bool has_room() const;
-  // Only when it has room. What is too large for the path is dropped and counted.
+  // Call this only when there is room. A payload too large for the path is dropped and counted.
   void send(octets::Bytes payload);
   // Wakes the connection's task, and completes when there is room: with false if the flow has
   // ended.

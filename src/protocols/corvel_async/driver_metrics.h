@@ -9,14 +9,14 @@
 
 namespace corvel_async {
 
-// What all connections of the process count, in the order of the exposition. A few concern only
+// The metrics of all connections of the process, in the order of the exposition. A few concern only
 // servers and stay at zero; those who collect the metrics expect them all.
 struct Metrics {
   using Counters = metrics::Family<metrics::Counter>;
 
   static Metrics& get();
 
-  // By who closed it, and with which code.
+  // Counts a close by who closed the connection, and with which code.
   void count_close(const corvel::Connection& connection);
 
   metrics::Gauge& connections_in_memory;

@@ -85,7 +85,7 @@ struct Exchange {
   bool aborted = false;
   async::WaitList writing{mutex};
 
-  // Its flow.
+  // The datagrams of the request.
   bool has_flow = false;
   bool flow_gone = false;
   bool with_context_id = false;

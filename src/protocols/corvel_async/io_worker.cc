@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr std::size_t max_received_size = 1500;
 constexpr std::size_t max_run_size = 65'507;  // the largest UDP payload
-// After so many, acknowledgements that have come meanwhile are read first.
+// After so many packets, acknowledgements that have come meanwhile are read first.
 constexpr std::size_t max_packets_per_pass = 128;
 // An interface whose queue is full has room again in a moment, unless it is stuck.
 constexpr int max_waits_for_buffers = 100;
@@ -177,8 +177,8 @@ async::Task<error::Result<>> IoWorker::work_loop(async::CancellationToken releas
       CO_TRY(process_incoming(received));
       CO_TRY(application_->process_reads());
     }
-    // Those who take what was read and bring what is sent may have to share this thread. What they
-    // answer at once then leaves in the same packets as the acknowledgements.
+    // The tasks that take what was read and bring what is sent may have to share this thread.
+    // Answers that they give at once then leave in the same packets as the acknowledgements.
     if (wake == Wake::packets || has_more) co_await async::yield();
   }
 }

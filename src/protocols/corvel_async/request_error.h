@@ -15,8 +15,8 @@ struct H3ConnectionError {
   corvel_h3::Error h3;
 };
 
-// What a connection was closed with: "TLS alert 42", "H3_INTERNAL_ERROR (0x102)", and the reason in
-// quotes if there is one.
+// The code with which a connection was closed, as "TLS alert 42" or "H3_INTERNAL_ERROR (0x102)",
+// and the reason in quotes if there is one.
 std::string close_text(const corvel::ConnectionError& close);
 
 // Why a request has no response, or no whole one.

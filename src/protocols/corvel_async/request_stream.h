@@ -103,13 +103,13 @@ class DatagramFlow : public ExchangeEnd {
   // Whether the context id 0 (RFC 9484 section 6) goes before each payload that is sent.
   void send_with_context_id(bool with);
 
-  // These answer false when the flow has ended.
+  // The two functions below answer false when the flow has ended.
   // Replaces the batch with all that has arrived, at least one.
   std::optional<bool> poll_receive(DatagramBatch& batch, async::Waiter&, async::Context&);
   // Takes the whole batch, and leaves an empty one.
   std::optional<bool> poll_send(DatagramBatch& batch, async::Waiter&, async::Context&);
 
-  // It must not outlive this.
+  // The DirectFlow must not outlive this object.
   DirectFlow direct() { return DirectFlow(*exchange_); }
 };
 

@@ -1,4 +1,4 @@
-// What a connection is made with.
+// The settings with which a connection is made.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What the owner of a connection can learn of it. All of these are snapshots.
+// The statistics that the owner of a connection can read. All of these are snapshots.
 
 #pragma once
 

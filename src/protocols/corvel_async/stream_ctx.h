@@ -34,14 +34,14 @@ class StreamCtx {
   // False when it is dropped. The owner hears of it by announce_datagrams().
   bool take_datagram(octets::WritableBytes payload);
   void announce_datagrams();
-  // What the connection refuses is counted.
+  // Datagrams that the connection refuses are counted.
   void send_datagram(octets::Bytes payload, bool with_context_id);
   bool has_room_for_datagrams() const;
   void announce_room();
 
   // Ends both directions with this code, and the response with this error.
   void shutdown_stream(std::uint64_t code, const SendRequestError& why);
-  // Without telling the peer.
+  // Ends the request without telling the peer.
   void end(const SendRequestError& why);
 
  private:

@@ -41,7 +41,7 @@ Result<Connection> Connection::with_transport(Quic& quic, const Config& config) 
     return h3.close(quic, opened.error() == Error::Done ? Error::InternalError : opened.error(),
                     "Error opening control stream");
   }
-  // They will carry nothing, so a peer that has no room for them does without.
+  // The two QPACK streams will carry nothing, so a peer that has no room for them does without.
   std::ignore = h3.open_uni_stream(quic, std::to_underlying(StreamKind::QpackEncoder));
   std::ignore = h3.open_uni_stream(quic, std::to_underlying(StreamKind::QpackDecoder));
   if (quic.config().grease) h3.open_grease_stream(quic);

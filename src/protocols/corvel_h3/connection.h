@@ -10,7 +10,7 @@
 namespace corvel_h3 {
 
 struct Config {
-  // What is announced. HTTP datagrams are, whenever the QUIC connection takes DATAGRAM frames.
+  // The settings to announce. HTTP datagrams are added if QUIC takes DATAGRAM frames.
   ConnectionSettings settings;
   std::uint64_t max_priority_update_size = 256;
 };
@@ -86,7 +86,7 @@ class Connection {
   std::optional<std::string> take_last_priority_update(std::uint64_t id);
 
   const std::optional<ConnectionSettings>& peer_settings() const { return peer_settings_; }
-  // What this end has closed the connection for.
+  // The error for which this end has closed the connection.
   const std::optional<Error>& error() const { return error_; }
   std::size_t stream_count() const { return streams_.size(); }
 

@@ -1,4 +1,4 @@
-// What decodes keeps to the limit, and reads the same after it was encoded again.
+// Headers that decode keep to the limit, and read the same after they were encoded again.
 
 #include <cstdlib>
 

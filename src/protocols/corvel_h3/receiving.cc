@@ -79,7 +79,7 @@ Result<Event> Connection::poll_readable_stream(Quic& quic, std::uint64_t id) {
 
   Stream* stream = find(id);
   if (!stream) return event;
-  // It may have become one just now.
+  // The stream may have become a critical one just now.
   if (stream->is_critical()) {
     if (event || !(is_reset(event.error()) || quic.stream_finished(id))) return event;
     return close(quic, Error::ClosedCriticalStream, critical_stream_closed);
@@ -161,7 +161,7 @@ Connection::Outcome Connection::step(Quic& quic, std::uint64_t id, Stream& strea
 
     case State::Data:
       if (!polling || !quic.stream_readable(id)) return fail(Error::Done);
-      // What is readable is the end or a reset, which is told even if nobody reads the body.
+      // Without bytes, the end or a reset is readable, and is told even if nobody reads the body.
       if (quic.stream_readable_size(id) == 0) {
         TRY(discard(quic, id, 1));
         return fail(Error::Done);

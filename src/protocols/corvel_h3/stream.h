@@ -76,7 +76,7 @@ class Stream {
 
   void finish();
 
-  // What the connection remembers of the stream.
+  // The state that the connection keeps of the stream.
   std::uint8_t headers_received = 0;  // saturates
   bool data_event_triggered = false;
   std::optional<std::string> last_priority_update;

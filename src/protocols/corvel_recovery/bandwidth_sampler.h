@@ -19,7 +19,7 @@ struct SendTimeState {
   std::size_t bytes_in_flight = 0;  // with the packet
 };
 
-// What the packets of one feedback tell together. All are the largest but the round-trip time.
+// One sample from all packets of a feedback: the largest of their values, but the smallest RTT.
 struct EventSample {
   std::optional<Bandwidth> max_bandwidth;
   bool is_app_limited = false;  // of the packet that gave max_bandwidth
@@ -52,7 +52,7 @@ class BandwidthSampler {
     Instant time;
     std::size_t total_bytes_acked = 0;
   };
-  // Of the packet that was acknowledged last.
+  // The packet that was acknowledged last.
   struct LastAcked {
     std::size_t total_bytes_sent = 0;
     Instant sent_time;

@@ -224,7 +224,7 @@ bool BbrModes::adapt_upper_bounds(const CongestionEvent& event) {
   return true;
 }
 
-// Only while it is what limits the sending.
+// Raises the bound only while it is what limits the sending.
 void BbrModes::raise_inflight_hi(const CongestionEvent& event) {
   if (!event.had_reached(event.prior_cwnd) || event.prior_cwnd < model_.inflight_hi) return;
   probe_up_acked_ += event.bytes_acked;

@@ -21,7 +21,7 @@ namespace corvel_recovery {
 //   probe_rtt   200 ms after half the BDP is in flight                          -> where down led
 class BbrModes {
  public:
-  // Both outlive it.
+  // The model and the parameters must outlive this object.
   BbrModes(NetworkModel& model, const BbrParams& params) : model_(model), params_(params) {}
 
   void on_congestion_event(const CongestionEvent& event);

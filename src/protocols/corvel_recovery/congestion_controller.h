@@ -11,7 +11,7 @@
 
 namespace corvel_recovery {
 
-// What an acknowledgement or the loss timer has brought to light.
+// The packets that an acknowledgement or the loss timer has shown to have arrived or to be lost.
 struct Feedback {
   Instant now;
   std::span<const SentPacket* const> acked;  // ascending
@@ -40,7 +40,7 @@ class CongestionController {
   virtual ~CongestionController() = default;
 
   virtual std::size_t window() const = 0;
-  // What may be sent now.
+  // The number of bytes that may be sent now.
   virtual std::size_t available(std::size_t bytes_in_flight) const = 0;
   virtual std::size_t send_quantum() const = 0;
   virtual std::optional<Instant> release_time() const { return std::nullopt; }

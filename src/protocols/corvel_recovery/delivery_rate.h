@@ -25,7 +25,7 @@ class DeliveryRate {
   std::uint64_t end_of_app_limited_ = 0;  // a packet number; 0 is none
   std::uint64_t last_sent_packet_ = 0;
 
-  // Of the acknowledged packet that was sent last.
+  // The snapshot in the acknowledged packet that was sent last.
   DeliverySnapshot prior_;
   Duration interval_{};
   std::uint64_t bytes_per_second_ = 0;

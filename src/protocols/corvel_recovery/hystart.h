@@ -13,12 +13,12 @@ class Hystart {
  public:
   explicit Hystart(bool enabled) : enabled_(enabled) {}
 
-  // These two are for packets of slow start. True means that it is over.
+  // Call these only for packets of slow start. True means that slow start is over.
   void on_packet_sent(std::uint64_t number);
   bool on_packet_acked(std::uint64_t number, Duration rtt, Instant now);
   void on_congestion_event();
 
-  // Also after CSS has ended slow start, up to the first loss.
+  // The start of CSS, also after that has ended slow start, up to the first loss.
   const std::optional<Instant>& css_start_time() const { return css_start_time_; }
 
  private:

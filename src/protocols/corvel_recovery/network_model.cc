@@ -41,7 +41,7 @@ void NetworkModel::begin_event(const Feedback& feedback, CongestionEvent& event)
   const std::size_t acked_before = sampler.total_bytes_acked();
   const EventSample& sample = event.sample = sampler.on_feedback(
       feedback, max_bandwidth(), bandwidth_lo.value_or(Bandwidth::infinite()), round_trip_count_);
-  // What the application held back shows only that the path can do at least that.
+  // A rate that the application held back shows only that the path can do at least that.
   if (sample.max_bandwidth && (!sample.is_app_limited || sample.max_bandwidth > max_bandwidth())) {
     max_bandwidth_[1] = std::max(max_bandwidth_[1], *sample.max_bandwidth);
   }

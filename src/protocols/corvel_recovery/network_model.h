@@ -52,7 +52,7 @@ class NetworkModel {
   void begin_event(const Feedback& feedback, CongestionEvent& event);
   void finish_event(const CongestionEvent& event);
 
-  // Of this cycle of probing and the one before.
+  // The highest bandwidth in this cycle of probing and the one before.
   Bandwidth max_bandwidth() const { return std::max(max_bandwidth_[0], max_bandwidth_[1]); }
   void advance_max_bandwidth();
   Bandwidth bandwidth_estimate() const {

@@ -23,8 +23,8 @@ struct HandshakeStatus {
   bool confirmed = false;
 };
 
-// What became of frames and packets. The recovery adds to it; its owner acts on it, clears it and
-// keeps it for its memory.
+// The frames and packets that were acknowledged or lost. The recovery adds to it; its owner acts on
+// it, clears it and keeps it for its memory.
 struct Outcome {
   void clear();
 
@@ -80,12 +80,12 @@ class Recovery {
   }
 
   Instant loss_timer() const { return loss_timer_; }
-  // What the window has room for; unlimited while a probe is owed.
+  // The room in the congestion window; unlimited while a probe is owed.
   std::size_t cwnd_available() const;
   std::size_t free_window() const { return controller_->available(in_flight_.bytes()); }
   bool owes_probe(Epoch epoch) const { return spaces_[epoch].loss_probes > 0; }
   void on_probe_sent(Epoch epoch) { spaces_[epoch].loss_probes -= owes_probe(epoch); }
-  // Also after many packets that elicit nothing, so that they can be forgotten.
+  // True also after many packets that elicit nothing, so that they can be forgotten.
   bool should_elicit_ack(Epoch epoch) const;
   std::uint64_t largest_acked(Epoch epoch) const { return spaces_[epoch].largest_acked; }
   bool counts_datagrams_as_data() const { return is_bbr_; }
@@ -136,11 +136,11 @@ class Recovery {
   std::uint32_t pto_count_ = 0;
   std::size_t outstanding_non_ack_eliciting_ = 0;
 
-  // Both grow when the path turns out to reorder.
+  // The two thresholds grow when the path turns out to reorder.
   std::optional<std::uint64_t> packet_threshold_ = 3;
   double time_threshold_ = 9.0 / 8;
 
-  // Of the event at hand.
+  // Scratch lists for the event at hand.
   std::vector<const SentPacket*> newly_acked_;
   std::vector<const SentPacket*> newly_lost_;
 };

@@ -30,7 +30,7 @@ class Sender {
     return {first, next_};
   }
 
-  // These two tell the packets whose frames are to be sent again.
+  // The next two return the packets whose frames are to be sent again.
   std::vector<std::uint64_t> ack(std::vector<Range> ranges, Epoch epoch = Epoch::Application,
                                  Duration delay = {}) {
     outcome.clear();

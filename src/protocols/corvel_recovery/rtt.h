@@ -36,7 +36,7 @@ struct RttStats {
         min_rtt(initial_rtt) {}
 
   void update_rtt(Duration sample, Duration ack_delay, Instant now, bool handshake_confirmed);
-  // Without the peer's delay and without back-off.
+  // The probe timeout without the peer's delay and without back-off.
   Duration pto() const { return smoothed_rtt + std::max(4 * rttvar, granularity); }
 
   Duration latest_rtt{};

@@ -8,7 +8,7 @@
 
 namespace corvel_recovery {
 
-// What is remembered of frames that point to their content.
+// The records of sent frames that point to their content.
 namespace sent {
 
 struct Ack {

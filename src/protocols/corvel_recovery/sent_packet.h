@@ -6,7 +6,7 @@
 
 namespace corvel_recovery {
 
-// What had been delivered when a packet left, for the estimate of the delivery rate.
+// The delivery counters at the time when a packet left, for the estimate of the delivery rate.
 struct DeliverySnapshot {
   std::uint64_t delivered = 0;
   Instant delivered_time;

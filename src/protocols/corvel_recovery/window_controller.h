@@ -9,8 +9,8 @@
 
 namespace corvel_recovery {
 
-// What the controllers share that grow a window with acknowledgements and cut it at a loss
-// (RFC 9002 section 7). They do not pace.
+// The base of the controllers that grow a window with acknowledgements and cut it at a loss (RFC
+// 9002 section 7). They do not pace.
 class WindowController : public CongestionController {
  public:
   WindowController(const Settings& settings, std::size_t max_datagram_size);

@@ -14,7 +14,7 @@ using corvel_wire::fail;
 using corvel_wire::Range;
 using corvel_wire::Result;
 
-// What one frame has carried of a stream.
+// The part of a stream that one frame has carried.
 struct Piece {
   std::uint64_t offset = 0;
   std::size_t size = 0;

@@ -12,7 +12,7 @@ namespace corvel_streams {
 
 using corvel_wire::StreamKind;
 
-// What an id tells (RFC 9000 section 2.1).
+// The lowest bits of an id tell who opened the stream, and its kind (RFC 9000 section 2.1).
 constexpr bool is_opened_by_server(std::uint64_t id) { return id & 1; }
 constexpr StreamKind kind_of(std::uint64_t id) {
   return id & 2 ? StreamKind::uni : StreamKind::bidi;
@@ -58,7 +58,7 @@ class StreamQueue {
   Stream* after(const Stream& stream) const { return stream.links[index_].next; }
   bool contains(const Stream& stream) const { return stream.links[index_].linked; }
 
-  // Both do nothing when it is so already.
+  // Inserting a member again does nothing, and neither does removing a stream that is not in here.
   void insert(Stream& stream);
   void remove(Stream& stream);
   void set(Stream& stream, bool member) { member ? insert(stream) : remove(stream); }

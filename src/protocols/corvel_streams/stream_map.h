@@ -68,7 +68,7 @@ class StreamMap {
   StreamQueue flushable{QueueName::flushable};
 
  private:
-  // What an endpoint grants for the streams that it receives on.
+  // The flow-control credit that an endpoint grants at first to the streams that it receives on.
   struct InitialCredit {
     explicit InitialCredit(const corvel_wire::TransportParams& params = {});
     std::uint64_t of(StreamKind kind, bool opened_by_it) const;
@@ -83,7 +83,7 @@ class StreamMap {
   InitialCredit received_;
   std::array<StreamCounts, 2> counts_;
   std::unordered_map<std::uint64_t, Stream> streams_;
-  // By the two low bits of the id. The holes are streams that are open or were skipped.
+  // Finished streams, by the two low bits of the id. The holes are open or skipped streams.
   std::array<corvel_wire::RangeSet, 4> collected_;
   std::uint64_t collected_count_ = 0;
 };

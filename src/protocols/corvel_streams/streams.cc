@@ -141,7 +141,7 @@ Result<> Streams::shutdown_write(std::uint64_t id, std::uint64_t error_code) {
   return {};
 }
 
-// What follows when the sending side has been abandoned.
+// Adjusts the counters and asks for a RESET_STREAM after the sending side has been abandoned.
 void Streams::reset(Stream& stream, std::uint64_t error_code, std::uint64_t was_pending,
                     std::uint64_t unsent) {
   tx_data_ -= unsent;

@@ -22,7 +22,7 @@ class MoveObserver {
   ~MoveObserver() = default;
 };
 
-// What a STREAM frame has carried.
+// The part of a stream that a STREAM frame has carried, with the stream's id.
 struct StreamPiece {
   std::uint64_t stream_id = 0;
   Piece piece;
@@ -62,7 +62,7 @@ class Streams {
   // ---- Frames that arrive. Those for streams that are over are ignored. ----
 
   Result<> on_frame(const frame::Stream& frame);
-  // These two tell whether the frame had a stream to act on.
+  // The next two return whether the frame had a stream to act on.
   Result<bool> on_frame(const frame::ResetStream& frame);
   Result<bool> on_frame(const frame::StopSending& frame);
   Result<> on_frame(const frame::MaxData& frame);
@@ -129,7 +129,7 @@ class Streams {
   std::size_t tx_cap_ = 0;
   bool stop_untold_ = false;  // a stopped stream may wait in the writable queue
 
-  // What waits for a packet.
+  // The frames that wait for a packet.
   bool max_data_wanted_ = false;
   bool max_data_repeat_wanted_ = false;
   std::optional<Instant> max_data_repeated_at_;

@@ -1,4 +1,4 @@
-// What the peer's frames do to the streams.
+// Applies the peer's frames to the streams.
 
 #include <algorithm>
 
@@ -61,7 +61,7 @@ Result<bool> Streams::on_frame(const frame::StopSending& frame) {
   const auto unsent = stream.send.stop(frame.error_code);
   if (!unsent) return false;  // a repetition
   reset(stream, frame.error_code, was_pending, *unsent);
-  // That is how the application hears of it.
+  // The application hears of the STOP_SENDING because the stream becomes writable.
   map_.writable.insert(stream);
   stop_untold_ = true;
   return true;

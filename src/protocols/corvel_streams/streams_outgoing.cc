@@ -14,7 +14,7 @@ namespace {
 
 constexpr std::array kinds = {StreamKind::bidi, StreamKind::uni};
 
-// What does not fit stays for the next packet.
+// Requests that do not fit stay for the next packet.
 template <class Requests>
 void place_all(Requests& requests, FrameSink& sink) {
   std::erase_if(requests, [&](const auto& request) { return sink.place(request.second); });

@@ -176,7 +176,7 @@ TEST_F(ClientStreams, StreamsThatAreNotReadToTheirEndStillReturnTheirCredit) {
   EXPECT_EQ(streams_.recv(7, nullptr, 100), fail(Error::StreamReset, 2));
   EXPECT_THAT(control_frames(), ElementsAre("MAX_STREAMS type=uni max=6", "MAX_DATA max=4900"));
 
-  // They are over for good.
+  // Frames that come late do not bring a finished stream back.
   ASSERT_TRUE(streams_.on_frame(frame::Stream{3, 0, bytes(100), false}));
   EXPECT_TRUE(streams_.map().all().empty());
 }

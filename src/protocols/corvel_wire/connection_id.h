@@ -36,7 +36,7 @@ class ConnectionId {
   std::uint8_t size_ = 0;
 };
 
-// What ends a stateless reset (RFC 9000 section 10.3).
+// The token at the end of a stateless reset (RFC 9000 section 10.3).
 using ResetToken = std::array<std::uint8_t, 16>;
 
 // Gives each connection id its token, also after the connection is forgotten.

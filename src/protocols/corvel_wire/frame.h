@@ -144,7 +144,7 @@ bool is_probing(const Frame& frame);
 
 std::string frame_text(const Frame& frame);  // "STREAM id=4 off=0 len=12 fin=true"
 
-// Where those who have frames to send put them.
+// Takes the frames that others have to send.
 class FrameSink {
  public:
   // False when the frame does not fit.

@@ -18,7 +18,7 @@ inline constexpr std::size_t tag_size = 16;
 // With less the sample for the header's protection would reach beyond the packet.
 inline constexpr std::size_t min_payload_size = 4;
 
-// What the protection of a header hides.
+// The fields that the protection of a header hides.
 struct HiddenFields {
   std::uint64_t truncated_number = 0;
   std::size_t number_size = 0;

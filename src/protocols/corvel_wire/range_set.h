@@ -25,7 +25,7 @@ class RangeSet {
   // Forgets its lowest range when a new one would exceed `capacity`.
   explicit RangeSet(std::size_t capacity) : capacity_(capacity) {}
 
-  // These two tell how many values they have added or removed.
+  // The next two return how many values they have added or removed.
   std::uint64_t insert(Range range);
   std::uint64_t erase(Range range);
   void clear() { ranges_.clear(); }

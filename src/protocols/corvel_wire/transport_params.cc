@@ -132,8 +132,8 @@ Result<> encode_one(const TransportParams& params, std::uint64_t id, ByteWriter&
   }
   const Number* number = find_number(id);
   if (!number) return {};
-  // What the peer assumes of a parameter that is missing. The two about acknowledgements are
-  // always told: left out, a 0 would be taken for their default.
+  // A value that the peer assumes for a missing parameter is left out. The two parameters about
+  // acknowledgements are always written: for a missing 0, the peer would assume their default.
   const std::uint64_t value = params.*number->member;
   const bool is_implied = number->member == &TransportParams::active_conn_id_limit
                               ? value == 2

@@ -20,7 +20,7 @@ struct UnknownTransportParameter {
   bool operator==(const UnknownTransportParameter&) const = default;
 };
 
-// What an endpoint announces in the handshake (RFC 9000 section 18, RFC 9221 section 3).
+// Parameters that are announced in the handshake (RFC 9000 section 18, RFC 9221 section 3).
 struct TransportParams {
   std::optional<ConnectionId> original_destination_connection_id;
   std::uint64_t max_idle_timeout = 0;  // milliseconds; 0 is none

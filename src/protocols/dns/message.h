@@ -46,7 +46,7 @@ struct Header {
   bool checking_disabled = false;
   ResponseCode code = ResponseCode::NoError;
 
-  // Of a message that may be unreadable behind it.
+  // Reads the header of a message, even if the rest of the message is unreadable.
   static std::expected<Header, WireError> decode(std::string_view bytes);
   bool operator==(const Header&) const = default;
 };
@@ -95,8 +95,8 @@ struct Message {
 
   // Any bytes may be given. What follows the last record is ignored.
   static std::expected<Message, WireError> decode(std::string_view bytes);
-  // What is larger than `limit` loses its additional records; if that is not enough it loses all
-  // records and is marked as truncated (RFC 2181, 9).
+  // A message that is larger than `limit` loses its additional records; if that is not enough it
+  // loses all records and is marked as truncated (RFC 2181, 9).
   std::expected<std::string, WireError> encode(std::size_t limit = largest_message) const;
 
   bool operator==(const Message&) const = default;

@@ -53,7 +53,7 @@ struct Record {
   std::optional<Name> target() const;          // CNAME, ANAME, NS, PTR, MX, SRV
   std::optional<Soa> soa() const;
   std::optional<std::vector<std::string>> texts() const;  // TXT
-  // What stands before the target: preference (MX); priority, weight and port (SRV).
+  // The numbers before the target: preference (MX); priority, weight and port (SRV).
   std::vector<std::uint16_t> numbers() const;
 
   bool operator==(const Record&) const = default;

@@ -16,7 +16,7 @@ namespace dns {
 inline constexpr std::size_t longest_label = 63;  // RFC 1035, 2.3.4
 inline constexpr std::size_t longest_name = 255;  // with all lengths, the root's too
 
-// Of what Name::labels() gives; the label comes with its length.
+// Returns the first of the labels that Name::labels() gives, with its length in front.
 inline std::string_view first_label(std::string_view labels) {
   return labels.substr(0, 1 + static_cast<std::uint8_t>(labels.front()));
 }

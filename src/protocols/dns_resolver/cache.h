@@ -13,7 +13,7 @@ namespace dns_resolver {
 // Answers, positive and negative, for as long as they may be used; when it is full, the one that
 // was asked for longest ago goes. For any thread.
 //
-// Its clock goes on while the computer sleeps: answers age then too.
+// The cache's clock goes on while the computer sleeps: answers age then too.
 class Cache {
  public:
   Cache(std::size_t capacity, std::optional<std::chrono::seconds> negative_max_ttl);

@@ -62,7 +62,7 @@ enum class IpStrategy : std::uint8_t {
 };
 
 struct ResolverOptions {
-  // Of one attempt, in which each server is asked at most once.
+  // The limit for one attempt, in which each server is asked at most once.
   std::chrono::nanoseconds timeout = std::chrono::seconds(5);
   unsigned retries = 2;           // further attempts while no server has answered
   unsigned parallel_servers = 2;  // asked at the same time, the fastest so far first

@@ -25,7 +25,7 @@ class Connection {
   // The response to `query`, whatever its code. The id on the wire is the connection's choice.
   // Fails with a timeout at `deadline`.
   virtual async::Task<Result<dns::Message>> send(dns::Message query, async::Instant deadline) = 0;
-  // It takes no more queries.
+  // Whether the connection takes no more queries.
   virtual bool is_closed() const = 0;
 };
 

@@ -50,10 +50,10 @@ class NetError {
 
   Kind kind() const { return kind_; }
   const NoRecords* no_records() const { return no_records_.get(); }  // null for other kinds
-  // What the server answered, for `no_records` and `response_code`.
+  // The code that the server answered, for `no_records` and `response_code`.
   std::optional<dns::ResponseCode> response_code() const;
   std::optional<std::uint16_t> http_status() const;
-  // This computer has no way to the server.
+  // Whether this computer has no way to the server.
   bool is_unreachable() const;
 
   std::string to_text() const;

@@ -136,8 +136,8 @@ class Resolver::Core {
     return config_.hosts ? config_.hosts->find(question) : std::vector<Record>();
   }
 
-  // What `name` may stand for, in the order of asking. The search goes on only past names that a
-  // server has answered for: silence would be the same for all of them.
+  // The full names that `name` may stand for, in the order of asking. The search goes on only past
+  // names that a server has answered for: silence would be the same for all of them.
   std::vector<Name> candidates(const Name& name) const {
     if (name.is_fully_qualified()) return {name};
     std::vector<Name> names;
@@ -211,7 +211,7 @@ class Resolver::Core {
       Message extended = query;
       extended.edns.emplace();
       auto response = co_await pool.send(std::move(extended));
-      // That is how a server says that it knows no EDNS (RFC 6891, 7).
+      // A server that knows no EDNS answers with FORMERR (RFC 6891, 7).
       if (response || response.error().response_code() != dns::ResponseCode::FormErr)
         co_return response;
     }

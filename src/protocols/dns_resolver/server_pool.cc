@@ -30,7 +30,7 @@ Result<Message> classify(Message response) {
                                    response.header.authentic_data});
 }
 
-// Of the failures of several servers, the one that tells most is passed on.
+// Ranks failures: if several servers fail, the failure that tells most is passed on.
 int weight(const NetError& error) {
   if (error.kind() == Kind::no_records) return 4;
   if (error.kind() == Kind::response_code) return 3;

@@ -74,7 +74,7 @@ class StreamConnection final : public Connection {
     waiting_.clear();
   }
 
-  // These two end only with a failure.
+  // The two loops end only with a failure.
   Task<platform::Result<>> read(async::ByteReader* stream) {
     for (;;) {
       std::string response = CO_TRY(co_await dns::read_framed(stream));

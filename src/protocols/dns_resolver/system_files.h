@@ -1,4 +1,4 @@
-// What the computer says about names: /etc/hosts and /etc/resolv.conf.
+// Reads the computer's own settings for names: /etc/hosts and /etc/resolv.conf.
 
 #pragma once
 
@@ -32,7 +32,7 @@ struct SystemConfig {
   ResolverConfig config;
   ResolverOptions options;
 
-  // Of a resolv.conf. What makes no sense is left out.
+  // Reads the text of a resolv.conf. Lines that make no sense are left out.
   static SystemConfig parse(std::string_view text);
 };
 

@@ -18,8 +18,8 @@ namespace dns_server {
 // unreadable messages, other opcodes or other versions of EDNS: the server deals with those.
 using Handler = std::function<async::Task<dns::Message>(dns::Message query)>;
 
-// Both serve until they are dropped, which ends the queries that are under way, or until their
-// socket is of no more use; then they tell why. Answers over UDP are cut to the client's size.
+// serve_udp and serve_tcp run until they are dropped, which ends the queries under way, or until
+// their socket fails; then they return why. Answers over UDP are cut to the client's size.
 async::Task<std::error_code> serve_udp(async::UdpSocket socket, Handler handler);
 // A client has `time_limit` for its next query, and as long to take an answer.
 async::Task<std::error_code> serve_tcp(async::TcpListener listener, async::Duration time_limit,

@@ -20,7 +20,7 @@ class Transcript {
   explicit Transcript(const PublicKey& responder);
 
   void add_ephemeral(const PublicKey& key);
-  // Each also chooses the key of the next field. False for a public key that yields no secret.
+  // Each secret also chooses the key of the next field. False for a public key that yields none.
   void add_secret(const Key& secret);
   [[nodiscard]] bool add_exchange(const Key& private_key, const PublicKey& public_key);
   void add_preshared_key(const Key& key);
@@ -55,7 +55,7 @@ class Handshake {
 
   // When the initiation was sent that still waits for its answer.
   std::optional<Instant> awaiting_response_since() const;
-  // Until the next initiation.
+  // The handshake counts as expired until the next initiation.
   void set_expired();
   bool is_expired() const { return is_expired_; }
 

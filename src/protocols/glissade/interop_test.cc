@@ -22,7 +22,7 @@ constexpr ip::Address loopback(127, 0, 0, 1), ours(10, 9, 0, 2), theirs(10, 9, 0
 
 // Our engine, and a socket to the other implementation.
 struct Client {
-  // That one knows no padding.
+  // The other implementation knows no padding.
   Task<> send(EngineOutcome outcome) {
     auto type = type_of(outcome.bytes);
     if (type == MessageType::HandshakeInitiation)
@@ -103,7 +103,7 @@ Task<> talk(platform::TemporaryNetwork* network) {
   network->run("ip address add 10.9.0.1/24 dev " + device + " && ip link set up " + device +
                " && echo 0 >/proc/sys/net/ipv4/icmp_ratelimit");
 
-  // Its keepalive makes it begin the first handshake, and then confirms our response.
+  // The peer's keepalive makes it begin the first handshake, and then confirms our response.
   while (!client.engine.stats().time_since_handshake) co_await client.receive();
   co_await client.make_round_trip();
   for (int session = 0; session < 3; ++session) {

@@ -23,7 +23,7 @@ T load_le(const std::uint8_t* at) {
   return value;
 }
 
-// What a message, or a number, is on the wire.
+// The bytes of a message, or of a number, as they are on the wire.
 template <class T>
 Bytes bytes_of(const T& value) {
   static_assert(std::has_unique_object_representations_v<T>);

@@ -8,7 +8,7 @@
 
 namespace glissade {
 
-// What the caller of an engine is to do. The bytes lie in one of the caller's buffers.
+// Tells the caller of an engine what to do. The bytes lie in one of the caller's buffers.
 struct EngineOutcome {
   enum Kind : std::uint8_t {
     Idle,           // nothing; also for every datagram that is refused

@@ -39,7 +39,7 @@ struct Ends {
       : client{*PeerEngine::create({client_key, public_key_of(edge_key), {}, keepalive, 0x1234})},
         edge{*PeerEngine::create({edge_key, public_key_of(client_key), {}, 0s, 0x5678})} {}
 
-  // Of the initiation that the client has just made.
+  // Completes the handshake of the initiation that the client has just made.
   void finish_handshake() {
     EXPECT_EQ(edge.receive(client.bytes), SendDatagram);
     EXPECT_EQ(client.receive(edge.bytes), SendTransport);
@@ -170,7 +170,7 @@ ASYNC_TEST(PeerEngine, AsksForACookieUnderLoad) {
   EXPECT_EQ(type_of(ends.edge.bytes), MessageType::HandshakeResponse);
 }
 
-// What the client's timers do, second by second, in which it sends and receives as told. Its own
+// Lists what the client's timers do, second by second, while it sends and receives as told. Its own
 // messages reach nobody.
 async::Task<std::string> timeline(bool sends, bool receives, std::chrono::seconds keepalive,
                                   int seconds) {

@@ -1,4 +1,4 @@
-// What one handshake yields: a key for each direction, and the counters that go with them.
+// The result of one handshake: a key for each direction, and the counters that go with them.
 
 #pragma once
 

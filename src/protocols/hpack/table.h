@@ -27,7 +27,7 @@ class Table {
  public:
   static constexpr std::size_t newest = 62;
 
-  // What it refers to stays until the table changes.
+  // The field points into the table, and stays valid until the table changes.
   std::optional<Field> at(std::size_t index) const;
 
   struct Match {

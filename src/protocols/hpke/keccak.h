@@ -11,7 +11,7 @@ namespace hpke {
 //
 //   Keccak::sha3_256().add(message).take(digest);
 //
-// Its time depends on sizes alone, and its state is wiped when it goes.
+// The time of hashing depends on sizes alone, and the destructor wipes the state.
 class Keccak {
  public:
   static Keccak sha3_256() { return Keccak(136, sha3_suffix); }

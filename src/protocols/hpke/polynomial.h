@@ -9,7 +9,7 @@
 
 namespace hpke {
 
-// Its coefficients are below 3329 at all times. Most are secret, so each is wiped when it goes.
+// A polynomial whose coefficients are below 3329. Most are secret, so each is wiped when it goes.
 class Polynomial {
  public:
   static constexpr std::size_t size = 256;

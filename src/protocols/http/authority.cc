@@ -29,7 +29,7 @@ bool is_name(std::string_view text) {
   return true;
 }
 
-// What stands in brackets: an IPv6 address, or "v", a version, a dot and an address of that.
+// Whether brackets may hold `text`: an IPv6 address, or "v", a version, a dot and an address.
 bool is_literal(std::string_view text) {
   if (!text.starts_with('v')) return text.contains(':') && ip::Address::from_text(text);
   const std::size_t dot = text.find('.');

@@ -37,9 +37,9 @@ class Body {
   explicit Body(std::span<const std::uint8_t> bytes);
   explicit Body(std::unique_ptr<BodySource> source, std::optional<std::uint64_t> size = {});
 
-  // Of the whole, if that is known in advance.
+  // The size of the whole body, if that is known in advance.
   std::optional<std::uint64_t> size() const { return size_; }
-  // All of it, unless it is streamed.
+  // The whole content, unless the body is streamed.
   std::optional<Chunk> in_memory() const;
   // For sending it once more, which a stream cannot be.
   std::optional<Body> copy() const;

@@ -17,7 +17,7 @@ bool is_field_value(std::string_view bytes);
 
 // Without spaces and tabs at its ends.
 std::string_view trim_blanks(std::string_view text);
-// What stands between the commas, trimmed. Empty items count.
+// The items between the commas, trimmed. Empty items count.
 std::vector<std::string_view> list_items(std::string_view value);
 // Whether one of the items is `token`, in any letter case.
 bool lists(std::string_view value, std::string_view token);

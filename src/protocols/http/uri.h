@@ -33,7 +33,7 @@ class Uri {
   std::optional<std::string_view> query() const;
   std::string_view fragment() const;
 
-  // What a request may tell the server: neither user and password nor the fragment.
+  // The parts that a request may tell the server: neither user and password nor the fragment.
   std::string_view host_and_port() const { return authority().substr(user().size()); }
   std::string_view path_and_query() const { return part(authority_end_, query_end_); }
 

@@ -7,7 +7,7 @@
 namespace http {
 namespace {
 
-// What becomes of a text: scheme|host|port|path|query|fragment and the text written again.
+// The parts read from a text: scheme|host|port|path|query|fragment and the text written again.
 std::string parsed(std::string_view text) {
   auto uri = Uri::from_text(text);
   if (!uri) return std::string(to_text(uri.error()));

@@ -15,8 +15,8 @@ struct Slot;
 //   auto response = CO_TRY(co_await connection.send(std::move(request)));
 //   auto page = CO_TRY(co_await response.body.read_to_end(limit));
 //
-// It needs no task: whoever waits for the response or reads its body reads the stream. The
-// exchange owns the stream meanwhile, so a response may outlive this, and one that is dropped
+// A connection needs no task: whoever waits for the response or reads its body reads the stream.
+// The exchange owns the stream meanwhile, so a response may outlive this, and one that is dropped
 // before its end closes the connection. Copies are handles of one connection, for any thread.
 class Connection {
  public:

@@ -20,7 +20,7 @@ struct Wire {
   Wire(decltype(async::memory_streams()) ends, http1::Options options)
       : client(std::move(ends.first), options), server(std::move(ends.second)) {}
 
-  // What the client has sent, once it has nothing more to do.
+  // Returns what the client has sent, once it has nothing more to do.
   Task<std::string> received() {
     co_await async::sleep(1s);
     std::string bytes(1 << 16, '\0');

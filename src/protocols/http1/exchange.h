@@ -15,7 +15,7 @@ struct Slot {
   std::mutex mutex;
   std::unique_ptr<Transport> transport;  // null during an exchange, and when closed
   bool is_closed = false;
-  // Only for whoever holds the transport.
+  // The members below are only for whoever holds the transport.
   Options options;
   std::optional<http::Version> peer_version;  // of the last response
 };

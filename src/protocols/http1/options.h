@@ -12,7 +12,7 @@ struct Options {
   bool title_case_names = false;  // "Content-Length" is sent in place of "content-length"
   bool keep_header_case = false;  // fills ResponseHead::spellings
 
-  // What the standard forbids and some servers send.
+  // The options below allow what the standard forbids and some servers send.
   bool accept_http09_responses = false;
   bool accept_spaces_after_header_name = false;
   bool accept_obsolete_line_folding = false;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::string_view transfer_encoding = "transfer-encoding";
 
-// Of the methods whose requests have a body only if they say so.
+// Whether requests with this method have a body only if they say so.
 bool usually_has_no_body(const http::Method& method) {
   using http::Method;
   return method == Method::get() || method == Method::head() || method == Method::options() ||

@@ -18,7 +18,7 @@ class Transport {
   async::Task<platform::Result<std::size_t>> fill();
 
   async::ByteStream& stream() { return *stream_; }
-  // For another protocol, whose first read gets what is unread.
+  // Gives the stream to another protocol, whose first read gets the unread bytes.
   std::unique_ptr<async::ByteStream> release() &&;
 
   http::Chunk unread;  // whoever uses bytes takes them from its front

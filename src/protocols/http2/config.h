@@ -8,7 +8,7 @@
 namespace http2 {
 
 struct Config {
-  // What the server may send before we have read it. At most 2^31 - 1.
+  // The bytes that the server may send before we have read them. At most 2^31 - 1.
   std::uint32_t initial_connection_window = 5 << 20;
   std::uint32_t initial_stream_window = 2 << 20;
   // Measures the path with pings and grows both windows to fill it, up to 16 MiB.

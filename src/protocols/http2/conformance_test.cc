@@ -1,5 +1,5 @@
-// What a server may and may not send, by the sections of RFC 9113. Each case meets a client whose
-// request on stream 1 waits for its response.
+// Tests what a server may and may not send, by the sections of RFC 9113. Each case meets a client
+// whose request on stream 1 waits for its response.
 
 #include <gmock/gmock.h>
 

@@ -62,7 +62,7 @@ ASYNC_TEST(Connection, OpensAndClosesInOrder) {
   EXPECT_TRUE(co_await std::move(closed));
 }
 
-// They take several turns, and after the first the answer to the ping cannot be written.
+// The responses take several turns, and after the first the answer to the ping cannot be written.
 ASYNC_TEST(Connection, DeliversAllThatWasReadBeforeTheServerWent) {
   TestServer server;
   co_await server.greet();

@@ -15,7 +15,7 @@ constexpr std::size_t read_size = 128 << 10;
 // Then those who waited for these have their turn. What they send next leaves at once, so that the
 // server works while we read on.
 constexpr int most_frames_in_a_turn = 64;
-// For the last frames to go out, and for the server to close its side.
+// The time for the last frames to go out, and for the server to close its side.
 constexpr std::chrono::seconds farewell_limit(2);
 
 class Driver {
@@ -123,7 +123,7 @@ class Driver {
   const std::shared_ptr<SharedEngine> shared_;
   const std::unique_ptr<async::ByteStream> transport_;
   std::vector<std::uint8_t> input_;
-  // Of `input_`. Unless frames are left it stands at the front, and is the beginning of one.
+  // The unread rest of `input_`. Unless frames are left it is the beginning of one, at the front.
   Bytes unread_;
   bool has_frames_left_ = false;
   std::size_t read_in_a_row_ = 0;

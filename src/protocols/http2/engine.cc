@@ -68,7 +68,7 @@ void Engine::go_away(Error error) {
 void Engine::close(const Error& for_streams, Result<> outcome) {
   fail_streams_above(0, for_streams);
   if (!refusal_) refusal_ = for_streams;
-  // What the server has complained of explains whatever came after.
+  // An error in the server's GOAWAY explains whatever came after.
   if (received_go_away_ && received_go_away_->reason != Reason::no_error)
     outcome = std::unexpected(*received_go_away_);
   outcome_ = std::move(outcome);

@@ -63,9 +63,9 @@ class Engine {
   void release(Stream& stream);
   void reset(Stream& stream, Reason reason);
 
-  // How much the windows and the buffer's limit let it send beyond what it holds.
+  // How much the windows and the buffer's limit let the stream take beyond what it holds.
   std::size_t room(const Stream& stream) const;
-  // Only while it is sending its body and has not failed. Takes all, also without room.
+  // Only while the stream sends its body and has not failed. Takes all data, also without room.
   void write(Stream& stream, Bytes data);
   void end(Stream& stream);
 

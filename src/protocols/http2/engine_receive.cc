@@ -1,5 +1,5 @@
-// What the server's frames do. A handler fails with a connection error; it deals with a stream
-// error itself.
+// Handles the frames that the server sends. A handler fails with a connection error; it deals with
+// a stream error itself.
 
 #include <algorithm>
 #include <limits>
@@ -18,7 +18,7 @@ using Receiving = Stream::Receiving;
 
 constexpr std::size_t most_stream_errors = 1024;
 constexpr std::size_t longest_length = 19;  // digits
-// In a second. Far more than a server needs, and too few to keep a core busy.
+// The limit for one second. Far more than a server needs, and too few to keep a core busy.
 constexpr std::size_t most_idle_frames = 10'000;
 
 // Whether a frame may bring a stream forward.
@@ -210,7 +210,7 @@ Result<> Engine::on_response(Stream& stream, frame::Headers& headers) {
   } else if (!lengths.empty() && !is_tunnel) {
     stream.content_left_ = parse_length(lengths);
     if (!stream.content_left_) return stream_error(stream, "could not parse content-length");
-    // These tell the length of content that is not sent (section 8.1.1).
+    // Responses with these codes tell the length of content that is not sent (section 8.1.1).
     if (status == 204 || status == 304) stream.content_left_.reset();
     if (headers.ends_stream && stream.content_left_ > 0)
       return stream_error(stream, "recv_headers with END_STREAM: content-length is not zero");

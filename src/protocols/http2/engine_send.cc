@@ -1,4 +1,4 @@
-// What the engine sends: control frames first, then new requests, then data, stream by stream.
+// Writes the engine's output: control frames first, then new requests, then data, stream by stream.
 
 #include <algorithm>
 

@@ -26,7 +26,7 @@ bool has_outer_blanks(const http::HeaderValue& value) {
   return http::trim_blanks(value.bytes()).size() != value.bytes().size();
 }
 
-// Which pseudo-headers go together.
+// Checks that the pseudo-headers of a request go together.
 error::Result<> check_request(const HeaderBlock& block) {
   if (!block.method) return std::unexpected("missing method");
   const bool is_connect = block.method == "CONNECT";

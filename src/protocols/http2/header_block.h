@@ -1,4 +1,4 @@
-// What HTTP/2 allows in header blocks (RFC 9113, section 8).
+// Reads and writes header blocks by the rules of HTTP/2 (RFC 9113, section 8).
 
 #pragma once
 

@@ -15,7 +15,7 @@ class BdpEstimator {
 
   // The new window, if it grows.
   std::optional<std::uint32_t> measure(std::size_t bytes, async::Duration round_trip);
-  // Until the next measurement: short while the window grows.
+  // The time until the next measurement: short while the window grows.
   async::Duration pause() const { return pause_; }
 
  private:

@@ -4,8 +4,8 @@
 
 namespace http2 {
 
-// What the peer may still send on a stream or on the connection, and what it could be allowed
-// because the application has made room (RFC 9113, section 5.2).
+// Counts the bytes that the peer may still send on a stream or on the connection, and those that it
+// could be allowed because the application has made room (RFC 9113, section 5.2).
 class ReceiveWindow {
  public:
   explicit ReceiveWindow(std::int64_t size = 0) : window_(size) {}

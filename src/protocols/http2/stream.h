@@ -21,7 +21,7 @@ namespace http2 {
 //              body    until END_STREAM, on DATA or trailers
 //              ended
 //
-// It is closed when both have ended, or with a failure. What has arrived can be read even then.
+// A stream is closed when both directions have ended, or by a failure. Its data stays readable.
 class Stream {
  public:
   enum class Sending : std::uint8_t { body, ending, ended };

@@ -19,7 +19,7 @@ class TestServer {
   // Exchanges the settings, and forgets what the client has sent so far.
   async::Task<> greet(Settings settings = {});
   async::Task<> send(std::string bytes);
-  // What the client has sent since the last call, frame by frame:
+  // Returns what the client has sent since the last call, frame by frame:
   // "HEADERS 1 :method=GET ... END", "DATA 1 500", "RESET 1 CANCEL", "WINDOW 0 1000", "closed".
   async::Task<std::vector<std::string>> frames();
 

@@ -9,7 +9,7 @@
 namespace http3 {
 namespace {
 
-// What the body must amount to (RFC 9114 section 4.1.2).
+// The size that the response's body must have, if it is known (RFC 9114 section 4.1.2).
 std::optional<std::uint64_t> expected_size(const http::Method& method,
                                            const http::ResponseHead& head) {
   if (method == http::Method::head() || head.status == 204 || head.status == 304) return 0;

@@ -48,7 +48,7 @@ class Connection {
   SendRequest sender() const { return SendRequest(controller_); }
   // For closing it with a code, for statistics, and for all else that the QUIC connection knows.
   const corvel_async::H3Controller& controller() const { return controller_; }
-  // Its addresses and id, and how it ended.
+  // The QUIC connection, for its addresses and its id, and for how it ended.
   const corvel_async::QuicConnection& quic() const { return quic_; }
 
  private:

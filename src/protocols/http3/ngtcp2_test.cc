@@ -52,7 +52,7 @@ ASYNC_TEST_ON_THREADS(OurClient, TransfersWithEveryKindOfServer) {
     auto server = co_await Ngtcp2Server::start(&authority(), options);
     Connection connection = co_await connect(server.address);
     EXPECT_TRUE(co_await downloads(connection.sender())) << testing::PrintToString(options);
-    // It answers once it has the whole body.
+    // The server answers once it has the whole body.
     EXPECT_EQ(co_await fetch(connection.sender(), request(published(10), pattern(large))),
               pattern(10))
         << testing::PrintToString(options);

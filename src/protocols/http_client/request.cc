@@ -52,7 +52,7 @@ error::Result<http::Request> for_the_wire(const Request& request, http::Version 
   const url::Url& url = request.url;
   std::string target = url.path() + (url.query() ? "?" + *url.query() : "");
   const auto host = request.headers.first("host");
-  // In HTTP/2 it is joined with the path, and could pose as a part of that.
+  // In HTTP/2 the Host header is joined with the path, and could pose as a part of that.
   if (host) TRY(http::validate_authority_header_rfc3986(*host));
   const std::string authority(host.value_or(authority_of(url)));
   const bool is_http2 = version == http::Version::http_2;

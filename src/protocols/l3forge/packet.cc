@@ -14,7 +14,7 @@ std::uint16_t word_at(Bytes bytes, std::size_t at) {
   return std::uint16_t(bytes[at] << 8 | bytes[at + 1]);
 }
 
-// What follows the headers of IP.
+// The part of a packet behind the headers of IP.
 struct Payload {
   std::size_t begin, end;
   std::uint8_t protocol;

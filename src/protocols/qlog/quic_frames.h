@@ -38,7 +38,7 @@ enum class CryptoError : u8 { prefix };
 using ConnectionClosedFrameError = std::variant<TransportError, ApplicationError, CryptoError>;
 using ConnectionClosedEventError = std::variant<TransportError, CryptoError>;
 
-// Both ends belong to it.
+// A range of packet numbers that includes both its ends.
 struct AckRange {
   u64 smallest = 0;
   u64 largest = 0;

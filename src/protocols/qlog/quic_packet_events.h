@@ -44,7 +44,7 @@ struct Version {
 };
 
 struct PacketHeader {
-  // Of a short header only the type and the number are kept.
+  // A short header keeps only the type and the number.
   static PacketHeader with_type(PacketType type, Opt<u64> number, Opt<u32> version,
                                 Opt<List<u8>> scid, Opt<List<u8>> dcid);
 

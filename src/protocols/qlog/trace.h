@@ -19,7 +19,7 @@ struct VantagePoint {
   Opt<VantagePointType> flow;
 };
 
-// What the times of events count from.
+// The moment from which the times of events count.
 struct ReferenceTime {
   static ReferenceTime new_monotonic(Opt<timing::WallTime> wall_clock);
 

@@ -1,4 +1,4 @@
-// What the records of all events are made of.
+// The types of which the records of all events are made.
 
 #pragma once
 

@@ -10,8 +10,8 @@
 
 namespace tls {
 
-// What lies between BoringSSL and the stream that carries the connection: BoringSSL never waits for
-// that stream, but reads what has come and leaves what is to go.
+// The buffers between BoringSSL and the stream that carries the connection: BoringSSL never waits
+// for that stream, but reads what has come and leaves what is to go.
 class Ciphertext {
  public:
   explicit Ciphertext(std::unique_ptr<async::ByteStream> transport)

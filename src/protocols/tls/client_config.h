@@ -27,8 +27,8 @@ class ClientCertificate {
       std::span<const std::uint8_t> message) const = 0;
 };
 
-// What a client offers, and whom it trusts. Copies share one context of BoringSSL, which does not
-// change any more.
+// The TLS settings of a client, with the roots that it trusts. Copies share one context of
+// BoringSSL, which does not change any more.
 class ClientConfig {
  public:
   explicit ClientConfig(bssl::UniquePtr<SSL_CTX> context) : context_(std::move(context)) {}

@@ -56,7 +56,7 @@ bool offer(SSL& ssl, const std::vector<std::string>& protocols) {
 }
 
 HandshakeError failure_of(const SSL& ssl, int reason) {
-  // With or without saying so.
+  // The peer may close with a close_notify alert or without one.
   if (reason == SSL_ERROR_ZERO_RETURN || reason == SSL_ERROR_SYSCALL)
     return {Kind::transport, "the peer closed the connection"};
   bool is_refused = ERR_GET_REASON(ERR_peek_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED;

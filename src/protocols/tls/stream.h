@@ -37,7 +37,7 @@ class Stream final : public async::ByteStream {
   Stream& operator=(Stream&&) noexcept;
   ~Stream() override;
 
-  // What the handshake has settled.
+  // The results of the handshake.
   std::string_view protocol() const;  // empty when none was agreed on
   std::vector<std::vector<std::uint8_t>> peer_certificates() const;  // DER, the server's own first
   const SSL& ssl() const;  // for versions, ciphers and groups; the connection itself is in use

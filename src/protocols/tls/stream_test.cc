@@ -208,7 +208,7 @@ class Identity final : public tls::ClientCertificate {
   bssl::UniquePtr<EVP_PKEY> key_;
 };
 
-// What the server answers, or why it does not.
+// The server's answer, or the reason why there is none.
 Task<std::string> reversed_by(const TestServer* server, tls::ClientConfig config,
                               std::string line) {
   auto stream = co_await connect(server->address(), std::move(config));

@@ -46,7 +46,7 @@ async::Task<TestServer> TestServer::start(const TestAuthority* authority, std::s
                                     .output = async::Child::Stream::pipe});
   TestServer server(std::move(child).value());
 
-  // It says where it listens: "ACCEPT 127.0.0.1:40321".
+  // The server prints where it listens: "ACCEPT 127.0.0.1:40321".
   std::string output;
   while (!output.ends_with('\n') || !output.contains("ACCEPT ")) {
     std::uint8_t next = 0;

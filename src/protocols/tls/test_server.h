@@ -53,7 +53,7 @@ class TestServer {
 //
 //   tls::TestService service(authority, "server", answer);
 //
-// It asks clients for a certificate and takes any or none: see Stream::peer_certificates().
+// The service asks for a certificate and takes any or none: see Stream::peer_certificates().
 class TestService {
  public:
   using Serve = std::function<async::Task<>(Stream client)>;

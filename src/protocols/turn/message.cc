@@ -32,7 +32,7 @@ Signature signature_of(Bytes before, const secret::Bytes& key) {
   return signature;
 }
 
-// What addresses are masked with: the cookie and the transaction's id, which stand in the header.
+// The mask for addresses: the cookie and the transaction's id, which stand in the header.
 Bytes mask_of(Bytes message) { return message.subspan(4, 16); }
 
 }  // namespace

@@ -20,7 +20,7 @@ std::string new_key() {
   return text::to_base64(key);
 }
 
-// By which a server shows that it has understood the request (RFC 6455, section 4.2.2).
+// The proof that a server has understood the request (RFC 6455, section 4.2.2).
 std::string answer_to(const std::string& key) {
   const std::string text = key + "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
   std::array<std::uint8_t, SHA_DIGEST_LENGTH> digest;

@@ -104,7 +104,7 @@ std::uint16_t Engine::close_code() const {
              : wslay_event_get_status_code_sent(context_.get());
 }
 
-// Nothing stays with wslay, whose queue has no end.
+// Takes all frames out of wslay at once, because its queue has no end.
 void Engine::collect_outgoing() {
   if (wslay_event_send(context_.get()) != 0) wslay_event_shutdown_read(context_.get());
 }

@@ -34,7 +34,7 @@ class Engine {
   void send_text(std::string_view text);
   void close();  // says that it was meant
 
-  // What is to be sent, in this order with all that comes later.
+  // The bytes that are to be sent next, before all that comes later.
   std::span<const std::uint8_t> outgoing() const { return std::span(outgoing_).subspan(sent_); }
   void mark_as_sent(std::size_t count);
 

@@ -11,7 +11,7 @@
 #include "platform/temporary_root.h"
 
 TEST(Codesign, SignsForTheRootInItsEnvironment) {
-  // This test stands in src/apps/codesign of the build folder, the program at its top.
+  // The test lies in src/stand_ins/codesign of the build folder, and the program at its top.
   std::filesystem::path test = platform::executable_path(getpid())->value();
   std::filesystem::path codesign = test.parent_path() / "../../../codesign";
 

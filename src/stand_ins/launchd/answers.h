@@ -1,4 +1,4 @@
-// What the user and the administrator say to the system about the app's extension.
+// The answers of the user and the administrator when the system asks about the app's extension.
 
 #pragma once
 

@@ -31,7 +31,7 @@ constexpr auto longest_stop = 20s;
 // After an extension has ended. A start that somebody asks for does not wait.
 constexpr auto pause_of_on_demand = 2s;
 
-// This program does nothing else, so it lets the files hold it up.
+// Changes the stored state. Waiting for the files holds up nothing else in this program.
 void change(const std::function<void(SystemState&)>& how) {
   auto changed =
       change_state([&](SystemState& state) -> Result<> { return how(state), Result<>(); });

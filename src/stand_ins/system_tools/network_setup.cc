@@ -34,7 +34,7 @@ std::vector<Service> services() {
   return all;
 }
 
-// What `ip` prints; the device's name is one of the kernel's.
+// Returns the output of `ip`. The device's name is one of the kernel's, so the shell is safe.
 std::string output_of(const std::string& command) {
   std::FILE* pipe = ::popen(command.c_str(), "r");
   if (!pipe) return "";
@@ -77,7 +77,7 @@ std::string commands_to_restore(const std::string& device) {
 bool turn(const std::string& device, bool on) {
   const std::string kept = platform::resolve("/var/db/platform/network_services/" + device);
   if (!on) {
-    // Of one that is off already, the first state counts.
+    // If the device is off already, the state that was kept first counts.
     if (!platform::read_private_file(kept) &&
         !platform::write_private_file(kept, commands_to_restore(device)))
       return false;

@@ -20,7 +20,7 @@ namespace {
 
 namespace files = std::filesystem;
 
-// Its exit code, or -1.
+// Runs a command and returns its exit code, or -1.
 int run(platform::Command command) {
   command.environment = {"PATH=/usr/bin:/bin:/usr/sbin:/sbin"};
   auto child = platform::spawn(command);
