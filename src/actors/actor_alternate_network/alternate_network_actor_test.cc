@@ -52,7 +52,7 @@ struct World {
     return bus::send_update(network_info::NetworkInfoChanged{classify_changes(from, to)});
   }
 
-  // What is published during that time: "office - ".
+  // Waits that long, and returns the names that were published meanwhile: "office - ".
   Task<std::string> published_in(async::Duration time) {
     co_await async::sleep(time);
     std::string names;

@@ -9,7 +9,7 @@
 #include "events/span.h"
 #include "registration/messages.h"
 
-// What is logged of a request, also by its task, says which one it is.
+// Opens a log span, so that each line in this scope says which request it is about.
 #define REQUEST_SPAN(pending)           \
   SPAN_INFO(span, "api_request")        \
       .with("request_id", (pending).id) \

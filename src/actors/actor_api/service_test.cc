@@ -313,7 +313,7 @@ TEST_F(Service, EachScriptedAnswerHasItsConsequence) {
       {{"429", "--times", "0"}, 2, "Request will not be processed as it has reached the max"},
       {{"409", "--code", "2081"}, 1, "API request failed with 409"},
       {{"403", "--body", "<html>"}, 1, "API request failed with 403 (None)"},
-      // Neither says that the registration is gone.
+      // The service does not say here that the registration is gone.
       {{"401", "--body", "<html>"}, 1, "API request failed with 401 (None)"},
       {{"404", "--code", "1404"}, 1, "API request failed with 404"},
       {{"--cut"}, 1, "HTTP client error"},
@@ -385,7 +385,7 @@ TEST_F(Service, RedirectsTakeNoSecretElsewhere) {
       HasSubstr("Access reauth failed: http error 403 Forbidden : None , None"));
   bed({"script", "new_registration", "302", "--header", elsewhere});
   EXPECT_THAT(outcome(NewRegistrationRequest{.credentials = {.jwt = jwt}}), HasSubstr("403"));
-  // This one would take the body along.
+  // A client that follows a 307 sends the body there too.
   bed({"script", "new_registration", "307", "--header", elsewhere});
   EXPECT_THAT(outcome(NewRegistrationRequest{.credentials = {.jwt = jwt}}), HasSubstr("307"));
 

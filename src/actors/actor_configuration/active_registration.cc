@@ -74,7 +74,7 @@ Task<IpcStatus> ActiveRegistration::activate_parked(Registration registration) {
 Task<IpcStatus> ActiveRegistration::activate_new(Registration registration) {
   auto made = std::make_shared<const Registration>(std::move(registration));
   auto organization = made->config.organization();
-  // This comes first. Otherwise the settings might not fit the stored registration after a crash.
+  // Settings first: after a crash they might otherwise not fit the stored registration.
   if (organization) {
     require(co_await state_.manager.update_user_prefs_with(
         settings_manager::set_organization(*organization)));
@@ -140,7 +140,7 @@ Task<IpcStatus> ActiveRegistration::take_answer(Registration registration) {
     co_return IpcStatus::RegistrationMismatch;
   }
   if (!service_has_our_key(registration)) {
-    // This answer has overtaken that of a rotation, which will bring the same and our keys.
+    // A key rotation still runs, and its answer will bring the same registration with our keys.
     if (rotation_.is_bringing(registration.config.own_public_key)) co_return IpcStatus::Success;
     LOG_ERROR("Registration public key mismatch. Rotating keys to fix disparity")
         .with("remote_key", registration.config.own_public_key)

@@ -28,7 +28,7 @@ class ConfigurationActor : public bus::Actor {
   Task<> run() override;
   bool is_alive(bool changed, std::string_view watched);
 
-  // What the loop follows.
+  // Changes that the loop follows.
   Task<> on_settings_changed(bool changed);
   Task<> on_registration_changed(bool changed);
   Task<> on_mdm_configs_changed(bool changed);

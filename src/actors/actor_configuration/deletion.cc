@@ -51,7 +51,7 @@ Task<std::vector<device_keys::KeyId>> hardware_keys() {
     auto database = TRY(vayl_db::open(paths::vayl_db_path()));
     return vayl_db::tpm_keys::list_all(database);
   });
-  // Their rows are marked then, and the periodic cleanup deletes them.
+  // Without the list, the keys are only marked as removed, and the periodic cleanup deletes them.
   if (!rows) LOG_ERROR("Failed to list the TPM keys").with("err", rows.error());
   std::vector<device_keys::KeyId> keys;
   for (auto& row : rows.value_or(std::vector<TpmKeyRow>())) keys.push_back(std::move(row.key_id));

@@ -296,7 +296,7 @@ ASYNC_TEST(Fetch, ThatIsReplacedLeavesItsClientToTheNewerOne) {
   EXPECT_EQ(co_await refresh.wait(), "Success");
 }
 
-// Their handlers count on a registration.
+// Handlers of answers rely on a registration, so none may run once that has gone.
 ASYNC_TEST(Answers, ThatOutliveTheirRegistrationReachNoHandler) {
   TestDevice device;
   auto stored = registration_with("acme");

@@ -56,15 +56,15 @@ struct State {
   // Every value sent on this channel is published as RegistrationChanged.
   async::WatchSender<registration::RegistrationState> registration;
   vayl_storage::RegistrationStorage storage;
-  // What the start has found of a registration whose config has still to be fetched, or null. There
-  // is no other meanwhile.
+  // The secrets of a registration that was stored without its config, while that has still to be
+  // fetched; otherwise null. Until then the device counts as not registered.
   std::shared_ptr<const vayl_storage::SecretsWithoutConfig> awaits_config;
   std::optional<std::string> alternate_network;  // the managed network that the device is in
   bool is_frozen = false;                        // an update of this software is being installed
   bool is_retired = false;                       // this software is being removed from the Mac
 };
 
-// What a client is told of a change of the settings.
+// Translates an answer of the settings manager into the outcome that the client is told.
 Outcome<> outcome_of(settings_manager::Answer answer);
 // For a change that cannot be done without: the daemon ends when the settings' task has.
 void require(const settings_manager::Answer& answer,

@@ -25,7 +25,7 @@ class StateRequestOutcome {
   std::move_only_function<void(Responder)> deliver_;
 };
 
-// What the handler of a client's request returns. A refusal leaves it by CO_TRY.
+// The return type of the handlers of clients' requests. They refuse a request by CO_TRY.
 using Served = Task<Outcome<StateRequestOutcome>>;
 
 namespace detail {

@@ -47,7 +47,7 @@ inline registration::Registration registration_with(std::string organization) {
   return made;
 }
 
-// What the device API says of a registration that has not changed. It has no token.
+// The device API's answer for a registration that has not changed, without a token.
 inline VaylRegistrationResponse response_for(const registration::Registration& known) {
   VaylRegistrationResponse response{
       .id = known.secrets.registration_id.to_text(),
@@ -105,7 +105,7 @@ struct TestDevice {
     co_await settle();
   }
 
-  // Of the requests to the device API that wait for their answer.
+  // The number of requests of this type that wait for the device API's answer.
   template <class R>
   std::size_t waiting() const {
     return std::ranges::count(calls, R::name, [](auto& call) { return call.request.name(); });

@@ -64,7 +64,7 @@ Task<> VirtualNetworks::on_needed(registration::VirtualNetworkNeeded command) {
     co_await announce(AnnounceMode::Always);
 }
 
-// What was chosen for the device elsewhere counts until its user chooses.
+// Stores the network that was selected on the device API, unless the user has chosen one here.
 Task<> VirtualNetworks::take_over_device_api_selection() const {
   auto active = state_.any_registration();
   if (!active || !active->config.virtual_networks) co_return;

@@ -84,7 +84,7 @@ class ConnectionHost {
   virtual bool is_ready() const = 0;
   virtual std::unique_ptr<VaylConnectionType> build(ConnectionOrder order) = 0;
 
-  // Of the host that serves registrations under these settings.
+  // The addresses of the device API's hosts that registrations under these settings use.
   virtual async::Task<std::vector<ip::Address>> routable_api_ips(
       settings::SharedConfiguration settings) = 0;
   virtual async::Task<captive_portal::CaptivePortalConnectivityResult> check_connectivity(

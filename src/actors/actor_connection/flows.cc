@@ -302,7 +302,7 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall_after_stop() {
   co_return {};
 }
 
-// What no tunnel carries.
+// Addresses of the device API that stay outside the tunnel. Consumers have none.
 Task<std::vector<ip::Address>> ConnectionRunLoop::calculate_api_ip_exclusion() {
   if (!situation_.settings->organization) co_return {};
   co_return co_await host_->routable_api_ips(situation_.settings);

@@ -1,4 +1,4 @@
-// What the actor is asked.
+// Answers the requests of other actors.
 
 #include "actor_connection/run_loop.h"
 #include "async/join.h"

@@ -21,7 +21,7 @@ namespace {
 constexpr auto firewall_check_period = 30s;
 constexpr auto longest_arm = 15s;
 
-// What has won the select: the name of its arm, and the handler, which has not begun.
+// The event that the select has chosen: the name of its arm, and its handler, which has not begun.
 struct Event {
   std::string_view arm;
   std::optional<Task<>> handler;  // none ends the loop

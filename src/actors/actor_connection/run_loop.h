@@ -96,8 +96,8 @@ class ConnectionRunLoop {
   using ConnectionRules = BaseFirewall::ConnectionRules;
   using DaemonStatus = daemon_status::DaemonStatus;
 
-  // What is published when a connection has ended: this status, or the one that is derived, perhaps
-  // from a reason.
+  // The status to publish when a connection has ended: this one, or one that is derived from the
+  // actor's state, perhaps with a reason.
   struct Derived {};
   using StatusAfterDisconnect = std::variant<Derived, DisconnectReason, DaemonStatus>;
 
@@ -107,7 +107,7 @@ class ConnectionRunLoop {
     Failed,   // why has been published
   };
 
-  // What makes the actor compare the connection with what is wanted.
+  // The changes after which the actor checks whether the connection still fits the policy.
   struct SettingsReplaced {
     settings::SharedConfiguration previous;
   };

@@ -76,7 +76,7 @@ inline std::string in_short(const daemon_status::DaemonStatus& status) {
   return std::holds_alternative<Connected>(status) ? "Connected" : "Connecting";
 }
 
-// What connections will do, and what they have been asked.
+// A host whose connections do what the test has set, and which keeps what they were asked.
 struct PlayedHost : ConnectionHost {
   std::deque<VaylStartupError> start_failures;  // the starts after them succeed
   std::optional<bool> tunnel_works = true;      // none: the check hangs

@@ -24,7 +24,7 @@ struct Daemon {
     co_await async::sleep(1s);
   }
 
-  // What is published at once, well before the actor would look by itself.
+  // Returns the changes that are published at once, well before the actor would look by itself.
   Task<std::string> noticed() {
     co_await async::sleep(100ms);
     std::string names;

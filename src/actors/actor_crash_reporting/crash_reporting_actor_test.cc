@@ -160,7 +160,7 @@ ASYNC_TEST(CrashReporting, UploadsEachEventUntilTheServiceHasTakenOrRefusedIt) {
   EXPECT_THAT(folder.names(), UnorderedElementsAre("d", "e"));
   again.fail(api_request::Timeout());  // while nobody can be reached, the others are not tried
 
-  // Of the registration before, and so none of the new one's business.
+  // The event stems from the registration before, so it is uploaded without the new one's id.
   co_await bus::send_update(registration::RegistrationChanged{registered(2)});
   auto old = co_await daemon.api.next();
   EXPECT_EQ(id_of(old), "indigestible");

@@ -17,7 +17,7 @@ class ExtraLogging {
   ExtraLogging(settings_manager::VaylSettingsManager settings, LogFilter* filter,
                PacketCaptures* captures);
 
-  // Both return whether all parts have worked.
+  // start() and stop() return whether all parts have worked.
   async::Task<bool> start(users::UserId user, bool changes_filter, async::Task<> probes);
   async::Task<bool> stop();
 

@@ -30,7 +30,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// What each destination is for. Some addresses serve several purposes and are traced once.
+// Destinations with their purposes. An address that serves several purposes is traced once.
 class TracerouteSet {
  public:
   void insert(const char* label, const ip::Address& address) {
@@ -115,7 +115,7 @@ async::Task<> run_connectivity_checks(settings::SharedConfiguration settings, us
   connectivity_report::ConnectivityTargets targets{
       .outside_tunnel = settings->anycast_split_ips.excludes(settings->organization),
       .tunnel_endpoint = {}};
-  // Who handles a change of settings, such as the beginning of this session, answers late.
+  // The connection actor may still be busy with the settings that this session has changed.
   auto connection = co_await bus::ask(connection_requests::GetVaylConnectionInfo{}, 10s);
   if (connection && *connection && (*connection)->peer_addr)
     targets.tunnel_endpoint = (*connection)->peer_addr->address;

@@ -55,7 +55,7 @@ std::optional<api_uploads::InterfaceType> type_of(const Interface& interface) {
   return std::nullopt;
 }
 
-// What the edge sees of the Mac beside the tunnel, in each family that has a default route.
+// The Mac's addresses as the edge sees them beside the tunnel, if the family has a default route.
 struct PublicAddresses {
   std::optional<ip::Address> v4;
   std::optional<ip::Address> v6;
@@ -117,7 +117,7 @@ std::vector<InterfaceInfo> describe_interfaces(const NetworkInfo& network,
   return described;
 }
 
-// Of the primary interface, while that is Wi-Fi. Blocks.
+// Returns the signal of the primary interface, if that is Wi-Fi. Blocks.
 std::optional<machine::WifiSignal> read_wifi_signal(const NetworkInfo& network) {
   const auto& interfaces = network.v4_ifaces.empty() ? network.v6_ifaces : network.v4_ifaces;
   if (interfaces.empty() || !std::holds_alternative<machine::WiFi>(interfaces.front().kind))

@@ -183,7 +183,7 @@ ASYNC_TEST(DexTests, FollowTheRegistration) {
   auto upload = co_await world.next_upload();
   EXPECT_EQ(upload.gf_session_ctx.reg_id, (identifiers::GuildRegistrationId{{{2}}}));
 
-  // What has been measured is still uploaded.
+  // Results from before the registration went are still uploaded.
   const std::size_t runs = world.runs_of("a").size();
   while (world.runs_of("a").size() == runs) co_await async::sleep(100ms);
   co_await change(registration::Missing{});

@@ -4,7 +4,7 @@
 
 namespace actor_emergency_disconnect {
 
-// What the organisation's server answers, and what the file on the device says.
+// The answer of the organisation's server, and the content of the file on the device.
 struct EmergencyDisconnectSignalResponse {
   bool emergency_disconnect = false;
   RECORD(EmergencyDisconnectSignalResponse);

@@ -7,7 +7,7 @@
 
 namespace actor_emergency_disconnect {
 
-// What one source said last.
+// The last signal of one source.
 struct Signal {
   std::optional<std::chrono::nanoseconds> poll_interval;
   timing::DateTime timestamp;

@@ -60,7 +60,7 @@ Task<> GlobalAccelerationActor::on_network_info_changed(network_info::NetworkInf
   }
 }
 
-// Those that come within a few seconds make one fetch.
+// Requests that come within a few seconds lead to one fetch.
 Task<> GlobalAccelerationActor::request_registration_fetch() const {
   if (!configuration_->global_acceleration) {
     LOG_DEBUG("No GA config, skipping fetch");

@@ -1,4 +1,4 @@
-// What support staff have users switch on, and what they collect.
+// Requests that switch on logs and captures for support staff, and collect them.
 
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"

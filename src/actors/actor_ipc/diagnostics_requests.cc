@@ -1,4 +1,4 @@
-// What the daemon tells of its own working.
+// Requests about the daemon's own working: statistics, tasks, load, experience tests, crashes.
 
 #include <stdexcept>
 

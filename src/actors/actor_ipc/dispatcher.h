@@ -28,7 +28,7 @@ struct Daemon {
   actor_configuration::ConfigurationActorInitOutput configuration;
   std::shared_ptr<stats::StatisticsRecorder> recorder;
   std::function<std::string()> dump_tasks;
-  // Of the DNS proxy. Clients get the entries while the settings have DNS logging on.
+  // Log entries of the DNS proxy. Clients get them while the settings have DNS logging on.
   async::BroadcastSender<dns_log::DnsLogEntry> dns_log{1024};
 };
 
@@ -110,7 +110,7 @@ class Dispatcher {
   std::map<vayl_ipc::RequestKind, Handler> handlers_;
 };
 
-// What the client is told of an operation of the settings manager.
+// Waits for a change of the settings, and returns the outcome that the client is told.
 Task<Outcome<>> outcome_when_made(Task<settings_manager::Answer> change);
 
 // Asks an actor on behalf of a client, who has a time-out of its own.

@@ -272,7 +272,7 @@ Task<async::UnixStream> connect_and_write(std::string bytes) {
   co_return stream;
 }
 
-// What came before the daemon closed the connection.
+// Returns all that the daemon sends before it closes the connection.
 Task<std::string> last_words(async::UnixStream stream) {
   co_return (co_await stream.read_to_end(1 << 20)).value_or("");
 }

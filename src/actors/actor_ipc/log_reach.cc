@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::size_t longest_time = 64;
 
-// What the file's first line begins with.
+// Reads the time of the file's first line, in milliseconds since 1970.
 std::optional<std::int64_t> first_time(const std::string& path) {
   auto file = fs::open_nofollow(path);
   if (!file) return std::nullopt;

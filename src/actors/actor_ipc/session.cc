@@ -76,7 +76,7 @@ Task<> answer_after(async::OneshotReceiver<std::monostate> earlier, Task<> answe
   done.send({});
 }
 
-// What only root can read, as the daemon has collected it for this client.
+// Deletes the archive of root's files that the daemon has collected for this client.
 Task<> cleanup_diag_zip(std::uint32_t process) {
   std::string path = paths::privileged_archive_path(process);
   auto removed = co_await fs::async_::remove_file_nofollow(path);

@@ -12,7 +12,7 @@ namespace {
 
 namespace mutators = settings_manager;
 
-// What every IPv4 host must take, and what Ethernet carries.
+// The packet size that every IPv4 host must accept, and the largest that Ethernet carries.
 constexpr std::uint64_t smallest_mtu = 576;
 constexpr std::uint64_t largest_mtu = 1500;
 

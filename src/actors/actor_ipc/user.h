@@ -9,8 +9,8 @@
 
 namespace actor_ipc {
 
-// What the clients of one user share, so that no user takes the daemon's descriptors, memory, time
-// and log from the others. Root has no limits but for the log's. Any thread may use it.
+// The limits that all clients of one user share, so that no user takes the daemon's descriptors,
+// memory, time and log from the others. Root has none but for the log's. Any thread may use it.
 class User {
  public:
   static constexpr std::size_t most_clients = 256;

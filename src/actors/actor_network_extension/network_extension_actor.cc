@@ -208,7 +208,7 @@ void NetworkExtensionActor::report(wire::StateChanged event) {
   } else if (pending_start_) {
     pending_start_->taken();
   }
-  // They may have changed since the start document was written.
+  // The dynamic timeouts may have changed since the start document was written.
   if (std::holds_alternative<provider::Connected>(event.state)) send_dynamic_timeouts();
   active_->report_state(active_id(), std::move(event.state));
 }

@@ -22,9 +22,9 @@ struct Surroundings {
 // at a time: has the app start the VPN configuration, offers the start to the extension, and passes
 // on what that reports. When no connection needs the extension, it retires it.
 //
-// Its loop waits for nothing but the database; the app and the extension's answers have tasks of
-// their own. If it ends, the cycle is told that the provider is gone, and the next actor retires
-// the tunnel.
+// The loop waits for nothing but the database; the app and the extension's answers have tasks of
+// their own. If the actor ends, the cycle is told that the provider is gone, and the next actor
+// retires the tunnel.
 class NetworkExtensionActor : public bus::Actor {
  public:
   explicit NetworkExtensionActor(std::shared_ptr<Surroundings> surroundings);

@@ -20,7 +20,7 @@ class PendingStart {
  public:
   static constexpr std::chrono::seconds provider_ready_deadline{10};
 
-  // What an answer asks of the owner.
+  // The owner's next step after an answer.
   enum class Verdict {
     nothing,
     session_stopped,  // the VPN configuration must be started again
@@ -39,7 +39,7 @@ class PendingStart {
   async::Instant next_attempt() const { return next_attempt_; }
   void probe_provider();
 
-  // It runs on through probes that fail: a service that is not there refuses them at once.
+  // Failed probes do not postpone this deadline: a service that is not there refuses them at once.
   async::Instant ready_deadline() const { return ready_deadline_; }
   void handle_provider_ready_overdue();
 

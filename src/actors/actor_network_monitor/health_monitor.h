@@ -26,7 +26,7 @@ class NetworkHealthMonitor {
   void set_thresholds(settings::NetworkHealthThresholds thresholds) { thresholds_ = thresholds; }
   void on_status(const daemon_status::DaemonStatus& status);
 
-  // Both answer the verdict when that is new, or another than the last.
+  // Each returns the verdict if it is the first one, or another than the last.
   std::optional<Verdict> on_masque_stats(const vayl_stats::MasqueTunnelStats& stats);
   std::optional<Verdict> on_connection_stats(const vayl_stats::TunnelConnectionStats& stats);
 

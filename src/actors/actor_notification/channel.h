@@ -18,7 +18,7 @@ namespace actor_notification {
 //      | +--+                                        | closed, failed, or no answer to a ping
 //      +----+----------------------------------------+
 //
-// It reads the next notification only when the last one was handled, so a burst waits in the
+// The channel reads a notification only when the last one was handled, so a burst waits in the
 // socket and none is lost. Dropping the task that runs it closes the connection.
 class NotificationChannel {
  public:
@@ -38,7 +38,7 @@ class NotificationChannel {
   async::Task<TransportError> serve();
   void hang_up();
 
-  // What happens while it is connected. The connection ends with `end_`.
+  // Handlers of serve(), which ends the connection when `end_` is set.
   async::Task<> on_data(Transported<TransportData> data);
   async::Task<> on_text(std::string text);
   async::Task<> ping();
@@ -57,7 +57,7 @@ class NotificationChannel {
   async::Interval pings_{ping_period, async::MissedTicks::delay};
   async::Instant pong_due_ = async::never;
 
-  // They outlive a connection: the next one takes them too.
+  // Notifications to acknowledge. If the connection is lost before, the next one acknowledges them.
   std::vector<notifications::NotificationId> handled_;
   async::Instant acknowledge_at_ = async::never;  // a second after the first of them
 

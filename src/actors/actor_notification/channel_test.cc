@@ -141,7 +141,7 @@ ASYNC_TEST(Channel, AcknowledgesWhatWasHandledASecondAfterTheFirst) {
     service->push.send(update(id));
     co_await async::sleep(600ms);
   }
-  // What a lost connection leaves unsaid is said on the next one.
+  // Acknowledgements that a lost connection leaves unsent go out on the next one.
   service->push.send(update("e"));
   service->push.send("end");
   co_await async::sleep(5s);

@@ -17,7 +17,7 @@ using api_dex::RemoteDexCommandError;
 using api_session::GuildSessionContext;
 using dex_commands::ExecutionStatus;
 
-// What a command has brought about: an archive, which goes with this, or the results of a speed
+// The result of a command: an archive, whose file is deleted with this, or the results of a speed
 // test.
 using CommandArtifactContent = std::variant<fs::TemporaryFile, speed_results::SpeedTestResults>;
 
@@ -29,7 +29,7 @@ struct CommandArtifact {
 template <class T = CommandArtifact>
 using Executed = std::expected<T, RemoteDexCommandError>;
 
-// Who follows a speed test: the user who has started it, or nobody when an administrator has.
+// Shows a speed test's progress to the user who has started it; null for an administrator's test.
 using SpeedTestRequester = std::shared_ptr<async::WatchSender<speed_results::SpeedTestProgress>>;
 
 // Does the work of the commands, each on a task of its own. Dropping the task ends it.

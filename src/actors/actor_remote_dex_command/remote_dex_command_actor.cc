@@ -24,7 +24,7 @@ RemoteDexCommandError upload_failed(const api_request::ApiRequestError& why) {
   return {UploadFailed, status ? json::Value(*status) : json::Value()};
 }
 
-// What is missing of a command that has succeeded in part.
+// The error to report for a command that has succeeded in part.
 std::optional<RemoteDexCommandError> partial_error(const dex_commands::CommandType& type) {
   if (std::holds_alternative<dex_commands::VaylDiagCommand>(type))
     return RemoteDexCommandError{PartialDiagError};

@@ -78,7 +78,7 @@ class World {
         command + "}");
     co_await bus::send(notifications::ExecuteRemoteCommand{std::move(read).value()});
   }
-  // What the service is told next of a command. Archives are taken meanwhile, or refused.
+  // Waits for the next status report of a command. Archives are taken meanwhile, or refused.
   async::Task<std::string> next_report(std::uint16_t refusal = 0) {
     while (true) {
       auto call = co_await api.next();

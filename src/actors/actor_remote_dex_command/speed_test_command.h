@@ -17,7 +17,7 @@ using SpeedTestTool = std::function<async::Task<error::Result<child_process::Chi
 // As "nobody".
 SpeedTestTool speed_test_tool();
 
-// Those of the interfaces that can be tested now: "tunnel" needs one that is connected.
+// Leaves out interfaces that cannot be tested now: "tunnel" needs one that is connected.
 std::vector<std::string> testable_interfaces(std::vector<std::string> interfaces,
                                              const settings::GlobalConfiguration& settings,
                                              const daemon_status::DaemonStatus& status);

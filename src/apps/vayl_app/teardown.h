@@ -1,4 +1,4 @@
-// What only the signed app may undo, done for the updater.
+// Removes the VPN configurations and the extension for the updater: only the signed app may do it.
 
 #pragma once
 

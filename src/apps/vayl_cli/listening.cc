@@ -10,7 +10,7 @@ CliOutput update_output(const vayl_ipc::TransientUpdate& update) {
   return {"Status update: " + update.to_text(), json::Object{{"update", wire_form(update)}}};
 }
 
-// What is no JSON is shown as a string.
+// An entry that is not JSON is shown as a string.
 CliOutput dns_log_output(const std::string& text) {
   const json::Value entry = json::Value::parse(text).value_or(text);
   return {"New DNS log: " + entry.to_json(), json::Object{{"dns_log", entry}}};

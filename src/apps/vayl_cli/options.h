@@ -5,7 +5,7 @@
 
 namespace vayl_cli {
 
-// What stands before the command.
+// The options that stand before the command.
 struct GlobalOptions {
   bool listen = false;
   async::Duration ipctimeout{};  // of each request

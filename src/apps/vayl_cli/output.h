@@ -10,7 +10,7 @@
 
 namespace vayl_cli {
 
-// What the client has to say, for people and for scripts.
+// One output of the client, as a text for people and as JSON for scripts.
 struct CliOutput {
   std::string text;
   json::Value json;

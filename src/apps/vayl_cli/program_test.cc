@@ -42,7 +42,7 @@ TEST(Tree, EveryCommandHasItsHelpAndSomethingToDo) {
                                 "delete-all", "token", "mtu", "pmtud", "doh-mss-clamp"}));
 }
 
-// What the shell prints when it runs the script.
+// Runs the script in the shell, and returns what that prints.
 std::string in_shell(const std::string& shell, const std::string& script) {
   const std::string file = platform::resolve("/script");
   std::ofstream(file) << script;
@@ -78,7 +78,7 @@ ASYNC_TEST(Completions, FishOffersWhatMayFollow) {
             "--json\tPretty print output as json\n");
 }
 
-// Its completion works only in a line editor, which gets a terminal here.
+// zsh completes only in its line editor, which gets a terminal here.
 ASYNC_TEST(Completions, ZshOffersWhatMayFollow) {
   TestDaemon daemon;
   std::ofstream(platform::resolve("/_vayl-cli"))

@@ -84,7 +84,7 @@ std::optional<timing::DateTime> end_of(const settings::FutureSystemTime& time) {
   return time.end_time();
 }
 
-// Of a record whose form on the socket serves scripts as it is.
+// For records whose form on the socket serves scripts as it is.
 template <class T>
 std::optional<Value> wire_form_if_set(const std::optional<T>& record) {
   return record.transform(wire_form<T>);

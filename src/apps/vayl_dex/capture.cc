@@ -23,7 +23,7 @@ constexpr std::uint64_t megabyte = 1 << 20;
 constexpr std::chrono::milliseconds retry_pause(10);    // for interfaces that are off
 constexpr std::chrono::milliseconds return_pause(100);  // for those that have gone
 
-// What is typed or sent to the tool while it captures.
+// Reads the orders that are typed or sent to the tool while it captures.
 class Orders {
  public:
   explicit Orders(int descriptor) : descriptor_(descriptor) {}
@@ -51,7 +51,7 @@ class Orders {
   bool wants_to_quit_ = false;
 };
 
-// Of each interface once, however often it was named.
+// The captures that have begun or failed, one for each interface, however often it was named.
 struct Started {
   std::vector<InterfaceCapture> captures;
   std::vector<CaptureResult> failures;
@@ -103,7 +103,7 @@ void capture_until_end(std::vector<InterfaceCapture>& captures, Room room, Clock
       if (sources[i + 1].revents != 0) captures[i].write_packets(room);
     }
   }
-  // What came at the same time as the order to end.
+  // Write the packets that came at the same time as the order to end.
   for (InterfaceCapture& capture : captures) {
     if (goes_on(capture) && !capture.is_waiting() && !room.is_full) capture.write_packets(room);
   }

@@ -13,7 +13,7 @@ struct pcap_dumper;
 
 namespace vayl_dex {
 
-// What all files of a capture may still take.
+// The number of bytes that all files of a capture together may still take.
 struct Room {
   std::uint64_t bytes = 0;
   bool is_full = false;  // a packet had no place

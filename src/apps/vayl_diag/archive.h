@@ -10,7 +10,7 @@
 
 namespace vayl_diag {
 
-// What goes into the archive, by names that stand in no folder.
+// Files and folders for the top level of the archive, by their names.
 using Entries = diagnostic_provider::Directory;
 
 // The archive while it is written, entry by entry, to a file that only its owner can read. For one
@@ -24,7 +24,7 @@ class Archive {
   Archive(Archive&&) = default;
   ~Archive();
 
-  // These fail only when nothing more can be written, as on a full disk.
+  // Adding fails only when nothing more can be written, as on a full disk.
   async::Task<fs::Result<>> add(std::string name, diagnostic_provider::LogItem item);
   async::Task<fs::Result<>> add(Entries entries);
 

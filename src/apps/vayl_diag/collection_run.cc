@@ -43,7 +43,7 @@ void add_all(Entries& to, Entries from) {
   for (auto& [name, item] : from) to[name] = std::move(item);
 }
 
-// What one run has and finds out.
+// One run of the collector, with its options and what it has collected.
 class CollectionRun {
  public:
   CollectionRun(Options options, terminal::Console console, const ProgramLog* log)

@@ -26,7 +26,7 @@ class Daemon {
   }
 
   const vayl_ipc::IpcResult<vayl_ipc::AsyncIpcClient>& client() const { return client_; }
-  // Of all later requests that name none.
+  // Sets the time limit of all later requests that name none.
   void set_timeout(async::Duration timeout) {
     if (client_) client_->set_timeout(timeout);
   }
@@ -38,7 +38,7 @@ class Daemon {
   vayl_ipc::IpcResult<vayl_ipc::AsyncIpcClient> client_;
 };
 
-// What the daemon says of itself: each an answer, or the text of the error in its place.
+// The daemon's answers about itself. A request that failed has the text of its error instead.
 struct DaemonAnswers {
   template <class Request>
   using Answer = std::expected<typename Request::Answer, std::string>;

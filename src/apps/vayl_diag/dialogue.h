@@ -28,7 +28,7 @@ class Dialogue {
   // All that follows, as it was typed.
   Answer<std::string> text_until_end();
 
-  // These need a terminal. They are answered with single keys.
+  // Questions that are answered with single keys, which needs a terminal.
   Answer<bool> confirm(std::string question);
   // The number of one of the lines; nothing when the person leaves the list with q or Escape.
   Answer<std::optional<std::size_t>> choose(std::string prompt, std::vector<std::string> lines);

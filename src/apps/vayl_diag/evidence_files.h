@@ -5,7 +5,7 @@
 
 namespace vayl_diag {
 
-// What the daemon has written for diagnostics and users may read. Neither fails.
+// Files that the daemon has written for diagnostics and users may read. Neither function fails.
 
 // The newest captures of each format, of the last day.
 async::Task<Entries> get_capture_files();

@@ -28,7 +28,7 @@ async::Task<error::Result<std::optional<Report>>> ask_for_report(Dialogue* dialo
 // policy tells it.
 async::Task<std::optional<std::string>> objection_to_feedback(const DaemonState* state);
 
-// What tickets tell of this device.
+// The fields of a ticket that describe this device.
 std::vector<help_desk::CustomField> fields_of_device(const DaemonState& state);
 
 // The whole dialogue, the upload and the ticket. Returns the exit status.

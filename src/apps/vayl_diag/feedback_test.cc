@@ -1,4 +1,4 @@
-// What people answer, by a pipe.
+// The person's answers come through a pipe.
 
 #include "vayl_diag/feedback.h"
 

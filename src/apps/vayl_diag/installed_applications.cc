@@ -42,7 +42,7 @@ Task<Lines> packages_of(PackageManager manager) {
       child_process::create_command_from_trusted_locations(manager.name, manager.directories);
   if (!command) co_return Lines();
   command->arguments = manager.arguments;
-  // It is a script that runs other tools, and refuses to work without a home.
+  // The manager is a script that runs other tools, and refuses to work without a home.
   for (const std::string name : {"HOME", "PATH"}) {
     if (const char* value = std::getenv(name.c_str()))
       command->environment.push_back(name + '=' + value);

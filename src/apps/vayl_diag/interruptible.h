@@ -8,7 +8,7 @@
 
 namespace vayl_diag {
 
-// What ends the program from outside: Ctrl+C, the system, and the end of its terminal, unless it
+// The signals that end the program: Ctrl+C, the system's, and the end of its terminal, unless it
 // was started to outlive that.
 inline async::Signals interruptions() {
   struct sigaction hang_up = {};

@@ -12,7 +12,7 @@ namespace vayl_diag {
 async::Task<std::string> get_alternate_networks_check_report(
     std::vector<managed_networks::AlternateNetwork> networks);
 
-// What each detection of captive portals says of this network: "captive-portal-detections.txt".
+// The result of each captive portal detection in this network: "captive-portal-detections.txt".
 async::Task<std::string> get_captive_portal_detection_report();
 
 // Whether the system resolves a name that the client's DNS proxy knows: "dns-check.txt".

@@ -17,7 +17,7 @@ struct CaptivePortal {
   bool accept_current_ssid = false;
 };
 
-// What the command line says.
+// The parsed command line.
 struct Options {
   std::string output;  // a directory or a file
   bool has_comment = false;

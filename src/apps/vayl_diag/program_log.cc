@@ -14,7 +14,7 @@ using events::Level;
 
 constexpr std::string_view own_target = "vayl_diag";
 
-// What `verbose` lets through of this program, and of all others.
+// The levels that `verbose` lets through, of this program and of all others.
 logger::Filter console_filter(std::size_t verbose) {
   constexpr std::array<std::pair<Level, Level>, 5> levels = {{{Level::info, Level::error},
                                                               {Level::info, Level::warn},

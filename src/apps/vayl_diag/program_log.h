@@ -10,8 +10,8 @@
 
 namespace vayl_diag {
 
-// What the program logs: to its user on the standard output, without times and levels, and in full
-// to a file that goes into the archive. The file is removed when this goes.
+// The program's log: for its user on the standard output, without times and levels, and in full
+// in a file that goes into the archive. The file is removed when this goes.
 class ProgramLog {
  public:
   // Each -v lets more through to the user. Fails if the file cannot be made.

@@ -10,7 +10,7 @@
 
 namespace vayl_diag {
 
-// What the collection depends on.
+// Facts about the network and the device on which the collection depends.
 struct Surroundings {
   KeyRoutes routes;
   std::vector<ip::Address> outside_tunnel;  // addresses that never take the tunnel

@@ -19,7 +19,7 @@ double usage(const load::Processor& before, const load::Processor& now) {
   return total > 0 ? 100 * static_cast<double>(now.busy - before.busy) / total : 0;
 }
 
-// Of two measurements of the same processors.
+// Adds the load of the processors between two measurements, or why it is not known.
 void add_processors(json::Object& to, const platform::Result<load::Processors>& before,
                     const platform::Result<load::Processors>& now) {
   if (!before || !now || before->all.size() != now->all.size()) {

@@ -71,7 +71,7 @@ std::vector<NamedCommand> commands() {
        {"/usr/sbin/system_profiler", {"SPFirewallDataType", "-detailLevel", "full", "-xml"}}},
       {"system-extension-diagnostics.txt", {"/usr/bin/systemextensionsctl", {"diagnose"}}},
       {"lauchd-dumpstate.txt", {"/bin/launchctl", {"dumpstate"}}},
-      // What the system has logged of the client, and of its own network services.
+      // The system's log of the client, and of its own network services.
       {"ne-oslog.txt", log({R"(subsystem BEGINSWITH "com.quorvane")", "--info", "--debug"})},
       {"ne-oslog-system.txt",
        log({R"(process == "nesessionmanager" OR process == "neagent" OR process == "sysextd" OR )"

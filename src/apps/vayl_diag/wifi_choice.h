@@ -14,7 +14,7 @@ struct WifiInterface {
   bool operator==(const WifiInterface&) const = default;
 };
 
-// Those that are in a network, one for each interface.
+// Finds the Wi-Fi interfaces that are in a network, each once.
 async::Task<error::Result<std::vector<WifiInterface>>> find_wifi_interfaces();
 
 // Asks only when there are several.

@@ -28,7 +28,7 @@ struct Failed {
 struct Rejected {
   std::string reason;
 };
-// This process is to end. The next one tells how far the request has come.
+// The process ends before the request is done. The next one tells how far the request has come.
 struct Interrupted {};
 
 using RequestOutcome = std::variant<Completed, Cancelled, Failed, Rejected, Interrupted>;

@@ -6,8 +6,8 @@
 
 namespace app_pictures {
 
-// What cannot be read in full: pages that are wider than their room, and words that are cut off or
-// have less room than they need. A text that may end in an ellipsis is not among them.
+// Finds what cannot be read in full: pages that are wider than their room, and words that are cut
+// off or have less room than they need. A text that may end in an ellipsis is not among them.
 std::vector<std::string> find_clipped(const QWidget& window);
 
 }  // namespace app_pictures

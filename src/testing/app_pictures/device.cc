@@ -37,7 +37,7 @@ registration::RegistrationVirtualNetwork network(const std::string& name) {
 }  // namespace
 
 void settle() {
-  // What appears or leaves has an effect until then, however slow the machine is.
+  // Widgets that appear or leave have a graphics effect until then, however slow the machine is.
   const auto appears = [](const QWidget* widget) { return widget->graphicsEffect() != nullptr; };
   for (const QDeadlineTimer deadline(longest_animation_ms);
        !deadline.hasExpired() || std::ranges::any_of(QApplication::allWidgets(), appears);)
@@ -94,7 +94,7 @@ Device::Device(Owner owner) {
   window_->setLayout(components::column({new screens::MainView(*app_)}));
 }
 
-// What the pages still tell the daemon when they go reaches it before that goes.
+// The pages go first, so that what they still tell the daemon reaches it.
 Device::~Device() {
   window_.reset();
   settle();

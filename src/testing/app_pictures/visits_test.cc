@@ -9,7 +9,7 @@
 namespace app_pictures {
 namespace {
 
-// What only holds others may go without.
+// Parts that only hold other parts need no name.
 void find_nameless(QAccessibleInterface* part, std::vector<std::string>& found) {
   if (!part || part->state().invisible) return;
   const bool has_role = part->role() != QAccessible::NoRole && part->role() != QAccessible::Client;
@@ -47,8 +47,8 @@ TEST_F(Visits, EveryControlHasAName) {
   }
 }
 
-// What is shown before it has its place is a window of its own for a moment, and the app's window
-// is no longer the active one.
+// A widget that is shown before it has its place is a window of its own for a moment, and the app's
+// window is no longer the active one.
 class StrayWindows : public QObject {
  public:
   explicit StrayWindows(const QWidget& expected) : expected_(expected) {

@@ -38,7 +38,7 @@ class Bed {
   std::string sign_in_url() const { return (*this)({"token"}); }
   void restart_edge() const { (*this)({"edge", "restart"}); }
 
-  // Those of a kind or below a path, or all; the oldest first.
+  // Requests of a kind or below a path, or all; the oldest first.
   std::vector<Request> requests(const std::string& kind = "") const;
   // The count-th of them, once it has come.
   Request wait_for_request(const std::string& kind, std::size_t count = 1) const;
@@ -66,7 +66,7 @@ class Capture {
 
   // All since the start or the last clear(), up to this moment. Throws if a packet went unseen.
   std::vector<Flow> flows();
-  // Of those, what the Mac sent of Bed::chatter() or otherwise to other.example.
+  // Only the flows that the Mac sent of Bed::chatter() or otherwise to other.example.
   std::vector<Flow> leaks();
   void clear();
 

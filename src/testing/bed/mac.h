@@ -68,13 +68,13 @@ class Mac {
   void answer_for_extension(const std::string& answer);
   // Expects that neither it nor an extension has crashed.
   void stop_launchd();
-  // Of the extension's process, while there is one.
+  // The id of the extension's process, while there is one.
   std::optional<int> extension_id() const;
 
   // vayl-cli, as root or as nobody, once the daemon that has been started answers.
   Outcome run_cli(const Words& words);
   Outcome run_cli_as_nobody(const Words& words);
-  // What it prints for root, without the last line feed. Throws when the command fails.
+  // Returns what vayl-cli prints for root, without the last line feed. Throws when it fails.
   std::string cli(const Words& words);
   // Until `vayl-cli status` says this: "Connected", "Disconnected", or words of a reason.
   void wait_for_status(const std::string& text);

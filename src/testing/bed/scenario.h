@@ -9,7 +9,7 @@
 //     EXPECT_EQ(mac.fetch("http://site.example"), page);
 //   }
 //
-// Those of the whole product stand in src/testing/scenarios.
+// Stories of the whole product stand in src/testing/scenarios.
 
 #pragma once
 

@@ -56,7 +56,7 @@ class Unbound {
  public:
   static constexpr std::string_view tls_name = "dns.example";
 
-  // Its ports are 53, 853 and 443, each plus `port_offset`.
+  // The server's ports are 53, 853 and 443, each plus `port_offset`.
   static async::Task<Unbound> start(tls::TestAuthority* authority, ip::Address address,
                                     int port_offset = 0);
 

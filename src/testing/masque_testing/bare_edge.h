@@ -39,13 +39,13 @@ class BareEdge : public tunnel_protocol::TunnelProtocol {
   ip::SocketAddress address;
   std::function<Answer(const Request&)> answer = [](const Request&) { return Answer(); };
 
-  // What it has seen.
+  // Recorded by the edge.
   std::vector<Request> requests;
   std::vector<std::uint8_t> first_dcid;
   std::string farewell;  // of the client's QUIC: "app 0 reason"
 };
 
-// They ask for the client's certificate and take any. The port may be 0.
+// The edges ask for the client's certificate and take any. The port may be 0.
 std::unique_ptr<BareEdge> quic_edge(const ip::SocketAddress& address,
                                     const cert_utils::KeyPair& key);
 std::unique_ptr<BareEdge> tcp_edge(const ip::SocketAddress& address,

@@ -8,7 +8,7 @@
 
 namespace masque_testing {
 
-// Of a consumer's device with a new key.
+// The registration of a consumer's device with a new key.
 edge_dialer::EdgeTunnelRegistration registration_pinned_to(const cert_utils::KeyPair& edge_key);
 
 // All steps of a dialer, for one address.

@@ -76,7 +76,7 @@ class QuicEdge final : public BareEdge, corvel::DatagramReceiver {
                                          if (got) on_batch();
                                        }),
                              async::on(timer_advanced_.notified(), [] {}));
-      // What the device answers at once leaves with the acknowledgement: first the reactor finds
+      // An immediate answer of the device leaves with the acknowledgement: first the reactor finds
       // it, then the other arm of the loop sends it.
       co_await async::yield();
       co_await async::yield();
@@ -154,7 +154,7 @@ class QuicEdge final : public BareEdge, corvel::DatagramReceiver {
     std::ignore = h3_->send_body(*quic_, id, text::bytes_of(given.body), ends_stream);
   }
 
-  // What the socket will not take is lost.
+  // Datagrams that the socket will not take are lost.
   void send_all() {
     if (!quic_) return;
     const async::Instant now = async::now();

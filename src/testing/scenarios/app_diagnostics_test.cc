@@ -15,7 +15,7 @@ using testing::HasSubstr;
 
 class AppDiagnostics : public Product {
  protected:
-  // What the person has saved; empty until there is something.
+  // The path of the file that the person has saved; empty until there is one.
   static std::string saved_file(const std::string& begin) {
     const std::string home = platform::find_user("nobody").value().home;
     std::error_code none;

@@ -16,7 +16,7 @@ class Bridge : public bed::Scenario {};
 TEST_F(Bridge, AnotherProgramEnrolsConnectsAndOutlivesTheDaemon) {
   mac.start_daemon();
   mac.cli({"status"});
-  // Its text, since the user may not read the file where it lies.
+  // Pass the program's text, since the user may not read the file where it lies.
   const std::string program = fs::read_to_string_nofollow(FOREIGN_CALLER).value();
   bed::Process caller = mac.start({"--nobody", "env", std::string("LD_PRELOAD=") + SANITIZER,
                                    "ASAN_OPTIONS=detect_leaks=0", "python3", "-c", program,

@@ -15,7 +15,7 @@ class Collector : public Product {
   static std::string archive();
 
   void unpack(const std::string& archive);
-  // What was unpacked last.
+  // Reads a file of the archive that was unpacked last.
   static std::string entry(const std::string& name);
   // The files that hold the text, whatever their form; a line each.
   std::string entries_with(const std::string& text);

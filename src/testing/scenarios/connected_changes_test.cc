@@ -1,4 +1,4 @@
-// What a connection was made from changes while it runs.
+// The keys, the protocol or the policy change while a connection runs.
 
 #include "scenarios/protected.h"
 

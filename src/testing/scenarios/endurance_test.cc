@@ -41,7 +41,7 @@ std::size_t occurrences(const std::string& text, const std::string& part) {
 class Endurance : public Protected {
  protected:
   void SetUp() override {
-    // What the sanitizer keeps of freed memory, of frames and of call stacks would hide a leak.
+    // A leak would not show beside the freed memory, frames and call stacks that a sanitizer keeps.
     const char* given = std::getenv("ASAN_OPTIONS");
     const std::string options = std::string(given ? given : "") +
                                 ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"
@@ -82,7 +82,7 @@ TEST_P(Endurance, TwoHundredConnectionsLeaveMemoryDescriptorsAndTasksLevel) {
   const Levels before = levels();
 
   connect_and_disconnect(150);
-  // What the last connection had may still be ending, and a periodic job may be under way. A leak
+  // The last connection may still be ending, and a periodic job may be under way. A leak
   // would show 150 times.
   constexpr int passing = 5;
   EXPECT_NO_THROW(bed::wait_until("the tasks", [&] {

@@ -127,7 +127,7 @@ TEST_F(ExperienceTests, TellWhichStageIsSlow) {
   bed({"handshakes", "300ms"});
   bed({"script", "/slow", "200", "--times", "0", "--delay", "250ms", "--pause", "1s", "--body",
        "late"});
-  // Of the lookup, the connection, the handshake, the head and the body. The last is measured from
+  // The times of the lookup, the connection, the handshake, the head and the body. The last begins
   // when the client has noticed the head, which may be late.
   const auto is_slow_as_scripted = ElementsAre(Ge(0.2), Ge(1), Ge(0.3), Ge(0.25), Ge(0.5));
 

@@ -4,7 +4,7 @@
 
 namespace scenarios {
 
-// What a process takes of the system.
+// The resources that a process takes of the system.
 struct Levels {
   std::size_t kilobytes = 0;  // without the pages of files, which the system takes and gives freely
   std::size_t descriptors = 0;

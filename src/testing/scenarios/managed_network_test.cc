@@ -40,7 +40,7 @@ TEST_P(DebugNetwork, ShowsTheUplinkAndWhatAConnectionAddsToIt) {
 
 class ManagedNetwork : public Protected {
  protected:
-  // Both are looked for at the home router. The first has another certificate than that shows.
+  // Makes two networks, both looked for at the home router, whose certificate is the second's.
   void SetUp() override {
     if (!bed) return;
     auto network = [](const std::string& name, const std::string& fingerprint) {

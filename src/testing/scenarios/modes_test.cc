@@ -17,7 +17,7 @@ struct Mode {
 
 class Modes : public Protected {
  protected:
-  // Of a name that nobody has asked for before.
+  // Resolves a name that nobody has asked for before, and returns the way that its query took.
   std::string way_of(const std::string& name) {
     EXPECT_THAT(mac.run({"getent", "ahostsv4", name}).output, HasSubstr("203.0.113.10"));
     for (const bed::Query& query : bed.queries()) {

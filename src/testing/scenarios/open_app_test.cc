@@ -18,7 +18,7 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// What the heap keeps between two uses comes and goes, and a periodic job may be under way.
+// Tolerances: the memory that the heap keeps varies, and a periodic job may be under way.
 constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
 constexpr std::size_t passing_kilobytes = 4'000;
 constexpr std::size_t passing = 5;  // descriptors or threads

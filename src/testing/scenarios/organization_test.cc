@@ -92,7 +92,7 @@ TEST_F(Organization, IsToldNothingOfTheTimeWithAnother) {
       EXPECT_THAT(request.body, Not(HasSubstr(std::string(R"("account_name":")") + other)));
     }
   }
-  // What was recorded with the first has gone to it before the other's begins.
+  // All statistics of the time with acme went to acme before the first ones went to globex.
   auto reports = bed.requests("report_aggregate_stats");
   auto is_for = [](const std::string& id) {
     return [id](const bed::Request& request) { return request.path.contains(id); };

@@ -23,7 +23,7 @@ class Person {
     if (::pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe");
     platform::Descriptor input(ends[0]);
     words_ = platform::Descriptor(ends[1]);
-    // Its text, since the user may not read the file where it lies.
+    // Pass the program's text, since the user may not read the file where it lies.
     const std::string program = fs::read_to_string_nofollow(APP_USER).value();
     const platform::User user = platform::find_user("nobody").value();
     ::mkdir(user.home.c_str(), 0700);

@@ -69,7 +69,7 @@ class ProtectedMac : public Product {
   void watch();
   void stop_watching();  // and expects that nothing has leaked
   void abandon_watch();
-  // What has left the Mac since the last call, a line each.
+  // Returns the forbidden traffic that has left the Mac since the last call, a line each.
   std::vector<std::string> take_leaks();
   // Whether anything has left it since then that these terms forbid. Takes nothing.
   bool has_leaked(Terms terms);

@@ -19,7 +19,7 @@ class Pushes : public Product {
  protected:
   const Administrator administrator{bed};
 
-  // Those that nobody has acknowledged, of all since the device listens.
+  // The number of unacknowledged notifications, of all since the device listens.
   std::ptrdiff_t unacknowledged() const {
     const std::string listing = bed({"notifications"});
     std::ptrdiff_t count = 0;
@@ -73,7 +73,7 @@ TEST_F(Pushes, AreNotLostHoweverManyComeAndWhateverTheSocketDoes) {
   wait_until_acknowledged();
 }
 
-// What the app is told after `cause`, as soon as that contains `wanted`.
+// Returns the first update for the app after `cause` that contains `wanted`; "" if none comes.
 async::Task<std::string> wait_for_update(std::string wanted, std::function<void()> cause) {
   auto [sender, updates] = async::unbounded_channel<vayl_ipc::TransientUpdate>();
   auto client = co_await vayl_ipc::AsyncIpcClient::connect();

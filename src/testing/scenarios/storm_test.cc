@@ -137,7 +137,7 @@ class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
     const bool is_consumer = carrier_of(GetParam()).organization == "consumer";
     steps_ = is_consumer ? for_consumers : for_organisations;
     steps_.insert(steps_.end(), for_everybody.begin(), for_everybody.end());
-    // Else the filter would be taken out of a portal's way.
+    // Without this policy, the filter would be taken out of a portal's way.
     bed.set_policy(R"({"captive_portal": 0})");
     bed.set_policy(bed({"speed-servers"}));
   }

@@ -52,7 +52,7 @@ TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   enrol_for_carrier();
   connect();
 
-  // What a user may have made of the folders that root cleans.
+  // Links and files that a user may have put into the folders that root cleans.
   const files::path home = platform::resolve("/Users/somebody"), precious = home / "precious";
   files::create_directories(home / "Library/Logs");
   files::create_directories(home / "Library/Preferences");

@@ -16,7 +16,7 @@ const std::string next = "2026.9.3928.0";
 
 class WorkingDay : public Protected {
  protected:
-  // Of a time in which everything may leave the Mac.
+  // Call this after a time in which everything may leave the Mac.
   void forget_leaks() { take_leaks(); }
 
   std::string uploaded_file(const std::string& command) const {

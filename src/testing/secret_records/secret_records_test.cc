@@ -16,7 +16,7 @@
 
 namespace {
 
-// What the secrets are below; the last is Base64 and the first a UUID.
+// The secrets in all records below; the last is Base64 and the first a UUID.
 constexpr std::string_view secrets[] = {"5ec2e700-5ec2-4ec2-8ec2-5ec2e75ec2e7", "s3cret",
                                         "czNjcmV0"};
 

@@ -18,7 +18,7 @@ struct CaptureOutput {
   RECORD(CaptureOutput);
 };
 
-// Of one interface, or of the whole run.
+// An error of one interface, or of the whole run.
 struct CaptureError {
   // The tool may send the number in place of the name. Three are those of another system.
   enum class Code : std::uint8_t {

@@ -1,4 +1,4 @@
-// What the test bed does not look at; that it takes every kind is tested with the API actor.
+// Tests what the test bed does not look at. That it takes every kind is tested with the API actor.
 
 #include <gmock/gmock.h>
 

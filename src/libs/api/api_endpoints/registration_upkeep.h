@@ -68,7 +68,7 @@ struct RotateKeysRequest {
   bool is_equivalent(const RotateKeysRequest& other) const;
 };
 
-// What is not set stays as it is.
+// Changes to a registration. Members that are not set leave it as it is.
 struct VaylApiRegistrationPatchPayload {
   std::optional<std::string> name = {};
   std::optional<std::string> os_version = {};

@@ -11,9 +11,9 @@
 //     static Read<Answer> read_answer(const json::Value& result);   // unless it is a record
 //   };
 //
-// It may also have is_equivalent, batch_with, prepare_request_attempt and compute_retry_decision,
-// as ApiRequest has them, with its own type for the other request. api_client/api_client.h sends
-// requests.
+// A request may also have is_equivalent, batch_with, prepare_request_attempt and
+// compute_retry_decision, as ApiRequest has them, with its own type for the other request.
+// api_client/api_client.h sends requests.
 
 #pragma once
 

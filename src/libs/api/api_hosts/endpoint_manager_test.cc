@@ -15,7 +15,7 @@ constexpr ip::Address looked_up(203, 0, 113, 1);
 constexpr ip::Address chosen(203, 0, 113, 2);
 const Addresses anycast = {looked_up, product::organization_api_addresses[1]};
 
-// Its resolver takes a second, and knows no IPv6.
+// A manager whose resolver takes a second, and knows no IPv6.
 struct Hosts {
   explicit Hosts(const std::optional<std::string>& host_override = {})
       : manager([this](std::string host) { return look_up(std::move(host)); }, host_override) {}

@@ -48,7 +48,7 @@ struct InterfaceInfo {
   RECORD(InterfaceInfo);
 };
 
-// Which are on.
+// Whether each firewall is on.
 struct FirewallInfo {
   std::optional<bool> system;  // the packet filter
   std::optional<bool> application;

@@ -8,7 +8,7 @@ using namespace api_endpoints;
 
 namespace {
 
-// Of a device that does not reach the service for long, the newest records stay.
+// A device that does not reach the service for long keeps the newest records only.
 constexpr std::size_t most_waiting_logs = 1000;
 
 // None for a session that cannot authenticate.

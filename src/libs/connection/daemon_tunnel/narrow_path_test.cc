@@ -24,7 +24,7 @@ TEST_P(Http2Path, IsLeftToTcpWhenItNarrows) {
 struct WireguardPath : NarrowPath {};
 FOR_PROTOCOLS(WireguardPath, OVER_EITHER_FAMILY("wireguard"));
 
-// It measures no path, and its datagrams are not fragmented.
+// WireGuard measures no path, and its datagrams are not fragmented.
 TEST_P(WireguardPath, CostsThePacketsThatDoNotFitUntilTheMtuIsSet) {
   ASSERT_EQ(connect(), "");
   bed({"mtu", over_ipv6() ? "1360" : "1340"});

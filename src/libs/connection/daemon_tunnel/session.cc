@@ -187,7 +187,7 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Reach
   if (!routes)
     co_return std::unexpected(VaylStartupError::io(routes.error(), "create route manager"));
 
-  // Those rules are in force since the device is allowed; clients know the stage all the same.
+  // The firewall's rules are in force since the device was allowed, but clients expect this stage.
   config_.status.advance_stage(stage::ConfiguringFirewallRules{});
 
   using tunnel_loop::ConnectionCommander;

@@ -12,7 +12,7 @@ using settings::SplitAddress;
 using settings::SplitConfig;
 using Addresses = std::vector<ip::Address>;
 
-// They answer only their provider's customers, whom they don't know at the tunnel's end.
+// Resolvers that answer only their provider's customers, so never a query out of the tunnel.
 constexpr ip::Address comcast_dns_servers[] = {{75, 75, 75, 75},
                                                {75, 75, 76, 76},
                                                {0x2001, 0x558, 0xfeed, 0, 0, 0, 0, 1},

@@ -20,7 +20,7 @@ class TunnelScenario : public bed::Scenario {
  protected:
   void SetUp() override {
     if (!bed) return;
-    // Their threads inherit the Mac's network and resolver.
+    // The threads of both runtimes inherit the Mac's network and resolver.
     mac.inside([&] {
       daemon_.emplace(async::Runtime::Options{.threads = 2});
       tunnel_thread_.emplace(async::Runtime::Options{.threads = 1});

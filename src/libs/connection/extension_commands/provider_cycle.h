@@ -14,7 +14,7 @@ class ProviderCycle {
   const ConnectCycleId& id() const { return senders_.connect_cycle_id(); }
   const NeConnectSenders& senders() const { return senders_; }
 
-  // Both complete when the bus has the command; what comes of it is reported to the senders.
+  // Completes when the bus has the command. The result of the command is reported to the senders.
   async::Task<> begin(VpnConfiguration configuration) const;
   async::Task<> start(StartPayload payload) const;
   // Waits 15 seconds at most for the extension's report, and logs it.

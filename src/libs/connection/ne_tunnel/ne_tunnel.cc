@@ -99,7 +99,7 @@ Task<VaylRuntimeError> record_connection_ids(Latest<std::string> reports,
 
 }  // namespace
 
-// What the steps of a connect hand on.
+// The data that the steps of a connect pass on.
 struct NeTunnel::Start {
   ConnectParameters asked;
   split_tunnel::ConnectionRouting routing;

@@ -78,7 +78,7 @@ Task<VaylRuntimeError> apply_writes(Document document, async::Receiver<SettingsW
     }
     write->reply.send(std::move(updated));
   }
-  // That nobody has anything left to change is no reason to end the connection.
+  // The end of the last writer is no reason to end the connection.
   while (true) co_await async::sleep_until(async::never);
 }
 

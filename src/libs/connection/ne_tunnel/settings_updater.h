@@ -26,7 +26,7 @@ class PacketTunnelSettingsUpdater {
   explicit PacketTunnelSettingsUpdater(async::UnboundedSender<SettingsWrite> writes)
       : writes_(std::move(writes)) {}
 
-  // Both complete when the extension has applied it. After a failure the document is as it was.
+  // Completes when the extension has applied the edit. After a failure the document is as it was.
   async::Task<Updated> replace_split_routes(packet_tunnel_types::SplitTunnelRoutes routes) const;
   async::Task<Updated> replace_dns(std::vector<ip::Address> servers,
                                    std::vector<std::string> search_domains) const;
@@ -37,7 +37,7 @@ class PacketTunnelSettingsUpdater {
   async::UnboundedSender<SettingsWrite> writes_;
 };
 
-// That task; it never ends. `document` is the one that the extension has.
+// The task that makes all edits; it never ends. `document` is the one that the extension has.
 async::Task<connection_errors::VaylRuntimeError> apply_writes(
     start_document::PacketTunnelRegistrationData document, async::Receiver<SettingsWrite> writes,
     packet_tunnel_types::ConnectCycleId cycle);

@@ -37,7 +37,7 @@ struct TunnelConnectionInfo {
   std::unique_ptr<split_tunnel::RouteManager> route_manager;
 };
 
-// What carries a connection's packets: the daemon itself, or the packet-tunnel extension. One task
+// Carries a connection's packets, in the daemon itself or in the packet-tunnel extension. One task
 // uses it: connects it once, asks it, and stops it, also after a connect that failed or was
 // dropped. The rules that it has given the firewall stay; they are the owner's to change.
 class TunnelDataPlane {

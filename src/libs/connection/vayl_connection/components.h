@@ -28,7 +28,7 @@ struct Components {
   static Components for_mode(const connection_config::SharedConnectionConfig& config,
                              const registration::Registration& registration);
 
-  // Of the first task that ends in any of them; EmptyTaskMap at once when none has a task.
+  // The error of the first task that ends in a component; at once EmptyTaskMap if none has a task.
   async::Task<connection_errors::VaylRuntimeError> next_error();
 
   // For logs.

@@ -51,8 +51,8 @@ using VaylConnectionStart = std::variant<Started, connection_errors::VaylStartup
 //   VaylRuntimeError broken = co_await connection.get_next_task_map_error();
 //   co_await connection.stop();
 //
-// It is started once. One task calls it, and keeps it alive while any of its tasks runs. The rules
-// that it has given the firewall stay when it stops: they are the owner's to change.
+// A connection is started once. One task calls it, and keeps it alive while any of its tasks runs.
+// The rules that it has given the firewall stay when it stops: they are the owner's to change.
 class VaylConnection {
  public:
   template <class T = void>

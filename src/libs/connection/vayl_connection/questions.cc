@@ -1,4 +1,4 @@
-// What a connection passes on to the component that knows.
+// Questions that a connection passes on to the component that knows the answer.
 
 #include "vayl_connection/components.h"
 #include "vayl_connection/connection.h"

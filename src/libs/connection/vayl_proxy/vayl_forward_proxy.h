@@ -34,7 +34,7 @@ class VaylForwardProxy {
   connection_config::ComponentTasks& tasks() { return tasks_; }
   const tunnel_loop::ConnectionCommander& commander() const { return commander_; }
 
-  // Of the connection to the edge, once there has been one.
+  // About the connection to the edge, once there has been one.
   const std::optional<ip::SocketAddress>& peer_addr() const { return peer_; }
   const std::optional<edge::MetalInfo>& metal_info() const { return metal_info_; }
   const std::optional<ip::Address>& current_local_endpoint() const { return source_; }

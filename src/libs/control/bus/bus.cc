@@ -66,7 +66,7 @@ struct Bus::Registered {
   detail::ActorStats stats;
   std::uint64_t initializations = 1;
   async::Instant last_init = async::now();
-  // Of the actor that runs now. Its inbox ends when `front` goes.
+  // The queue of the actor that runs now. Its inbox ends when `front` goes.
   std::optional<async::UnboundedSender<detail::Message>> front = std::nullopt;
   std::set<std::string_view> interested_updates = {};
 

@@ -4,7 +4,7 @@
 //   co_await bus::send(ForceFetchRegistration{});
 //   auto info = co_await bus::ask(GetNetworkInfo{});   // std::expected<NetworkInfo, RequestError>
 //
-// What one task sends arrives in that order. A sender waits while the bus holds 1000 messages of
+// Messages of one task arrive in the order of sending. A sender waits while the bus holds 1000 of
 // the same sort; what is sent before the bus runs is kept until it does. A message that no actor
 // handles is dropped. Where there is no bus, or none any more, nothing is sent.
 
@@ -44,7 +44,7 @@ async::Task<std::expected<std::shared_ptr<void>, RequestError>> ask(Message mess
                                                                     async::Duration timeout);
 }  // namespace detail
 
-// Both complete when the bus has the message; with false when there is no bus.
+// Completes when the bus has the message; with false when there is no bus.
 template <Update M>
 async::Task<bool> send_update(M update) {
   return detail::send(detail::wrap(std::move(update)));

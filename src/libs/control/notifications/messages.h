@@ -1,4 +1,4 @@
-// What has been pushed, on the bus. The notification actor sends all of it.
+// Notifications that the service has pushed, on the bus. The notification actor sends all of them.
 
 #pragma once
 

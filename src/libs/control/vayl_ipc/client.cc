@@ -26,7 +26,7 @@ IpcError error_for(const IpcResponse& response, ResponseKind expected) {
   return CriticalError{};
 }
 
-// What the client, its requests and the task that reads share.
+// The state that the client, its requests and the task that reads share.
 class Connection {
  public:
   using Reply = IpcResult<IpcResponse>;

@@ -5,7 +5,7 @@
 //   request::SetTunnelMTU{1280}
 //   request::AddExcludedHost{{"example.org", "the wiki"}}
 //
-// Its `Answer` is void where only success is reported, or what a row of responses.inc carries.
+// A request's `Answer` is void where only success is reported, or what a row of responses.inc has.
 
 #pragma once
 

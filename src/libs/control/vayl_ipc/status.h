@@ -97,7 +97,7 @@ class IpcStatus {
   IpcStatus(TargetApiError detail);
   IpcStatus(PcapFailure detail);
   IpcStatus(LongestOverride detail);
-  // What a client is told of a failed request to the device API.
+  // The status that a client gets for a failed request to the device API.
   static IpcStatus of(const api_request::ApiRequestError& error);
 
   Code code() const { return static_cast<Code>(tagged_.index); }

@@ -28,7 +28,7 @@ struct MasqueTunnelStats {
   TunnelStatsInner downstream;
   RECORD(MasqueTunnelStats);
 
-  // What was counted since the earlier sample, with the round trips of this one. A counter that
+  // The counts since the earlier sample, with the round trips of this one. A counter that
   // went back counts as 0: the edge began anew.
   MasqueTunnelStats diff(const MasqueTunnelStats& earlier) const;
 };

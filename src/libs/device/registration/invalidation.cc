@@ -8,7 +8,7 @@ namespace {
 using Reason = RegistrationInvalidatedReason;
 using settings::GlobalConfiguration;
 
-// What the way in which the device authenticated makes of settings that changed.
+// Whether changed settings invalidate a registration, by the way in which the device authenticated.
 struct Judge {
   const GlobalConfiguration& settings;
   bool is_hardware_backed;

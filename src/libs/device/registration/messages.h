@@ -76,7 +76,7 @@ struct VirtualNetworkAnnouncement {
   bool operator==(const VirtualNetworkAnnouncement&) const = default;
 };
 
-// It may come before the RegistrationChanged of its registration.
+// A VnetChanged may come before the RegistrationChanged of its registration.
 struct VnetChanged {
   static constexpr auto kind = bus::ActorUpdateName::VnetChanged;
   VirtualNetworkAnnouncement announcement;

@@ -11,7 +11,7 @@ namespace {
 using record::rewritten;
 using testing::StartsWith;
 
-// What the first version stored.
+// The keys that the first version stored.
 const std::string required = R"("registration_id":["8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77",null],)"
                              R"("api_token":"11111111-2222-4333-8444-555555555555",)"
                              R"("secret_key":"c2VjcmV0","public_key":"cHVibGlj")";

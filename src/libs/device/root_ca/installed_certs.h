@@ -12,7 +12,7 @@ namespace root_ca {
 // The file in which the daemon lists the account's root certificates for everybody.
 std::string installed_certs_path();
 
-// What that file lists; none when there is no file. Any user may ask.
+// Reads the certificates in that file; none when there is no file. Any user may ask.
 async::Task<Result<std::set<cert_utils::CertPem>>> get_installed_certs();
 
 }  // namespace root_ca

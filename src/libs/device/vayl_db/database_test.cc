@@ -22,7 +22,7 @@ using testing::HasSubstr;
 struct Database : testing::Test {
   Database() { EXPECT_TRUE(paths::create_data_dir()); }
 
-  // What the program sqlite3 prints.
+  // Runs the program sqlite3, and returns what it prints.
   std::string shell(const std::string& statements) {
     FILE* program = popen(("sqlite3 '" + path + "' \"" + statements + "\" 2>&1").c_str(), "r");
     std::string output;

@@ -105,7 +105,7 @@ Result<> replace_active_secrets(const std::string& account, const RegistrationSe
 void cache_as_active(const std::string& account, const RegistrationConfig& config) {
   auto organization = config.organization();
   if (!organization) return;
-  // This comes first since it makes the file, which the device's id needs.
+  // Adding to the cache comes first since it makes the file, which the device's id needs.
   if (auto added = cache::add_to_cache(account, *organization, Active); !added) {
     LOG_ERROR_TO(target, "Failed to store registration to cache").with("err", added.error());
   }

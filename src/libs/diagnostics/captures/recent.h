@@ -15,7 +15,7 @@ struct RecentCapture {
   std::string path;
 };
 
-// Those that were begun within the last day, but only the newest few of the format. Fails if any
+// Captures that were begun within the last day, but only the newest few of the format. Fails if any
 // file of its directory cannot be examined.
 async::Task<fs::Result<std::vector<RecentCapture>>> recent_captures(CaptureFormat format);
 

@@ -13,7 +13,7 @@
 namespace connectivity_report {
 
 inline constexpr std::size_t largest_packet = 1500;
-// Of IP and UDP together.
+// The size of the IP and UDP headers together.
 inline std::size_t header_size(const ip::SocketAddress& peer) {
   return peer.address.is_v6() ? 48 : 28;
 }

@@ -44,7 +44,7 @@ struct DexCommandInterfaceArg : std::variant<InterfaceName, InterfaceIndex, AllI
   using variant::variant;
   UNION(DexCommandInterfaceArg);
 
-  // What follows the option, if anything does.
+  // The value that follows the command-line option, if there is one.
   std::optional<std::string> to_arg_value() const;
 };
 

@@ -18,7 +18,7 @@ class HttpChain {
 
   async::Task<error::Result<api_dex::HttpGetAnswer>> run();
 
-  // Of the first request, once its name was resolved.
+  // The server of the first request, once its name was resolved.
   const std::optional<ip::Address>& first_server() const { return first_server_; }
 
  private:

@@ -23,7 +23,7 @@ fs::Result<> write(zip::Writer& archive, const std::string& name, const FileToRe
   std::string heading = skip_to_end(*opened, file.most);
   auto added = archive.add_file(name, modified, opened->file, {heading, file.most});
   if (added) return {};
-  // Either the file has failed, and its entry is cut short, or the archive has. Then this fails
+  // If the file has failed, its entry is cut short. If the archive has failed, this call fails
   // too.
   return archive.add(name + ".error.txt", modified, read_failure(file.path, added.error()));
 }

@@ -96,7 +96,7 @@ TEST_F(Files, ThatAreTrapsDoNoHarm) {
 }
 
 TEST_F(Files, ThatFailWhileTheyAreReadCostNoOthers) {
-  // It can be opened, and then has nothing at its beginning.
+  // /proc/self/mem can be opened, and then has nothing at its beginning.
   Directory both{{"bad", FileToRead{ReadPath::unchecked("/proc/self/mem")}}, {"good", "text"}};
   EXPECT_THAT(
       archived(both),

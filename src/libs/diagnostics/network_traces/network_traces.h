@@ -13,7 +13,7 @@ namespace network_traces {
 // The routers on the way to a name or an address.
 async::Task<std::string> traceroute_text(std::string destination, dex_runner::TraceOptions options);
 
-// What the edge says of a request that comes to this address outside the tunnel.
+// The edge's answer to a request that comes to this address outside the tunnel.
 async::Task<std::string> outside_tunnel_trace_text(ip::Address address);
 
 }  // namespace network_traces

@@ -29,7 +29,7 @@ using diagnostic_provider::ReadPath;
 // A limit for all captures together, which are compressed before the collection's time is over.
 constexpr std::uint64_t largest_captures = 50 << 20;
 
-// Its tests may carry passwords in their headers and bodies.
+// The registration's experience tests may carry passwords in their headers and bodies.
 LogItem registration_config() {
   auto text = fs::read_to_string_nofollow(paths::system_reg_config_path());
   if (!text) return "Failed to read the registration's configuration: " + text.error().to_text();

@@ -139,7 +139,7 @@ Task<> write_all(Writer archive, Directory entries) {
 Task<> collect_and_package_privileged_info(Writer archive, Collections collections,
                                            async::Instant deadline) {
   std::string missing;
-  // What is ready does not wait for the deadline, and could be written until nobody waits any more.
+  // Writes each result as soon as it is ready: after the deadline there is little time for writing.
   while (!collections.pending().empty() && async::now() < deadline) {
     auto ended = co_await async::timeout_at(deadline, collections.next());
     if (!ended) break;

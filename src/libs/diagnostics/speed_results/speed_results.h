@@ -44,7 +44,7 @@ struct SpeedTestVaylDexOutput {
 enum class SpeedTestStep : std::uint8_t { Latency, PacketLoss, Download, Upload };
 ENUMERATION(SpeedTestStep);
 
-// What it has measured so far.
+// The results that a speed test has measured so far.
 struct SpeedTestStepReport {
   std::optional<SpeedTestStep> running;
   std::optional<double> unloaded_latency_ms;

@@ -29,7 +29,7 @@ EchoId id_of(std::span<const std::uint8_t> echo) {
   return {.identifier = number_at(echo, 4), .sequence = number_at(echo, 6)};
 }
 
-// What an error message quotes: the beginning of the packet that caused it.
+// Parses the beginning of the packet that caused an error message, which the message quotes.
 std::optional<Answer> parse_quoted(bool ipv6, Answer::Kind kind,
                                    std::span<const std::uint8_t> packet) {
   std::optional<ip::Address> destination;

@@ -45,7 +45,7 @@ class NetworkTest : public testing::Test {
   platform::TemporaryNetwork network_;
 };
 
-// Who answered the probes of each hop.
+// Returns who answered the probes of each hop.
 std::vector<std::string> path_to(std::string_view destination, TracerouteStatus end) {
   auto probe = TraceProbe::open(address(destination), 5, 1s, 2, 72);
   std::vector<std::string> path;

@@ -27,7 +27,7 @@ struct PacketTunnelPmtud {
   RECORD(PacketTunnelPmtud);
 };
 
-// It has the tunnel's secret key: write it with record::to_secret_json().
+// The document has the tunnel's secret key: write it with record::to_secret_json().
 struct PacketTunnelRegistrationData {
   edge_dialer::EdgeTunnelRegistration registration;
   edge::EdgeProtocolChoice protocol{};

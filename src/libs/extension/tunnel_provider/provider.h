@@ -20,7 +20,7 @@
 
 namespace tunnel_provider {
 
-// It and all its tasks stay on the thread of Runtime::block_on, so that nothing needs a lock; what
+// The provider and its tasks stay on the thread of Runtime::block_on, so nothing needs a lock; what
 // the engine reports from its thread waits in a queue. The system outlives it.
 class PacketTunnelProvider final : private DaemonRequests {
  public:

@@ -21,7 +21,7 @@ using enum packet_tunnel_types::StartAttemptOutcome;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-// Its interface has no device, so that the engine never runs.
+// The system's tunnel interface has no device, so that the engine never runs.
 struct FakeSystem final : System {
   FakeSystem() {
     auto contents =

@@ -67,7 +67,7 @@ FfiResult vayl_packet_tunnel_destroy(PacketTunnelHandle handle,
 // The completion is called once, if the result is Success.
 FfiResult vayl_packet_tunnel_flush_qlog(PacketTunnelHandle handle,
                                         PacketTunnelFlushCompletion completion, void* context);
-// These two are lost while the tunnel is not connected.
+// The next two calls are lost while the tunnel is not connected.
 FfiResult vayl_packet_tunnel_set_qlog_enabled(PacketTunnelHandle handle, bool enabled);
 FfiResult vayl_packet_tunnel_set_stats_cadence(PacketTunnelHandle handle,
                                                packet_tunnel_types::StatsCadence cadence);

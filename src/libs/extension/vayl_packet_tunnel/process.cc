@@ -79,7 +79,7 @@ std::optional<platform::Descriptor> find_utun_fd(std::string_view interface) {
   int highest = highest_descriptor();
   for (int candidate = 0; candidate <= highest; ++candidate) {
     if (tun_device::interface_of(candidate) != interface) continue;
-    // Its owner may have closed it since, and the number be another file's.
+    // The descriptor may have been closed since, and its number may be another file's now.
     platform::Descriptor copy(::fcntl(candidate, F_DUPFD_CLOEXEC, 0));
     auto found = tun_device::interface_of(copy.get());
     if (found != interface) continue;

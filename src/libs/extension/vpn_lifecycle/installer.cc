@@ -23,7 +23,7 @@ using enum SysexInstallState::Kind;
 constexpr platform::SystemLog log{"com.quorvane.vayl.SysexInstaller", "lifecycle"};
 const std::string identifier(product::packet_tunnel_identifier);
 
-// Of the copy that the app carries.
+// Reads a value from the Info.plist of the extension that the app carries.
 std::optional<std::string> bundled_value(std::string_view key) {
   auto bytes =
       fs::read_nofollow(network_extension::extension_bundle(identifier) + "/Contents/Info.plist");

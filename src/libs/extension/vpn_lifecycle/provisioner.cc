@@ -102,7 +102,7 @@ auto VpnConfigProvisioner::stop_and_disarm_on_demand() -> Task<Result<Stopped>> 
     co_return stopped ? Stopped::down : Stopped::disconnect_unconfirmed;
   }
 
-  // What is still armed would only be started again.
+  // A configuration that is still armed would only be started again, so it is not stopped.
   std::erase_if(own, is_armed_to_connect);
   if (!preferences_.is_cancelled()) {
     auto stopped = co_await stop_all(std::move(own));

@@ -24,7 +24,7 @@ async::Child::Command build_lsof_or_netstat_command();
 std::optional<ProcessNames> generate_bound_sockets_log(const error::Result<std::string>& listing,
                                                        const Addresses& failed);
 
-// Both together, within three seconds.
+// Runs that command and logs the holders, within three seconds.
 async::Task<std::optional<ProcessNames>> log_bound_sockets(Addresses failed);
 
 }  // namespace bound_ports

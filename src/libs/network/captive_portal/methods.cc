@@ -34,7 +34,7 @@ Detection intercepted(const HttpResponse& response) {
   return {.trigger_url = response.url, .redirect_location = extract_redirect_host(response)};
 }
 
-// What plain HTTP says of a network in which HTTPS has failed.
+// Judges a network in which HTTPS has failed by its answer to plain HTTP.
 Verdict judge_without_https(const HttpResponse& response) {
   http::StatusCode status = response.status;
   if (status == 302 || status == 303 || status == 307 || status == 308) {

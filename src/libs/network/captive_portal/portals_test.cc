@@ -17,7 +17,7 @@ class Portals : public bed::Scenario {
     return mac.block_on(check_captive_portal(std::move(config)));
   }
 
-  // Of one detection, without a time limit.
+  // The outcome of one detection, without a time limit.
   std::string outcome_of(std::string_view type, const Config& config = {}) {
     for (const auto& detection : SupportedDetections::get_all(config)) {
       if (detection.detection_type == type) return to_debug(mac.block_on(run(detection)));

@@ -67,7 +67,7 @@ class ProbeClient {
   explicit ProbeClient(SocketSetup setup = Plain{});
 
   const SocketSetup& setup() const { return setup_; }
-  // Of a Protected set-up that has servers.
+  // The resolver of a Protected set-up that has servers.
   const std::optional<dns_resolver::ProbeResolver>& resolver() const { return resolver_; }
 
   // `host` may name another port. Known addresses take the lookup's place. Has no time limit.

@@ -13,7 +13,7 @@ namespace firewall {
 
 namespace {
 
-// What the rules should be, whatever a failed load has left them as.
+// The wanted state of the rules, whatever a failed load has left them as.
 //
 //               Start      Stop      EnterCaptiveLogin   LeaveCaptiveLogin
 //   unloaded    loaded     unloaded  unloaded            unloaded

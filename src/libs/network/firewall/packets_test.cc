@@ -84,7 +84,7 @@ bool tcp_passes(Mac* mac, std::string_view remote) {
   return connected;
 }
 
-// What is dropped is known to be so once a ping that went the same way after it has been answered.
+// A packet counts as dropped if a ping that went the same way after it has been answered first.
 bool arrives_before(const Descriptor& from, const Descriptor& to,
                     const std::function<void()>& ping) {
   int core = sched_getcpu();  // packets of one core keep their order

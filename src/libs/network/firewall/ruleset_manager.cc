@@ -71,7 +71,7 @@ async::Task<Result<>> RulesetManager::apply_ruleset(std::vector<packet_filter::R
                                            [anchor = anchor_] { return anchor->control->start(); });
   if (!started) co_return std::unexpected(Error{Error::FailedToEnable, started.error().text});
 
-  // It may be there already.
+  // The anchor may be there already.
   std::ignore = co_await timed_off_thread(
       &timings.add_anchor, [anchor = anchor_] { return anchor->control->add_anchor(anchor_name); });
 

@@ -33,7 +33,7 @@ std::string interfaces_text(const std::vector<Interface>& first,
   return "[" + text + "]";
 }
 
-// What a disposition is about, as one snapshot has it; empty where its name says all.
+// The value that a disposition is about, from one snapshot; empty where its name says all.
 std::string subject_text(NetworkChangeDisposition disposition, const NetworkInfo& info) {
   switch (disposition) {
     case PrimaryInterfacesChanged:

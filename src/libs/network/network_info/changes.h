@@ -24,7 +24,7 @@ enum class NetworkChangeDisposition : std::uint8_t {
 };
 ENUMERATION(NetworkChangeDisposition);
 
-// What has changed; from what and to what is read from the two snapshots. Snapshots that differ
+// The kinds of changes, with the snapshots from before and after them. Snapshots that differ
 // only in which of the daemon's own resolver addresses they have give no disposition.
 struct NetworkChanges {
   std::vector<NetworkChangeDisposition> dispositions;

@@ -53,7 +53,7 @@ class Collector {
     }
   }
 
-  // Those with a default route of the family, the primary one first.
+  // Services with a default route of the family, the primary one first.
   std::vector<ServiceId> network_services(const std::string& family) const {
     std::vector<ServiceId> services;
     auto routes = routing::default_routes(family == "IPv6", links_);
@@ -136,7 +136,7 @@ class Collector {
     }
   }
 
-  // Of the assistant's stages only this one means that a portal waits for the user.
+  // Only this stage of the system's portal assistant means that a portal waits for the user.
   bool is_captive() const {
     return std::ranges::any_of(links_, [&](const routing::Link& link) {
       auto stage = text_of(store_.interface_state(link.name, "CaptiveNetwork"), "Stage");

@@ -66,7 +66,7 @@ using LocalAreaNetworkResult = std::expected<LocalAreaNetwork, LocalAreaNetworkR
 
 // The network at one moment. Its JSON form has only the first interface of each family.
 struct NetworkInfo {
-  // Those with a default route; the first is the primary one.
+  // Interfaces with a default route; the first is the primary one.
   std::vector<Interface> v4_ifaces;
   std::vector<Interface> v6_ifaces;
   std::vector<ip::SocketAddress> dns_servers;  // what the network has given

@@ -63,7 +63,7 @@ ActiveSplitConfig active_split_config(const settings::GlobalConfiguration& setti
                                       std::span<const ip::Network> connector_routes,
                                       const network_info::NetworkInfo& network);
 
-// What is outside the tunnel by configuration, and then what is outside `inside` now. Nothing while
+// Networks outside the tunnel by configuration, then all that is outside `inside`. Nothing while
 // there is no tunnel.
 std::vector<ip::Network> exclude_addrs_from(const std::optional<IpRange>& inside,
                                             const ActiveSplitConfig& active);

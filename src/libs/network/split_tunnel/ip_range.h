@@ -18,7 +18,7 @@ class IpRange {
   IpRange() = default;
   explicit IpRange(std::span<const ip::Network> networks);
 
-  // Both tell whether the set has changed.
+  // add() and remove() return whether the set has changed.
   bool add(const ip::Network& network);
   bool remove(const ip::Network& network);
   bool add(const ip::Address& address) { return add(ip::Network(address)); }

@@ -43,7 +43,7 @@ struct MultiplexedDohProvider::Shared {
   std::atomic<bool> ipv6_unreachable_logged = false;
 };
 
-// What happened on one connection, or in the attempt to open it. Logs that when it goes.
+// Counts what happens on one connection, or in the attempt to open it. Logs that when it goes.
 class MultiplexedDohProvider::ConnectionStats {
  public:
   ConnectionStats(std::shared_ptr<Shared> shared, const ip::Address& server)

@@ -38,7 +38,7 @@ async::Task<> fail_for(DohHealthTracker tracker, int minutes) {
   co_await async::sleep(60s);
 }
 
-// Their number, and their seconds in all.
+// The number of periods, and their seconds in all.
 std::pair<std::uint64_t, double> periods(const stats::Recording& recording) {
   for (const auto& statistic : recording.recorder().export_statistics().statistics) {
     if (auto* histogram = std::get_if<stats::HistogramStat>(&statistic))

@@ -29,7 +29,7 @@ struct DnsConfiguration {
 
 // Optional parts that the connection provides to the proxy.
 struct SharedDnsProxyConfig {
-  // Its search list and options are those of the default fallback.
+  // The search list and the options in it are those of the default fallback.
   dns_resolver::SystemConfig system = {};
   // Where what must go through the tunnel is sent from; none without a tunnel.
   std::optional<ip::SocketAddress> tun_address = {};

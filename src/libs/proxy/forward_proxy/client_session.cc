@@ -55,7 +55,7 @@ Task<std::expected<void, ConnectTcpError>> ClientSession::greet() {
   co_return {};
 }
 
-// What has come behind the request goes back into the stream.
+// Bytes that have come behind the request go back into the stream.
 Task<IoResult<ClientRequest>> ClientSession::read_request() {
   Greeting greeting(request_.has_value());
   std::array<std::uint8_t, Greeting::longest_message> buffer;

@@ -173,7 +173,7 @@ TEST_F(Curl, DownloadsThroughEveryKindOfProxy) {
     const bed::Words plain{"-x", "http://127.0.0.1:40000"};
     EXPECT_EQ(mac.fetch("http://site.example/bytes/3000000", plain).value(),
               mac.fetch("http://site.example/bytes/3000000").value());
-    // It keeps one connection to the proxy for all three.
+    // curl keeps one connection to the proxy for all three requests.
     auto two =
         mac.run({"curl", "-s", plain[0], plain[1], "-w", "connects: %{num_connects}\n",
                  "http://site.example/", "http://other.example/", "http://127.0.0.1:1/", "-i"});

@@ -15,7 +15,7 @@ constexpr auto npos = std::string_view::npos;
 constexpr std::size_t largest_request_head = 256 * 1024;
 constexpr std::size_t max_trailers = 1024;
 
-// What client and server agree on is not the proxy's to refuse.
+// The proxy must not refuse what client and server agree on.
 constexpr http1::Options lenient = {.max_headers = 1024,
                                     .accept_spaces_after_header_name = true,
                                     .accept_obsolete_line_folding = true,

@@ -33,7 +33,7 @@ class Pipe {
   std::string_view front(std::size_t size) const {
     return text::characters_of(buffer_.first(size));
   }
-  // Of those that were read.
+  // Puts these bytes of the last read back into the stream.
   void put_back(std::size_t from, std::size_t to) {
     from_.put_back(buffer_.subspan(from, to - from));
   }
@@ -72,7 +72,7 @@ Task<IoResult<>> both(Task<IoResult<>> one, Task<IoResult<>> other) {
   co_return co_await *remaining;
 }
 
-// What the client sends after its request waits until the response has told what it is:
+// Bytes that follow the client's request wait until the response has shown what they are:
 //
 //   ended         the next request, which is left to the caller
 //   upgraded      the new protocol, which is passed on

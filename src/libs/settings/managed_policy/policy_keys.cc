@@ -63,8 +63,8 @@ settings::LocalEmergencyDisconnectConfiguration to_local_signal(bool is_enabled)
   return {.enabled = is_enabled};
 }
 
-// What the reader of the emergency signal searches for its keys. None of them takes a list, and
-// those may be long.
+// Copies the entries for the reader of the emergency signal, without lists and data: none of its
+// keys takes them, and they may be long.
 json::Value scalars_of(const plist::Dictionary& entries) {
   plist::Dictionary scalars;
   for (const auto& [key, value] : entries) {

@@ -21,7 +21,7 @@ std::string redact_local_policy_source(std::span<const std::uint8_t> file);
 // as `key = value;`.
 std::string redact_profile_listing(std::string_view listing);
 
-// What the file sets. Print it in its form for logs, which hides the credentials.
+// Reads the file's settings. Print them in their form for logs, which hides the credentials.
 error::Result<std::vector<LocalPolicySettings>> get_local_policy_for_diag(
     std::span<const std::uint8_t> file);
 

@@ -15,8 +15,8 @@ struct AnycastSplitIps {
   std::vector<ip::Address> always_include;
   RECORD(AnycastSplitIps);
 
-  // What stays out for a device of this organisation: nothing without one, and the built-in
-  // addresses when the policy lists none.
+  // The addresses that stay outside the tunnel for a device of this organisation: none without one,
+  // and the built-in addresses when the policy lists none.
   std::vector<ip::Address> excludes(const std::optional<Organization>& organization) const;
 
   static std::vector<ip::Address> hardcoded_includes();

@@ -31,7 +31,7 @@ void add_setting(record::FieldList& record, std::string_view key, const T& setti
   record.field(key, setting);
 }
 
-// What holds a secret is written without it.
+// A setting that holds a secret is written without it.
 template <class T>
   requires requires(const T& secret) {
     { redacted(secret) } -> std::same_as<T>;
@@ -78,7 +78,7 @@ DESCRIBE_RECORD(GlobalConfiguration) {
 #define SETTING(type, key, ...) add_setting(record, #key, key);
 #include "settings/table.inc"
 
-  // What is written otherwise than under its name.
+  // Settings that are not simply written under their names.
   record[lan_access_time].without_key();
   record[lan_allow_settings].flattened();
   record[pkix_config].omit_unset();

@@ -37,7 +37,7 @@ TEST(SettingsLayer, IsReplacedWholeByAStrongerOne) {
   EXPECT_EQ(merged.fallback_domains, std::vector<FallbackDomain>());
   EXPECT_TRUE(merged.vayl_connector_token);
 
-  // Of the token no source is recorded.
+  // No source is recorded for the token.
   EXPECT_THAT(stronger.fields(), ElementsAre(FieldName::AlwaysOn, FieldName::FallbackDomains));
 }
 

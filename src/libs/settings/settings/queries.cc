@@ -94,7 +94,7 @@ std::string diff_string(const C& before, const C& after) {
   C shown_before = without_decision_reason(with_redacted_pkix_for_logging(before));
   C shown_after = without_decision_reason(with_redacted_pkix_for_logging(after));
   if (before.unpause_time == after.unpause_time) {
-    // What remains of a pause is written, and that differs from one moment to the next.
+    // The text has a pause's remaining time, which differs from one moment to the next.
     shown_before.unpause_time = shown_after.unpause_time = EndTime();
   }
   return url::without_passwords(record::diff_string(shown_before, shown_after));

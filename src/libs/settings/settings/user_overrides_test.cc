@@ -40,7 +40,7 @@ TEST(UserOverrides, TellWhichVersionTheyWereReadFrom) {
   EXPECT_EQ(version(R"({"version":7})")->to_debug(), "Invalid(7)");
 }
 
-// What becomes of one member of an old file.
+// Each case is a member as an old file has it, and as it is written now.
 TEST(UserOverrides, ReadTheFormsOfOldFiles) {
   auto bytes = [](std::string_view text) {
     return record::to_json(std::vector<std::uint8_t>(text.begin(), text.end()));

@@ -19,7 +19,7 @@ namespace settings_manager {
 // A file that cannot be written is tried again every few seconds, so that a full disk loses nothing
 // but the time that it was full.
 //
-// It runs until the last sender is dropped, and still makes the changes that were sent before that.
+// The task runs until the last sender is dropped, and still makes the changes sent before that.
 // Its own timers for overrides and its watchers of the managed policy do not keep it running.
 class LayerManager {
  public:

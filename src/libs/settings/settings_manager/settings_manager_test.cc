@@ -171,7 +171,7 @@ ASYNC_TEST(SettingsManager, DropsWhatUsersMayNotSetWhenAnOrganisationComesIntoFo
     EXPECT_EQ(configuration.value()->vayl_tunnel_protocol, settings::VaylTunnelProtocol::Masque);
     EXPECT_TRUE(configuration.value()->always_on);
 
-    // Its administrator may still set one of them.
+    // The organisation's administrator may still set one of them.
     EXPECT_EQ(co_await manager.update_user_prefs_with(set_doh_endpoint(ip::Address(192, 0, 2, 2))),
               Applied);
   }

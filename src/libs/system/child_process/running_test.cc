@@ -42,7 +42,7 @@ TEST(Running, SignalsTheProcessesOfOneExecutable) {
   EXPECT_THAT(*matching_process_ids(self), Not(Contains(::getpid())));
 }
 
-// This process as "nobody", for a while.
+// Runs this process as "nobody" for a while.
 struct WithoutRights {
   WithoutRights() { EXPECT_EQ(::setresuid(65534, 65534, 0), 0); }
   ~WithoutRights() { EXPECT_EQ(::setresuid(0, 0, 0), 0); }

@@ -33,7 +33,7 @@ struct ClientInfo {
   ExecContext exec_context = ExecContext::Regular;
 };
 
-// Who connected. Fails when the system does not even tell the user.
+// Identifies the client. Fails when the system does not even tell the user.
 platform::Result<ClientInfo> client_info(async::UnixStream& stream);
 
 }  // namespace ipc_socket

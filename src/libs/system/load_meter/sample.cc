@@ -59,7 +59,7 @@ std::vector<Program> programs(const Sample& before, const Sample& now) {
   return all;
 }
 
-// Those with the most of it, the first first, as `Entry`s.
+// Returns the programs with the greatest `measure`, the greatest first, as `Entry`s.
 template <class Entry>
 std::vector<Entry> greatest(std::vector<Program>& programs, double Program::* measure,
                             double whole) {

@@ -31,7 +31,7 @@ struct Usage {
   std::map<std::string, load::Traffic> network_rate;  // the same of each interface
 };
 
-// What holds between two samples. The processes of one program count together, and only the five
+// The usage between two samples. The processes of one program count together, and only the five
 // busiest and the five largest programs are named.
 Usage compare(const Sample& before, const Sample& now);
 

@@ -32,7 +32,7 @@ class Watchdog {
   std::thread thread_;
 };
 
-// What a starved watchdog does: logs the reason, then what `dump` tells of the process, and aborts.
+// Ends a process that hangs: logs the reason, then what `dump` tells of the process, and aborts.
 // Also when one of these hangs on a lock that the hung thread holds.
 [[noreturn]] void abort_with_dump(std::string_view reason,
                                   const std::function<std::string()>& dump);

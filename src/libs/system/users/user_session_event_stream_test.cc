@@ -13,7 +13,7 @@ struct Fixture {
   std::optional<async::UnboundedSender<UserSessionEvent>> sessions = std::move(channel.sender);
   UserSessionEventStream stream{std::move(channel.receiver)};
 
-  // What comes within a minute.
+  // Returns the next event if it comes within a minute.
   async::Task<std::string> next() {
     auto event = co_await async::timeout(1min, stream.next());
     if (!event) co_return "nothing yet";

@@ -44,7 +44,7 @@ class Connection::Driver {
       if (!socket) break;
       bool was_admitted = co_await converse(std::move(*socket));
       if (!was_admitted || is_closed) break;
-      // What was meant for the process that has gone must not reach its successor.
+      // Messages for the process that has gone must not reach its successor.
       while (auto stale = queued.try_receive()) is_closed |= !stale->has_value();
       next.reset();
       events.send(Interrupted{});

@@ -14,7 +14,7 @@ namespace {
 const platform::CodeRequirement us{.identifier = "test", .team = "TEAM"};
 const platform::CodeRequirement somebody_else{.identifier = "other", .team = "TEAM"};
 
-// Both ends are this process.
+// Signs this process, which is both ends of the connections.
 struct SignedProcess {
   SignedProcess() {
     EXPECT_TRUE(platform::sign_file(std::filesystem::canonical("/proc/self/exe"), "test", "TEAM"));

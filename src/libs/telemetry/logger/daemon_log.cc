@@ -8,15 +8,15 @@ namespace logger {
 
 namespace {
 
-// What a call site's note says: a bit for each topic that its target belongs to, from the lowest,
+// The bits of a call site's note: one for each topic that its target belongs to, from the lowest,
 // and these.
 constexpr std::uint32_t admitted = 1U << 31;  // not only the dynamic log may want it
 constexpr std::uint32_t structured = 1U << 30;
 constexpr std::uint32_t most_topics = 24;
 constexpr std::uint32_t all_topics = (1U << most_topics) - 1;
 
-// Those of the innermost span. One that only the dynamic log wanted does not count: its filter must
-// not change what the other logs hold.
+// The topics of the innermost span. A span that only the dynamic log wanted does not count: its
+// filter must not change what the other logs hold.
 std::uint32_t topics_of(const events::OpenSpan* span) {
   for (; span; span = span->parent()) {
     auto note = span->site.note.load(std::memory_order_relaxed);

@@ -56,7 +56,7 @@ class DaemonLogs : public testing::Test {
     return BackgroundWriter::start(std::make_unique<Memory>(logs_[name]));
   }
 
-  // What was written since the last call.
+  // Returns what was written since the last call.
   std::string take(const std::string& name) {
     log_->flush();
     return std::exchange(logs_[name], {});

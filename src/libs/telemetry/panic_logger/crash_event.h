@@ -21,13 +21,13 @@ ENUMERATION(EventSource);
 enum class EventType : std::uint8_t { Message, Panic };
 ENUMERATION(EventType);
 
-// Of this run of the process, random: matches crash files with the log.
+// The random id of this run of the process, which matches crash files with the log.
 struct DaemonRunId {
   static const uuid::Uuid& get();
 };
 
 struct SentryEventDiskFormat {
-  // Of this process, made now.
+  // Makes the file's contents for an event of this process, with the time now.
   static SentryEventDiskFormat from_event(json::Value event, EventSource source);
 
   uuid::Uuid daemon_instance_id;

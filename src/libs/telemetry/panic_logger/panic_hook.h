@@ -1,4 +1,4 @@
-// What ends a task or this process because an invariant broke: exceptions that nobody catches,
+// Reports the failures that end a task or this process: exceptions that nobody catches,
 // std::terminate() and abort(). Each is logged and becomes a crash event; then it takes its course.
 
 #pragma once
@@ -12,7 +12,7 @@ namespace panic_logger {
 // From the first call on. The handler of std::terminate() from before is called afterwards.
 void install_panic_hook();
 
-// What an exception says, if it is a std::exception or a text.
+// Returns the message of an exception that is a std::exception or a text.
 std::optional<std::string> get_panic_message(const std::exception_ptr& payload);
 
 }  // namespace panic_logger

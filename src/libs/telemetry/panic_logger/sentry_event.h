@@ -12,7 +12,7 @@
 
 namespace panic_logger {
 
-// What was logged for the service.
+// The service's form of an event that was logged for it.
 json::Object message_event(const events::Event& event);
 
 json::Object panic_event(const std::string& description,

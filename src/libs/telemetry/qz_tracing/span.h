@@ -42,7 +42,7 @@ class LogBuilder {
   LogBuilder& field(std::string_view name, std::string_view value);
   LogBuilder& time(timing::WallTime time);
 
-  // Of several fields with one name, the last counts. Nothing without fields.
+  // The last of several fields with the same name counts. Returns nothing without fields.
   std::optional<LogRecord> finish() &&;
 
  private:

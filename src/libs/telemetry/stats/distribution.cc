@@ -9,7 +9,7 @@ namespace stats {
 HistogramDistribution::HistogramDistribution(std::vector<double> samples)
     : values(std::move(samples)), count(values.size()) {
   if (values.empty()) return;
-  // What is not a number comes last.
+  // Values that are not numbers come last.
   std::ranges::sort(values,
                     [](double a, double b) { return a < b || (!std::isnan(a) && std::isnan(b)); });
   min = values.front();

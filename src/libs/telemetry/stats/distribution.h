@@ -22,7 +22,7 @@ struct HistogramBin {
 struct HistogramDistribution {
   HistogramDistribution() = default;
   explicit HistogramDistribution(std::vector<double> samples);
-  // Of more samples than were kept.
+  // For more samples than were kept: `all` has the totals of all of them.
   HistogramDistribution(std::vector<double> kept, const Totals& all);
 
   // Divides the range of the samples into equal parts; into one when all samples are equal.

@@ -13,7 +13,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// This file's recorder is installed by its first test, as the daemon does it.
+// The first test installs this recorder, as the daemon does it.
 auto recorder = std::make_shared<StatisticsRecorder>();
 
 std::string report() { return format(StatisticsFormatter::Text, recorder->export_statistics()); }

@@ -104,7 +104,7 @@ TEST(StatisticsRecorder, HistogramsDoNotGrowForEver) {
   EXPECT_EQ(distribution.count, count);
   EXPECT_EQ(distribution.min, 1);
   EXPECT_EQ(distribution.max, count);
-  // Neither the first nor the last samples prevail.
+  // The kept samples are spread evenly over all.
   for (auto [percent, value] : distribution.percentiles)
     EXPECT_NEAR(value, percent / 100.0 * count, 0.005 * count);
   for (const auto& bin : distribution.histogram(10))

@@ -9,7 +9,7 @@
 
 namespace stats {
 
-// What is known of numbers of which only some may have been kept.
+// Exact totals of numbers, of which only some may have been kept.
 struct Totals {
   std::uint64_t count = 0;
   double sum = 0;

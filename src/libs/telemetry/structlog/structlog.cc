@@ -21,7 +21,7 @@ const std::string& session_id() {
   return id;
 }
 
-// What logs may be a task, which cannot wait for another: the look-up has its own thread.
+// The caller may be a task, which cannot wait for another: the look-up has its own thread.
 std::string read_os_version(const StructLogLayer::OsVersion& look_up) {
   return std::async(std::launch::async,
                     [&] {

@@ -5,7 +5,7 @@
 
 namespace exolane_vayl_client {
 
-// What QUIC and HTTP/3 add to a packet in the tunnel.
+// The bytes that QUIC and HTTP/3 add to a packet in the tunnel.
 inline constexpr std::uint16_t masque_overhead = 53;
 
 // The MTU that the edge assumes of a tunnel over this path.

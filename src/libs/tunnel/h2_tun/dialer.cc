@@ -19,7 +19,7 @@ using edge_dialer::UnarmedTimeout;
 using tunnel_protocol::EstablishmentResult;
 using Failure = tunnel_protocol::ConnectionEstablishmentError;
 
-// It has no pings: TCP's keep-alive finds out when the edge has gone.
+// The connection sends no pings: TCP's keep-alive finds out when the edge has gone.
 constexpr http2::Config http2_config{.initial_connection_window = 5 << 20,
                                      .initial_stream_window = 2 << 20,
                                      .max_frame_size = 16384,

@@ -30,7 +30,7 @@ async::Task<CommandResult<T>> wait_for_answer(bool was_sent, async::OneshotRecei
   co_return std::move(**received);
 }
 
-// What the function answers there. It is run also when its answer comes too late.
+// Runs the function in the connection's task and returns its answer. A time-out does not stop it.
 template <class Function, class T = std::invoke_result_t<Function, corvel::Connection&>>
 async::Task<CommandResult<T>> ask(const corvel_async::H3Controller& controller, Function function) {
   auto [reply, answer] = async::oneshot<T>();

@@ -38,7 +38,7 @@ class ConnectTcpProxy {
   http3::SendRequest sender_;
 };
 
-// What the header Proxy-Status of a refusal means to a client of sockets.
+// Translates the header Proxy-Status of a refusal into an error for a client of sockets.
 error::IoKind connect_failure_kind(const http::HeaderMap& headers);
 // None when the connection takes no further stream.
 std::optional<error::IoError> map_send_request_error(const http3::SendRequestError& failure);

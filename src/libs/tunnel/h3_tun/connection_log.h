@@ -25,7 +25,7 @@ class ConnectionLog {
     return state_ == State::Disabled ? collector_ : std::nullopt;
   }
 
-  // Both return the resulting state.
+  // enable() and disable() return the resulting state.
   async::Task<State> enable(corvel_async::H3Controller controller, std::string directory);
   async::Task<State> disable(corvel_async::H3Controller controller);
   // Writes a snapshot of the always-on buffer. True also when there is none.

@@ -21,7 +21,7 @@ using enum tunnel_protocol::ConnectionLogState;
 using testing::AllOf;
 using testing::HasSubstr;
 
-// Of the trace whose name begins so.
+// Reads the trace whose name begins with `prefix`.
 std::string trace(const std::string& prefix) {
   for (const std::string& name : fs::read_dir(paths::qlog_path()).value()) {
     if (name.starts_with(prefix))

@@ -65,7 +65,7 @@ class ReachedOverQuic final : public edge_dialer::ReachedEdge {
   async::Task<tunnel_protocol::Result<edge_dialer::FinishedConnection>> finish(
       std::shared_ptr<async::Notify>) override {
     cache_connection_id(CO_TRY(co_await get_dcid(connection_.guard->controller())));
-    // This connection's log may grow. Those of attempts that have failed are small.
+    // Makes room for this connection's log, which may grow. Logs of failed attempts are small.
     if (attempt_.settings.qlog == tunnel_protocol::ConnectionLogState::Enabled)
       std::ignore = co_await async::blocking(qlog_sink::directory_with_room);
     co_return edge_dialer::FinishedConnection{

@@ -79,7 +79,7 @@ async::Task<Failure> MasqueTunnel::receive(tunnel_protocol::PacketSink* sink) {
   while (true) {
     auto received = co_await accepted_.socket->receive(early);
     if (!received && received.error().kind() == error::IoKind::broken_pipe) {
-      // This may be awake before the proxy task, and must not ask for a reconnect then.
+      // The receiving task may wake before the proxy task, and must not ask for a reconnect then.
       if (connection_.guard->quic().report.read(is_vnet_rejection))
         co_return Failure{Failure::VnetRejected};
       co_return Failure{Failure::SocketRecv, received.error()};

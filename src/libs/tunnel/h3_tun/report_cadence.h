@@ -14,8 +14,8 @@ class ReportCadence {
 
   void start_frequent();  // also anew
   void stop_frequent();
-  // It holds from now, or from the end of frequent mode. One of less than a second is ignored, and
-  // one that no timer can keep.
+  // The period holds from now, or from the end of frequent mode. One of less than a second is
+  // ignored, and one that no timer can keep.
   void set_edge_period(async::Duration period);
 
  private:

@@ -5,7 +5,7 @@
 
 namespace h3_tun {
 
-// Both views of the connection, as one line of the log of connection statistics.
+// Logs the edge's and the client's view of the connection as one line of connection statistics.
 void log_stats(const exolane_vayl_client::StatsFields& edge,
                const corvel_async::SocketStats& client, const MasqueTunnelPacketStats& packets,
                const json::Object& extra_fields = {});

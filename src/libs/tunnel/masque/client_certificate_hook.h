@@ -23,9 +23,9 @@ class ClientCertificateHook {
       const edge_dialer::TunnelConnectionSettings& settings);
 
   const std::string& sni() const;
-  // It offers no application protocol, and may outlive the hook.
+  // The context offers no application protocol, and may outlive the hook.
   std::expected<bssl::UniquePtr<SSL_CTX>, crypto::ErrorStack> create_fips_compliant_context() const;
-  // Of the first handshake that one of the contexts has completed.
+  // Describes the first handshake that one of the contexts has completed.
   std::optional<vayl_stats::TlsInfo> tls_info() const;
 
   struct Shared;  // with the contexts

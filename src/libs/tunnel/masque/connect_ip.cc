@@ -19,7 +19,7 @@ std::expected<http::Request, http::SyntaxError> build_request(
   http::Request request = TRY(http::Request::create(
       http::Method::connect(),
       fmt::format("{}://{}", is_extended ? "http" : "https", product::access_domain)));
-  // What is allowed, also in an attempt that has been downgraded.
+  // The header tells what the settings allow, also in an attempt that has been downgraded.
   const std::string_view pq_enabled =
       settings.post_quantum.config == settings::PostQuantumSupport::Disabled ? "false" : "true";
   const std::string client_version = fmt::format("m-{}", product::version);

@@ -26,7 +26,7 @@ class QlogCollectorHandle {
 
   explicit QlogCollectorHandle(std::size_t max_bytes);
 
-  // It never waits for the disk. One at a time: starting its log begins the ring anew, and
+  // The sink never waits for the disk. Use one at a time: starting its log empties the ring, and
   // finishing it leaves the final snapshot in the directory of connection logs.
   std::unique_ptr<qlog::QlogSink> create_sink(std::string id) const;
   // Writes a snapshot of all that was logged before, and tells its path.

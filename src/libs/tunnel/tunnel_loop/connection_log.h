@@ -6,7 +6,7 @@
 
 namespace tunnel_loop {
 
-// Both return the resulting state.
+// Each returns the resulting state.
 async::Task<tunnel_protocol::ConnectionLogState> enable_connection_log(LoopConnection* connection);
 async::Task<tunnel_protocol::ConnectionLogState> disable_connection_log(LoopConnection* connection);
 

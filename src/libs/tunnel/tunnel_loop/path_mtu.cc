@@ -45,7 +45,7 @@ tunnel_protocol::Result<std::optional<TunMtuState>> MtuFollower::on_path_mtu(
   return has_changed ? published_ : std::nullopt;
 }
 
-// What fails is tried again with the next report.
+// A change that fails is tried again with the next report.
 void MtuFollower::adjust(std::uint16_t mtu, LoopConnection& connection,
                          vayl_tun::PacketIo& device) {
   LOG_DEBUG("New tunnel MTU derived from PMTU, adjusting interface").with("mtu", mtu);

@@ -4,8 +4,8 @@
 //   async::Runtime tunnel_thread({.threads = 1});
 //   auto tunnel = tunnel_thread.spawner().spawn("tunnel", connect_and_run_tunnel_loop());
 //
-// It shares one thread with the protocol's tasks (tunnel_protocol.h). It ends only by failing; who
-// wants a healthy tunnel stopped drops its task. Either way all that it was given goes with it.
+// The loop shares a thread with the protocol's tasks (tunnel_protocol.h). It ends only by failing;
+// to stop a healthy tunnel, drop its task. Either way all that it was given goes with it.
 
 #pragma once
 

@@ -35,7 +35,7 @@ class EdgeConnector final : public connect_attempt::ConnectAttempt {
 
   async::Task<std::expected<void, connect_attempt::AttemptFailure>> run(
       connect_attempt::ConnectAttemptStage stage) override;
-  // Of the last run that has ended. Once.
+  // Takes the result of the last run that has ended. Call it once for each run.
   TunnelConnection::Made take_outcome() { return std::move(outcome_); }
 
  private:

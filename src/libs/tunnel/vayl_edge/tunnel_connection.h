@@ -10,7 +10,7 @@
 
 namespace vayl_edge {
 
-// What a connection is made from, and made anew from.
+// The parameters for making a connection, and for replacing it when it has failed.
 struct ConnectionParameters {
   std::shared_ptr<const edge_dialer::EdgeTunnelRegistration> registration;
   edge_dialer::TunnelConnectionSettings settings;

@@ -10,7 +10,7 @@ using glissade::EngineOutcome;
 using tunnel_protocol::Result;
 using Failure = tunnel_protocol::TunnelConnectionError;
 
-// Of the sessions that have carried nothing yet, the edge keeps the newest of each device. The race
+// The edge keeps only the newest of a device's sessions that have carried nothing yet. The race
 // has asked for one over either family, and the loser's may have come later and taken our session's
 // place. So the tunnel soon shakes hands once more. Nothing undoes that: the edge refuses older
 // initiations. It also refuses one that follows another within 20 ms.

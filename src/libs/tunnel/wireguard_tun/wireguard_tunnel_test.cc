@@ -155,7 +155,7 @@ ASYNC_TEST(WireguardTunnel, TakesItsTagFromAuthenticResponsesOnly) {
   EXPECT_EQ((co_await tunnel.tick()).error().to_debug(), "ExpireConnection");
 }
 
-// Its handshakes are never answered.
+// A tunnel whose handshakes are never answered.
 WireguardTunnel tunnel_over(UdpSocket socket) {
   auto engine =
       glissade::PeerEngine::create({Key::random(), glissade::public_key_of(Key::random())});
