@@ -1,5 +1,6 @@
 #include "components/button.h"
 
+#include "components/spinner.h"
 #include "gallery/page.h"
 
 namespace gallery {
@@ -38,7 +39,7 @@ QWidget* make_buttons() {
              new Button(Icon::More1Solid, "More", ButtonVariant::Secondary, ButtonSize::Sm),
              new Button(Icon::More1Solid, "More", ButtonVariant::Secondary, ButtonSize::Base),
              new Button(Icon::More1Solid, "More", ButtonVariant::Secondary, ButtonSize::Lg)}),
-       line({focused})});
+       line({focused, new Spinner(16)})});
 }
 
 }  // namespace gallery

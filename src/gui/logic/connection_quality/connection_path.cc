@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <ranges>
 
-namespace connection_quality {
+#include "repositories/app_settings.h"
 
-using vayl_ipc::OperationMode;
+namespace connection_quality {
 
 namespace {
 
@@ -159,10 +159,7 @@ std::vector<PathNode> connection_path(const PathFacts& facts) {
   add(device_node(facts.load));
   add(local_network_node(facts.connection.network, local_hops, trace));
   if (trace) add(provider_node(provider_hops, local_hops, *trace));
-  const bool has_edge = facts.mode != OperationMode::DnsOverHttps &&
-                        facts.mode != OperationMode::DnsOverTls &&
-                        facts.mode != OperationMode::PostureOnly;
-  if (has_edge) add(edge_node(facts.connection));
+  if (!facts.mode || repositories::uses_tunnel(*facts.mode)) add(edge_node(facts.connection));
   add(apps_node(facts.tests));
   return path;
 }

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "connection_quality/connection_path.h"
-#include "connection_quality/dex_tests.h"
+#include "connection_quality/dex_data.h"
 #include "connection_quality/health.h"
 #include "connection_quality/speed_tests.h"
 #include "connection_quality/traffic.h"

@@ -1,6 +1,7 @@
-// Reads what the daemon tells of the experience tests. Its records hold far more than is shown.
+// The daemon's records of the experience tests hold far more than is described and shown here.
 
-#include "connection_quality/dex_tests.h"
+#include "connection_quality/dex_data.h"
+
 #include "record/describe.h"
 
 namespace connection_quality {

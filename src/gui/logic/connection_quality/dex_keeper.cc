@@ -1,5 +1,7 @@
 #include "connection_quality/dex_keeper.h"
 
+#include "connection_quality/dex_data.h"
+
 namespace connection_quality {
 
 DexKeeper::DexKeeper(const ipc_manager::DaemonCalls& calls)

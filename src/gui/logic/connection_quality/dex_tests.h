@@ -3,10 +3,8 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <variant>
 #include <vector>
 
@@ -80,9 +78,6 @@ struct DexTest {
   Text name_or_unknown(const Texts& texts) const;
   Text subtitle(timing::WallTime now, const Texts& texts) const;  // its host, and how long ago
 };
-
-// The tests that are switched on, from what the daemon answers to request::GetDexData.
-std::expected<std::vector<DexTest>, std::string> read_dex_tests(std::string_view json);
 
 // Whether the address is one of a local network. Not so: loopback, link-local IPv4 and the shared
 // addresses of providers.

@@ -21,9 +21,14 @@ void FrequentStats::stop() {
 }
 
 Task<> FrequentStats::follow_tunnel(std::optional<std::int64_t> seconds_old) {
-  const bool is_new = seconds_old < std::exchange(tunnel_age_, seconds_old);
-  if (!seconds_old || is_new) are_in_force_ = false;
-  if (seconds_old && !are_in_force_) co_await ask();
+  const auto last_age = std::exchange(tunnel_age_, seconds_old);
+  if (!seconds_old) {
+    are_in_force_ = false;
+    co_return;
+  }
+  const bool is_new = last_age && *seconds_old < *last_age;
+  if (is_new) are_in_force_ = false;
+  if (!are_in_force_) co_await ask();
 }
 
 Task<> FrequentStats::ask() {

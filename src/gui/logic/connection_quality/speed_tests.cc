@@ -99,14 +99,14 @@ std::expected<SpeedTestState, std::string> SpeedTestState::from_daemon_json(std:
 
 namespace {
 
-constexpr double any = std::numeric_limits<double>::infinity();
+constexpr double no_limit = std::numeric_limits<double>::infinity();
 
 struct SpeedTestLimits {
   double min_download_mbps = 0;
   double min_upload_mbps = 0;
-  double max_latency_ms = any;
-  double max_jitter_ms = any;
-  double max_loss_percent = any;
+  double max_latency_ms = no_limit;
+  double max_jitter_ms = no_limit;
+  double max_loss_percent = no_limit;
 
   bool meets(const SpeedTestPath& path) const {
     return path.download.mbps >= min_download_mbps && path.upload.mbps >= min_upload_mbps &&
@@ -121,7 +121,7 @@ struct UseLimits {
 
 // In the order of SpeedTestUse.
 constexpr std::array limits = {
-    UseLimits{{4, 3, 100, 30, 1}, {1.5, 1, 200, any, 3}},
+    UseLimits{{4, 3, 100, 30, 1}, {1.5, 1, 200, no_limit, 3}},
     UseLimits{{25}, {5}},
     UseLimits{{0, 0, 50, 15, 0.5}, {0, 0, 100, 30, 2}},
 };

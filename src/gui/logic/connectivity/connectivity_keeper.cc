@@ -43,7 +43,11 @@ void ConnectivityKeeper::update() {
     reading_ = {};
     state_.set({.verification_status = state_->verification_status});
   }
+  update_interface();
+  update_verification();
+}
 
+void ConnectivityKeeper::update_interface() {
   const auto& settings = *repositories_.settings.latest();
   const auto& network = *repositories_.network.latest();
   const bool has_interface = is_connected_ && network && settings &&
@@ -52,15 +56,6 @@ void ConnectivityKeeper::update() {
     state.interface_v4 = has_interface ? text_of(network->tunnel_interface_v4) : std::nullopt;
     state.interface_v6 = has_interface ? text_of(network->tunnel_interface_v6) : std::nullopt;
   });
-
-  const bool was_verifying = target_.has_value();
-  target_ = choose_target();
-  if (target_ && !was_verifying) {
-    verifying_ = async::spawn_local("connectivity verification", keep_verifying());
-  } else if (!target_) {
-    verifying_ = {};
-    state_.change([](ConnectivityState& state) { state.verification_status = Status::idle; });
-  }
 }
 
 Task<> ConnectivityKeeper::read_stats() {
@@ -74,6 +69,17 @@ Task<> ConnectivityKeeper::read_stats() {
 }
 
 // ---- Verification ----
+
+void ConnectivityKeeper::update_verification() {
+  const bool was_verifying = target_.has_value();
+  target_ = choose_target();
+  if (target_ && !was_verifying) {
+    verifying_ = async::spawn_local("connectivity verification", keep_verifying());
+  } else if (!target_) {
+    verifying_ = {};
+    state_.change([](ConnectivityState& state) { state.verification_status = Status::idle; });
+  }
+}
 
 // Consumers are never verified.
 std::optional<ConnectivityProbeTarget> ConnectivityKeeper::choose_target() const {

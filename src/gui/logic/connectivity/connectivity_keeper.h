@@ -42,6 +42,8 @@ class ConnectivityKeeper {
 
  private:
   void update();
+  void update_interface();
+  void update_verification();
   async::Task<> read_stats();
   std::optional<ConnectivityProbeTarget> choose_target() const;
   async::Task<> keep_verifying();

@@ -13,7 +13,7 @@ using async::Task;
 
 namespace {
 
-constexpr auto own_team = "quorvane-security";  // tells its own maker what it finds
+constexpr auto own_team = "quorvane-security";  // the maker's own team gets the form too
 
 Task<> launch(host::Opener* opener, std::string url) {
   std::ignore = co_await host::UrlLauncher(*opener).launch_support(std::move(url));
@@ -103,9 +103,8 @@ void FeedbackLogic::view_logs() {
 Task<> FeedbackLogic::show_logs() {
   std::optional<std::string> folder;
   if (auto bundle = co_await DebugBundle::collect()) {
-    folder = co_await async::blocking([held = std::make_shared<DebugBundle>(*std::move(bundle))] {
-      return std::move(*held).unpack_for_viewing();
-    });
+    folder = co_await async::blocking(
+        [held = *std::move(bundle)]() mutable { return std::move(held).unpack_for_viewing(); });
   }
   if (folder) std::ignore = co_await host_.opener.open("file://" + *folder);
   state_.change([](FeedbackState& state) { state.view_logs_in_progress = false; });

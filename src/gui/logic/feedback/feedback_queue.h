@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "async/spawn.h"
-#include "feedback/ticket.h"
+#include "feedback/feedback.h"
 #include "host/host.h"
 
 namespace feedback {

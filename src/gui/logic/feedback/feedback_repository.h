@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "feedback/ticket.h"
+#include "feedback/feedback.h"
 #include "feedback/trace_page.h"
 #include "help_desk/ticket.h"
 #include "ipc_manager/calls.h"

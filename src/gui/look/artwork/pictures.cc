@@ -107,7 +107,8 @@ class TitledLogo : public QWidget {
   }
 };
 
-// Drawn at the sizes that are asked for, when they are: the first window needs not wait for all.
+// Draws its picture each time that a size is asked for. Drawing all sizes beforehand would delay
+// the first window.
 class DrawnIcon final : public QIconEngine {
  public:
   explicit DrawnIcon(QByteArray source) : source_(std::move(source)) {}

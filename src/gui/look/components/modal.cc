@@ -100,11 +100,6 @@ ButtonColors close_button_colors() {
   return {colors.text.primary, colors.bg.base, colors.bg.base, colors.ring.base};
 }
 
-Modal* dialog_of(QWidget* part) {
-  auto* dialog = dynamic_cast<Modal*>(part);
-  return dialog ? dialog : dialog_of(part->parentWidget());
-}
-
 QWidget* make_content(const QString& title, QWidget* body, Button* close_button,
                       const std::vector<ModalAction>& actions, const ModalLook& look) {
   auto* heading = new Text(title, look.title);
@@ -127,7 +122,7 @@ QWidget* make_content(const QString& title, QWidget* body, Button* close_button,
     for (const auto& action : actions) {
       auto* button = new Button(action.label, action.variant);
       on_click(button, [button, action] {
-        if (action.closes) dialog_of(button)->close();
+        if (action.closes) Modal::containing(button).close();
         if (action.press) action.press();
       });
       buttons->addWidget(button);
@@ -166,6 +161,11 @@ QPointer<Modal> Modal::show_message(QWidget* context, const QString& title, cons
   modal->setAccessibleName(title);
   modal->end_with(context);
   return modal;
+}
+
+Modal& Modal::containing(QWidget* part) {
+  auto* dialog = dynamic_cast<Modal*>(part);
+  return dialog ? *dialog : containing(part->parentWidget());
 }
 
 Modal::Modal(QWidget* window, QWidget* card, const ModalLook& look)

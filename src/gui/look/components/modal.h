@@ -39,6 +39,9 @@ class Modal : public QWidget {
   static QPointer<Modal> show_message(QWidget* context, const QString& title, const QString& text,
                                       std::vector<ModalAction> actions);
 
+  // The dialog in whose content `part` stands, for a content that closes its own dialog.
+  static Modal& containing(QWidget* part);
+
   // Begins to close. The object goes when that is done.
   void close();
   // Called once, when the dialog begins to close, by whatever way.

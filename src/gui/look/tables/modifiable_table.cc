@@ -61,8 +61,10 @@ void ModifiableTable::begin(std::optional<QString> key, const EntryText& text) {
   cancel_editing();
   session_ = std::make_shared<Session>(std::move(key));
   table_->model().set_new_row(!session_->key);
-  editor_->begin(text.first, text.second, [this](const QString& first) {
-    return editing_.check ? editing_.check(session_->key, first) : Verdict{{}, !first.isEmpty()};
+  editor_->begin(text.first, text.second, [this](const QString& first) -> std::optional<QString> {
+    if (editing_.check) return editing_.check(session_->key, first);
+    if (first.isEmpty()) return QString();
+    return std::nullopt;
   });
   make_room();
 }

@@ -21,8 +21,11 @@ struct TableEditing {
   std::function<void(const EntryText& text, Finished finished)> add;
   std::function<void(const QString& key, const EntryText& text, Finished finished)> update;
   std::function<void(const QString& key)> remove;
-  // `key` is absent for a new entry. Without a check, every text that is not empty is valid.
-  std::function<Verdict(const std::optional<QString>& key, const QString& first)> check = {};
+  // Returns what is wrong with a text, or nothing. The words may be empty where the user sees it
+  // without them, as with a missing text. `key` is absent for a new entry. Without a check, every
+  // text that is not empty is valid.
+  std::function<std::optional<QString>(const std::optional<QString>& key, const QString& first)>
+      check = {};
   EditorHints hints = {};
   QString add_label = {};  // "Add entry" when it is not given
 };

@@ -55,12 +55,12 @@ RowEditor::RowEditor(bool has_second, const EditorHints& hints, QWidget* parent)
   hide();
 }
 
-void RowEditor::begin(const QString& first, const QString& second, Check check) {
+void RowEditor::begin(const QString& first, const QString& second, Validator check) {
   check_ = std::move(check);
   first_->set_text(first);
   if (second_) second_->set_text(second);
   first_->set_error({});
-  valid_ = verdict().valid;  // nothing is wrong before the user has written
+  valid_ = !check_(this->first());  // nothing is wrong before the user has written
   set_saving(false);
   show();
   raise();
@@ -72,14 +72,10 @@ void RowEditor::set_saving(bool saving) {
   save_button_->setEnabled(can_save());
 }
 
-Verdict RowEditor::verdict() const {
-  return check_ ? check_(first()) : Verdict{{}, !first().isEmpty()};
-}
-
 void RowEditor::first_changed() {
-  const Verdict now = verdict();
-  valid_ = now.valid;
-  first_->set_error(now.problem);
+  const std::optional<QString> problem = check_(first());
+  valid_ = !problem;
+  first_->set_error(problem.value_or(QString()));
   set_saving(saving_);
   if (resized_) resized_();
 }

@@ -13,11 +13,6 @@ struct EditorHints {
   QString second = {};
 };
 
-struct Verdict {
-  QString problem = {};  // a wrong text may have none, such as an empty one
-  bool valid = false;
-};
-
 // The fields in which a row of a table is written, with Cancel and Save. Return saves when that is
 // possible, Escape cancels. It lies over the row, and only that part of it shows which the rows'
 // area shows.
@@ -25,8 +20,9 @@ class RowEditor : public QWidget {
  public:
   RowEditor(bool has_second, const EditorHints& hints, QWidget* parent);
 
-  using Check = std::function<Verdict(const QString& first)>;
-  void begin(const QString& first, const QString& second, Check check);
+  // `check` judges the first text. Its problem may be without words, which shows nothing but keeps
+  // the text from being saved.
+  void begin(const QString& first, const QString& second, components::Validator check);
   void set_saving(bool saving);
 
   QString first() const { return first_->text().trimmed(); }
@@ -45,14 +41,13 @@ class RowEditor : public QWidget {
   void keyPressEvent(QKeyEvent* event) override;
 
  private:
-  Verdict verdict() const;
   void first_changed();
 
   components::Input* first_;
   components::Input* second_ = nullptr;
   QWidget* first_cell_;
   components::Button* save_button_;
-  Check check_;
+  components::Validator check_;
   bool has_line_ = true;  // below it, where the frame has none
   bool valid_ = false;
   bool saving_ = false;

@@ -79,8 +79,10 @@ class RowsView::Cells : public QStyledItemDelegate {
                              .radius = theme::radius().sm});
     }
     if (has_actions(index)) {
-      const QRectF middle(cell.center() - QPoint(9, 10),
-                          QSize(artwork::icon_base, artwork::icon_base));
+      const QRect above_line = cell.adjusted(0, 0, 0, -1);
+      const QRect middle =
+          QStyle::alignedRect(view_->layoutDirection(), Qt::AlignCenter,
+                              {artwork::icon_base, artwork::icon_base}, above_line);
       artwork::paint(*painter, artwork::Icon::More1Solid, middle, colors.text.primary);
     } else {
       paint_text(*painter, index, cell);

@@ -2,6 +2,7 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QClipboard>
 #include <QLabel>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -44,6 +45,14 @@ class Diagnostics : public gui_testing::GuiTest {
   // What a screen reader finds in the window, by its name.
   QAccessibleInterface* find(const QString& name) {
     return find_in(QAccessible::queryAccessibleInterface(window.get()), name);
+  }
+  void open_tools() {
+    ASSERT_TRUE(wait_until([&] { return find("Troubleshooting tools"); }));
+    click("Troubleshooting tools");
+    ASSERT_TRUE(wait_until([&] { return find("Copy report"); }));
+  }
+  void click(const QString& name) {
+    find(name)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
   }
 
   desktop::TaskLoop tasks;
@@ -105,13 +114,18 @@ TEST_F(Diagnostics, SayWhyThereIsNoConnectionAsSoonAsThatIsKnown) {
 
 TEST_F(Diagnostics, TakeTheirToolsAlong) {
   auto* page = show(new DiagnosticsPage(app));
-  ASSERT_TRUE(wait_until([&] { return find("Troubleshooting tools"); }));
-  find("Troubleshooting tools")
-      ->actionInterface()
-      ->doAction(QAccessibleActionInterface::pressAction());
-  ASSERT_TRUE(wait_until([&] { return find("Copy report"); }));
+  open_tools();
   delete page;
   EXPECT_FALSE(find("Copy report"));
+}
+
+TEST_F(Diagnostics, CloseTheirToolsOnceOneIsChosen) {
+  show(new DiagnosticsPage(app));
+  open_tools();
+  QApplication::clipboard()->clear();
+  click("Copy report");
+  EXPECT_TRUE(wait_until([] { return !QApplication::clipboard()->text().isEmpty(); }));
+  EXPECT_TRUE(wait_until([&] { return !find("Copy report"); }));
 }
 
 TEST_F(Diagnostics, TellWhatBecameOfACollectionWhenTheWindowIsBack) {

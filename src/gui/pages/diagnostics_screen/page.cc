@@ -5,6 +5,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 
+#include "components/discard.h"
 #include "components/flow.h"
 #include "components/layout.h"
 #include "components/toast.h"
@@ -24,11 +25,6 @@ namespace {
 
 constexpr int gap = theme::spacing.space24;
 constexpr int narrow_margin = 16, wide_margin = 32;
-
-bool has_connection(std::optional<OperationMode> mode) {
-  return mode != OperationMode::DnsOverHttps && mode != OperationMode::DnsOverTls &&
-         mode != OperationMode::PostureOnly;
-}
 
 }  // namespace
 
@@ -50,6 +46,8 @@ class DiagnosticsPage::Content : public QWidget {
 
  private:
   std::optional<OperationMode> mode() const { return app_.settings.state()->operation_mode(); }
+  // A tunnel is assumed while the mode is not known.
+  bool uses_tunnel() const { return !mode() || repositories::uses_tunnel(*mode()); }
   bool is_gatefold() const;
 
   void show_status();
@@ -129,7 +127,7 @@ bool DiagnosticsPage::Content::is_gatefold() const {
 void DiagnosticsPage::Content::show_status() {
   summary_->show_status(connection_quality::status_line(*app_.tunnel.state(), *app_.status.state(),
                                                         texts::current()));
-  summary_->show_timeline(has_connection(mode()));
+  summary_->show_timeline(uses_tunnel());
 }
 
 void DiagnosticsPage::Content::show_connection() {
@@ -163,7 +161,7 @@ void DiagnosticsPage::Content::show_tests() {
 
 // Consumers have none.
 void DiagnosticsPage::Content::show_speed_test() {
-  const bool has_tunnel = has_connection(mode()) && mode() != OperationMode::VaylProxy;
+  const bool has_tunnel = uses_tunnel() && mode() != OperationMode::VaylProxy;
   const auto tunnel = !has_tunnel                           ? SpeedTestTunnel::none
                       : app_.tunnel.state()->is_connected() ? SpeedTestTunnel::connected
                                                             : SpeedTestTunnel::disconnected;
@@ -225,8 +223,7 @@ void DiagnosticsPage::hideEvent(QHideEvent*) {
   if (!content_) return;
   content_->pause();
   if (!isHidden()) return;
-  scroll_->hide();
-  scroll_->deleteLater();
+  discard(scroll_);
   content_ = nullptr;
 }
 

@@ -1,18 +1,15 @@
 #include "diagnostics_screen/troubleshooting.h"
 
-#include <QBasicTimer>
-#include <QPainter>
-
 #include "async/spawn.h"
 #include "components/banner.h"
+#include "components/discard.h"
 #include "components/flow.h"
 #include "components/layout.h"
 #include "components/modal.h"
-#include "components/picture.h"
+#include "components/spinner.h"
 #include "components/surface.h"
 #include "components/text.h"
 #include "components/toast.h"
-#include "theme/current.h"
 
 namespace diagnostics_screen {
 
@@ -54,8 +51,7 @@ QWidget* make_tool(const QString& title, const QString& description, QWidget* ex
 
 class ToolList : public QWidget {
  public:
-  ToolList(TroubleshootingKeeper& keeper, const ReportActions& report, std::function<void()> close)
-      : keeper_(keeper), close_(std::move(close)) {
+  ToolList(TroubleshootingKeeper& keeper, const ReportActions& report) : keeper_(keeper) {
     const auto& t = texts::current();
     coverage_ = new Text({}, theme::body13.in(theme::secondary_text));
     coverage_->hide();
@@ -77,9 +73,8 @@ class ToolList : public QWidget {
   Button* make_button(const QString& label, std::function<void()> act) {
     auto* button = new Button(label, ButtonVariant::Secondary, ButtonSize::Sm);
     on_click(button, [this, act = std::move(act)] {
-      const auto wanted = act;  // this goes with the dialog
-      close_();
-      wanted();
+      Modal::containing(this).close();
+      act();
     });
     return button;
   }
@@ -105,7 +100,6 @@ class ToolList : public QWidget {
   }
 
   TroubleshootingKeeper& keeper_;
-  std::function<void()> close_;
   Text* coverage_;
   Button *collect_, *login_test_;
   state::Following running_;
@@ -114,31 +108,10 @@ class ToolList : public QWidget {
 
 // ---- Banners ----
 
-class Spinner : public Picture {
- public:
-  Spinner() { setFixedSize(16, 16); }
-
- private:
-  void paintEvent(QPaintEvent*) override {
-    QPainter painter(this);
-    constexpr double turns_per_step = 1 / 30.0;
-    paint_spinner(painter, rect(), 2, step_ * turns_per_step, theme::colors().text.secondary);
-  }
-  void timerEvent(QTimerEvent*) override {
-    ++step_;
-    update();
-  }
-  void showEvent(QShowEvent*) override { turn_.start(33, this); }
-  void hideEvent(QHideEvent*) override { turn_.stop(); }
-
-  int step_ = 0;
-  QBasicTimer turn_;  // runs while it can be seen
-};
-
 QWidget* make_progress_banner(const QString& title, const QString& text) {
   auto* content = new QWidget;
   content->setLayout(row(
-      {column({Gap{2}, new Spinner, Stretch{}}),
+      {column({Gap{2}, new Spinner(16), Stretch{}}),
        Gap{12},
        {column({new Text(title, theme::bold14), new Text(text, theme::body14_secondary)}), 1}}));
   return new Surface(nullptr, content);
@@ -150,12 +123,8 @@ Button* make_tools_button(TroubleshootingKeeper& keeper, const ReportActions& re
   auto* button =
       new Button(texts::current().troubleshootingTools(), ButtonVariant::Secondary, ButtonSize::Sm);
   on_click(button, [button, &keeper, report] {
-    auto modal = std::make_shared<QPointer<Modal>>();
-    auto* tools = new ToolList(keeper, report, [modal] {
-      if (*modal) (*modal)->close();
-    });
-    *modal =
-        Modal::show(button, texts::current().troubleshootingTools(), tools, {}, {.width = 640});
+    Modal::show(button, texts::current().troubleshootingTools(), new ToolList(keeper, report), {},
+                {.width = 640});
   });
   return button;
 }
@@ -171,7 +140,7 @@ TroubleshootingBanner::TroubleshootingBanner(TroubleshootingKeeper& keeper,
 }
 
 void TroubleshootingBanner::update_banner() {
-  if (banner_) banner_->hide(), banner_->deleteLater();  // its button may have led here
+  discard(banner_);
   banner_ = make_banner();
   if (banner_) layout()->addWidget(banner_);
   setVisible(banner_);
@@ -192,16 +161,11 @@ QWidget* TroubleshootingBanner::make_banner() {
 
 void TroubleshootingBanner::ask_to_run_login_test() {
   const auto& t = texts::current();
-  auto modal = std::make_shared<QPointer<Modal>>();
-  const auto close = [modal] {
-    if (*modal) (*modal)->close();
-  };
-  *modal = Modal::show_message(this, t.runWiFiLoginTest(), t.wiFiBrieflyReconnectsThenNetwork(),
-                               {{t.cancel(), ButtonVariant::Secondary, close},
-                                {t.start(), ButtonVariant::Primary, [close, &keeper = keeper_] {
-                                   close();
-                                   keeper.collect(DiagnosticsCollection::CaptivePortal);
-                                 }}});
+  Modal::show_message(
+      this, t.runWiFiLoginTest(), t.wiFiBrieflyReconnectsThenNetwork(),
+      {{t.cancel(), ButtonVariant::Secondary, {}, true},
+       {t.start(), ButtonVariant::Primary,
+        [&keeper = keeper_] { keeper.collect(DiagnosticsCollection::CaptivePortal); }, true}});
 }
 
 void show_result(QWidget* context, const CollectionResult& result) {

@@ -46,10 +46,10 @@ class FramedIcon : public QWidget {
   Icon icon_;
 };
 
-// One of the cards that tell what the product does. They follow the connection.
-class Cards : public QWidget {
+// The cards that tell what the product does. Those that do not fit the connection are hidden.
+class FeatureCards : public QWidget {
  public:
-  explicit Cards(app_state::AppState& app) : app_(app) {
+  explicit FeatureCards(app_state::AppState& app) : app_(app) {
     const auto& t = texts::current();
     product_ = make_card(Icon::ProductOutline, t.vaylFastPrivateConnection(),
                          t.encryptsAllTrafficDeviceFasterMore(), "/vayl-for-desktop");
@@ -114,7 +114,8 @@ QWidget* make_about_page(app_state::AppState& app) {
       new SurfaceList({link_row(t.aboutPage_privacyPolicy_link(), "/application-privacy-policy"),
                        link_row(t.aboutPage_termsOfService_link(), "/application-terms"),
                        link_row(t.aboutPage_thirdPartyLicenses_link(), "/vayl-3rdparty-licenses")});
-  return make_page(t.navigation_about_label(), {make_version_card(app), links, new Cards(app)});
+  return make_page(t.navigation_about_label(),
+                   {make_version_card(app), links, new FeatureCards(app)});
 }
 
 }  // namespace screens

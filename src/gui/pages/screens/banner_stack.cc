@@ -4,6 +4,7 @@
 
 #include "components/banner.h"
 #include "components/button.h"
+#include "components/discard.h"
 #include "components/layout.h"
 
 namespace screens {
@@ -42,8 +43,7 @@ BannerStack::BannerStack(shell::BannerKeeper& keeper, std::vector<Banner::Kind> 
 }
 
 void BannerStack::show_banners(std::vector<Banner> banners) {
-  // Its button may be what has led here.
-  if (content_) content_->hide(), content_->deleteLater();
+  discard(content_);
   content_ = new QWidget;
   auto* stack = column({});
   stack->setSpacing(theme::spacing.space8);

@@ -23,7 +23,7 @@ constexpr int margin = 24;
 
 class FeedbackForm : public QWidget {
  public:
-  FeedbackForm(FeedbackLogic& logic, std::function<void()> close);
+  explicit FeedbackForm(FeedbackLogic& logic);
 
   // The buttons, for the dialog to show below the form.
   QWidget* footer() const { return footer_; }
@@ -43,7 +43,7 @@ class FeedbackForm : public QWidget {
   state::Following states_, submissions_;
 };
 
-FeedbackForm::FeedbackForm(FeedbackLogic& logic, std::function<void()> close) : logic_(logic) {
+FeedbackForm::FeedbackForm(FeedbackLogic& logic) : logic_(logic) {
   const auto& t = texts::current();
   const QString help = t.visitHelpCenter();
   help_center_ = new Paragraph(QString(t.helpCenterRegularlyUpdatedAnswersCommon()) + " " + help,
@@ -96,10 +96,11 @@ FeedbackForm::FeedbackForm(FeedbackLogic& logic, std::function<void()> close) : 
     logic.update_draft(std::move(changed));
   });
   on_click(view_logs_, [&logic] { logic.view_logs(); });
+  const auto close = [this] { Modal::containing(this).close(); };
   on_click(cancel_, close);
   on_click(submit_, [this] { submit(); });
   states_ = logic.state().follow([this](const FeedbackState& state) { show_state(state); });
-  submissions_ = logic.submissions().follow([close = std::move(close)](Submission submission) {
+  submissions_ = logic.submissions().follow([close](Submission submission) {
     if (is_safe(submission)) close();
   });
 }
@@ -137,17 +138,14 @@ void FeedbackForm::submit() {
 void show_feedback_dialog(QWidget* context, FeedbackLogic& logic) {
   constexpr auto name = "feedback form";
   if (context->window()->findChild<QWidget*>(name)) return;
-  auto modal = std::make_shared<QPointer<Modal>>();
-  auto* form = new FeedbackForm(logic, [modal] {
-    if (*modal) (*modal)->close();
-  });
+  auto* form = new FeedbackForm(logic);
   form->setObjectName(name);
   const int width = static_cast<int>(context->window()->width() * share_of_window);
-  *modal = Modal::show(context, texts::current().feedbackDialog_title(), form, {},
-                       {.width = width,
-                        .padding = {margin, margin, margin, 0},
-                        .title = theme::heading24,
-                        .footer = form->footer()});
+  Modal::show(context, texts::current().feedbackDialog_title(), form, {},
+              {.width = width,
+               .padding = {margin, margin, margin, 0},
+               .title = theme::heading24,
+               .footer = form->footer()});
 }
 
 std::vector<state::Following> follow_feedback(QWidget* context, FeedbackLogic& logic) {

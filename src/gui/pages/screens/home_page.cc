@@ -4,6 +4,7 @@
 #include <QScrollArea>
 
 #include "components/appear.h"
+#include "components/discard.h"
 #include "components/layout.h"
 #include "components/pill.h"
 #include "components/surface.h"
@@ -172,9 +173,7 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
   }
   const bool was_error = !shown_error_.empty();
   shown_error_ = shown;
-  if (error_panel_)
-    error_panel_->hide(), error_panel_->deleteLater();  // one of its buttons may have led here
-  error_panel_ = nullptr;
+  discard(std::exchange(error_panel_, nullptr));
   connection_->setVisible(!error);
   if (error) {
     ErrorActions actions{

@@ -1,5 +1,6 @@
 #include "screens/main_view.h"
 
+#include "components/discard.h"
 #include "components/layout.h"
 #include "components/modal.h"
 #include "components/toast.h"
@@ -37,7 +38,7 @@ MainView::MainView(app_state::AppState& app) : app_(app) {
 }
 
 void MainView::show_phase(onboarding::Phase phase) {
-  if (face_) face_->hide(), face_->deleteLater();  // one of its buttons may have led here
+  discard(face_);
   const bool was_onboarding = std::exchange(phase_, phase) == onboarding::Phase::onboarding;
   switch (phase) {
     case onboarding::Phase::starting:

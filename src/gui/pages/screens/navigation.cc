@@ -3,6 +3,7 @@
 #include <QPainter>
 
 #include "artwork/pictures.h"
+#include "components/discard.h"
 #include "components/focus_ring.h"
 #include "components/layout.h"
 #include "components/paint.h"
@@ -165,8 +166,7 @@ void NavigationDrawer::select(int destination) {
 
 void NavigationDrawer::show_action(const QString& label, artwork::Icon icon,
                                    std::function<void()> press) {
-  if (action_) action_->hide(), action_->deleteLater();  // it may have led here
-  action_ = nullptr;
+  discard(std::exchange(action_, nullptr));
   if (label.isEmpty()) return;
   action_ = new Entry({label, icon, nullptr});
   action_->setCheckable(false);

@@ -2,6 +2,7 @@
 
 #include "artwork/pictures.h"
 #include "components/banner.h"
+#include "components/discard.h"
 #include "components/layout.h"
 #include "components/toast.h"
 #include "screens/footer.h"
@@ -59,7 +60,7 @@ void OnboardingPage::show_removal(const home::TunnelConnectionState& tunnel) {
 }
 
 void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {
-  if (stage_) stage_->hide(), stage_->deleteLater();  // one of its buttons may have led here
+  discard(stage_);
   const StageContext context{keeper_, host_, state.can_go_back};
   stage_ = std::visit(MakeStage{context}, state.stage);
   static_cast<QBoxLayout*>(layout())->insertWidget(3, stage_, 1);

@@ -85,9 +85,9 @@ class EmptyLike : public QWidget {
 };
 
 // Two cards beside each other, or one over the other where the window is narrow.
-class Cards : public QWidget {
+class CardPair : public QWidget {
  public:
-  Cards(QWidget* first, QWidget* second) : second_(second) {
+  CardPair(QWidget* first, QWidget* second) : second_(second) {
     grid_ = new QGridLayout(this);
     grid_->setContentsMargins(0, 0, 0, 0);
     grid_->setSpacing(16);
@@ -149,7 +149,7 @@ QWidget* make_product_stage(const StageContext& context) {
   auto* stage = new QWidget;
   stage->setLayout(
       column({(new Text(t.whatWouldLikeUseClient(), theme::heading24))->align(Qt::AlignCenter),
-              Gap{24}, new Cards(private_browsing, organization)}));
+              Gap{24}, new CardPair(private_browsing, organization)}));
   return make_centred_page(stage, 760);
 }
 

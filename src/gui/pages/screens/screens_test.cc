@@ -208,6 +208,14 @@ TEST_F(Screens, KeepTheButtonsOfTheFeedbackInSight) {
   FAIL() << "there is no such button";
 }
 
+TEST_F(Screens, LeaveTheFeedbackByItsOwnButton) {
+  Device device(Owner::consumer);
+  open(device);
+  screens::show_feedback_dialog(&device.window(), device.app().feedback);
+  ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {t_.cancel()}}, device.window()));
+  EXPECT_TRUE(wait_until([&] { return count(device, t_.feedbackDialog_title()) == 0; }));
+}
+
 // With the long words of German.
 class NarrowScreens : public Screens {
  protected:

@@ -14,8 +14,8 @@ constexpr theme::ColorOf strong = [](const theme::ColorTokens& colors) {
   return colors.text.strong;
 };
 
-QWidget* make_page(QWidget* leading, QWidget* spinner, const texts::Text& title,
-                   const texts::Text& message, const std::vector<Button*>& buttons) {
+QWidget* make_message_page(QWidget* leading, QWidget* spinner, const texts::Text& title,
+                           const texts::Text& message, const std::vector<Button*>& buttons) {
   auto* layout = column({row({Stretch{}, leading, Stretch{}}), Gap{32}});
   if (spinner) {
     layout->addLayout(row({Stretch{}, spinner, Stretch{}}));
@@ -39,7 +39,7 @@ QWidget* make_page(QWidget* leading, QWidget* spinner, const texts::Text& title,
 QWidget* make_waiting(const StageContext& context, const SignInStage& stage) {
   const auto& t = texts::current();
   auto& keeper = context.keeper;
-  return make_page(
+  return make_message_page(
       artwork::picture_view(Picture::ExternalLogin, {256, 146}), make_spinner(),
       t.externalLogin_awaiting_title(),
       stage.team_name ? t.externalLogin_completeInBrowserForTeam_message(*stage.team_name)
@@ -62,7 +62,8 @@ QWidget* make_ended(const StageContext& context, const SignInStage& stage) {
   buttons.push_back(make_stage_button(is_login ? t.retryLogin() : t.retry(), ButtonVariant::Primary,
                                       [&keeper] { keeper.retry(); }));
   const auto show = [&](Picture picture, const texts::Text& title, const texts::Text& message) {
-    return make_page(artwork::picture_view(picture, {180, 180}), nullptr, title, message, buttons);
+    return make_message_page(artwork::picture_view(picture, {180, 180}), nullptr, title, message,
+                             buttons);
   };
   if (stage.step == SignInStage::cancelled)
     return show(Picture::ExternalLoginCancelled, t.externalLogin_cancelled_title(),
@@ -78,8 +79,8 @@ QWidget* make_ended(const StageContext& context, const SignInStage& stage) {
 }  // namespace
 
 QWidget* make_initializing_stage() {
-  return make_page(artwork::picture_view(Picture::InstallVpn, {160, 160}), make_spinner(), {},
-                   texts::current().settingThingsUpOnlyTakesMoment(), {});
+  return make_message_page(artwork::picture_view(Picture::InstallVpn, {160, 160}), make_spinner(),
+                           {}, texts::current().settingThingsUpOnlyTakesMoment(), {});
 }
 
 QWidget* make_sign_in_stage(const StageContext& context, const SignInStage& stage) {

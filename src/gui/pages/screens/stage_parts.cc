@@ -1,11 +1,7 @@
 #include "screens/stage_parts.h"
 
-#include <QBasicTimer>
-#include <QPainter>
-
 #include "components/flow.h"
-#include "components/paint.h"
-#include "theme/current.h"
+#include "components/spinner.h"
 
 namespace screens {
 
@@ -15,29 +11,6 @@ namespace {
 
 constexpr int least_button_width = 85;
 constexpr int least_width_with_margins = 480;
-
-class Spinner : public QWidget {
- public:
-  Spinner() { setFixedSize(20, 20); }
-
- protected:
-  void showEvent(QShowEvent*) override { timer_.start(33, this); }
-  void hideEvent(QHideEvent*) override { timer_.stop(); }
-  void timerEvent(QTimerEvent*) override {
-    turn_ += 0.033;
-    if (turn_ >= 1) turn_ -= 1;
-    update();
-  }
-  void paintEvent(QPaintEvent*) override {
-    QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
-    paint_spinner(painter, rect(), 2, turn_, theme::colors().text.primary);
-  }
-
- private:
-  QBasicTimer timer_;
-  double turn_ = 0;
-};
 
 }  // namespace
 
@@ -78,7 +51,9 @@ Button* make_stage_button(const QString& label, ButtonVariant variant,
   return button;
 }
 
-QWidget* make_spinner() { return new Spinner; }
+QWidget* make_spinner() {
+  return new Spinner(20, [](const theme::ColorTokens& colors) { return colors.text.primary; });
+}
 
 QWidget* make_learn_more(host::Host& host, const QString& text) {
   const QString more = texts::current().learnMore();

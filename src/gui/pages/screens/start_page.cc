@@ -1,5 +1,6 @@
 #include "screens/start_page.h"
 
+#include "components/discard.h"
 #include "components/layout.h"
 #include "screens/error_panel.h"
 #include "screens/links.h"
@@ -15,7 +16,7 @@ StartPage::StartPage(app_state::AppState& app) : app_(app) {
 }
 
 void StartPage::show_problem(std::optional<ipc_manager::DaemonConnectionProblem> problem) {
-  if (content_) content_->hide(), content_->deleteLater();  // its button may have led here
+  discard(content_);
   if (!problem) {
     content_ = make_initializing_stage();
   } else {

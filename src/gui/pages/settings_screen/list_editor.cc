@@ -86,12 +86,13 @@ class ListEditor : public QWidget {
                   list_.update(key.toStdString(), entry_of(text), told(finished));
                 },
             .remove = [this](const QString& key) { list_.remove(key.toStdString(), told()); },
-            .check =
-                [this](const std::optional<QString>& key, const QString& text) {
-                  const auto edited = key ? std::optional(key->toStdString()) : std::nullopt;
-                  const auto verdict = list_.check(edited, text.toStdString());
-                  return Verdict{verdict.problem, verdict.is_valid};
-                },
+            .check = [this](const std::optional<QString>& key,
+                            const QString& text) -> std::optional<QString> {
+              const auto edited = key ? std::optional(key->toStdString()) : std::nullopt;
+              const auto verdict = list_.check(edited, text.toStdString());
+              if (verdict.is_valid) return std::nullopt;
+              return QString(verdict.problem);
+            },
             .hints = hints};
   }
 

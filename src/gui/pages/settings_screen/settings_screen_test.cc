@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QLineEdit>
+#include <QPointer>
 
 #include "app_pictures/visits.h"
 #include "components/text.h"
@@ -48,9 +49,11 @@ TEST_F(SettingsScreen, SendsOnlyOverrideCodesOfTheRightSize) {
   EXPECT_EQ(problem_with(""), "Override code cannot be empty.");
   EXPECT_EQ(problem_with("12a"), "Override code must be a number.");
   EXPECT_EQ(problem_with("4294967296"), "Invalid override code.");
+  const QPointer<QLineEdit> field = field_;
   EXPECT_EQ(problem_with("4294967295"), "");
   ASSERT_TRUE(wait_until([&] { return !sent.empty(); }));
   EXPECT_THAT(sent, ElementsAre(4294967295u));
+  EXPECT_TRUE(wait_until([&] { return !field; })) << "the dialog is still open";
 }
 
 TEST_F(SettingsScreen, SendsOnlyPorts) {

@@ -154,10 +154,11 @@ std::optional<std::uint32_t> code_of(const QString& text) {
   return fits ? std::optional(code) : std::nullopt;
 }
 
-// The content of the dialog. `send` gets a code that is a number of the right size.
+// Asks for the code in a dialog, and closes that. `send` gets a code that is a number of the right
+// size.
 class CodeForm : public QWidget {
  public:
-  CodeForm(std::function<void()> cancel, std::function<void(std::uint32_t)> send)
+  explicit CodeForm(std::function<void(std::uint32_t)> send)
       : send_(std::move(send)),
         code_(new Input(texts::current().overrideCode())),
         disconnect_(
@@ -182,14 +183,16 @@ class CodeForm : public QWidget {
     disconnect_->setEnabled(false);
     code_->on_change([this](const QString&) { disconnect_->setEnabled(code_->validate()); });
     code_->on_submit([this](const QString&) { submit(); });
-    on_click(cancel_button, std::move(cancel));
+    on_click(cancel_button, [this] { Modal::containing(this).close(); });
     on_click(disconnect_, [this] { submit(); });
     setFocusProxy(code_);
   }
 
  private:
   void submit() {
-    if (code_->validate()) send_(*code_of(code_->text()));
+    if (!code_->validate()) return;
+    Modal::containing(this).close();
+    send_(*code_of(code_->text()));
   }
 
   std::function<void(std::uint32_t)> send_;
@@ -226,15 +229,10 @@ class OverrideCard : public TemporaryCard {
   }
 
   void ask() {
-    auto dialog = std::make_shared<QPointer<Modal>>();
-    const auto close = [dialog] {
-      if (*dialog) (*dialog)->close();
-    };
-    auto* form = new CodeForm(close, [this, close](std::uint32_t code) {
-      close();
+    auto* form = new CodeForm([this](std::uint32_t code) {
       changing_ = async::spawn_local("override code", disconnect(code));
     });
-    *dialog = Modal::show(this, texts::current().overrideClientConnection(), form);
+    Modal::show(this, texts::current().overrideClientConnection(), form);
     form->setFocus();
   }
 
