@@ -37,6 +37,7 @@ struct Host {
   int operator()(vayl_app::GuiApplication) { return vayl_app::run_windows(argc, argv); }
 
   int operator()(packet_tunnel_types::LifecycleOperation operation) {
+    async::Runtime runtime({.threads = 1});
     auto outcome = runtime.block_on(vayl_app::execute_lifecycle_operation(
         operation, &extensions, &preferences, cancelled_at_end_of_input()));
     std::signal(SIGPIPE, SIG_IGN);
@@ -46,11 +47,11 @@ struct Host {
   }
 
   int operator()(vayl_app::TeardownReason reason) {
+    async::Runtime runtime({.threads = 1});
     return std::to_underlying(
         runtime.block_on(vayl_app::run_teardown(reason, STDIN_FILENO, &extensions, &preferences)));
   }
 
-  async::Runtime runtime{{.threads = 1}};
   vpn_lifecycle::SystemExtensionRequests extensions{};
   vpn_lifecycle::VpnManagerOperations preferences{};
 };

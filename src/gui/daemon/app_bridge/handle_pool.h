@@ -96,6 +96,8 @@ class HandlePool {
   }
 
  private:
+  // After this id they start anew at 1. The interface with the app fixes the number: every id fits
+  // into a signed 32-bit integer.
   static constexpr HandleId last_id = 2'147'483'600;
 
   struct Entry {
@@ -106,6 +108,8 @@ class HandlePool {
   mutable std::mutex mutex_;
   std::unordered_map<HandleId, Entry> entries_;
   HandleId next_ = 1;
+  // clear() has dropped all records with lower ids. The app still drops its references to them,
+  // which is no mistake.
   HandleId cleared_below_ = 0;
 };
 

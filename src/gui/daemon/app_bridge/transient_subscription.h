@@ -1,4 +1,6 @@
 // What a daemon publishes in files reaches the app like the broadcasts of one that it can talk to.
+// Only mobile platforms have such a daemon. The app of this system never subscribes: its daemon has
+// a socket.
 
 #pragma once
 

@@ -11,59 +11,67 @@ namespace {
 
 // ---- While it connects ----
 
-Text words(const InitializingSettings&, const Texts& t) {
+Text stage_text(const InitializingSettings&, const Texts& t) {
   return t.initializingConnectionSettings();
 }
-Text words(const CheckingNetwork&, const Texts& t) { return t.checkingNetworkSettings(); }
-Text words(const PerformingHappyEyeballs&, const Texts& t) { return t.performingHappyEyeballs(); }
-Text words(const EstablishingConnection&, const Texts& t) { return t.establishingConnection(); }
-Text words(const InitializingTunnelInterface&, const Texts& t) {
+Text stage_text(const CheckingNetwork&, const Texts& t) { return t.checkingNetworkSettings(); }
+Text stage_text(const PerformingHappyEyeballs&, const Texts& t) {
+  return t.performingHappyEyeballs();
+}
+Text stage_text(const EstablishingConnection&, const Texts& t) {
+  return t.establishingConnection();
+}
+Text stage_text(const InitializingTunnelInterface&, const Texts& t) {
   return t.initializingTunnelInterface();
 }
-Text words(const StartingPacketTunnel&, const Texts& t) { return t.startingSystemExtension(); }
-Text words(const ConnectingPacketTunnel&, const Texts& t) { return t.connectingQuorvane(); }
-Text words(const ConfiguringInitialFirewall&, const Texts& t) {
+Text stage_text(const StartingPacketTunnel&, const Texts& t) { return t.startingSystemExtension(); }
+Text stage_text(const ConnectingPacketTunnel&, const Texts& t) { return t.connectingQuorvane(); }
+Text stage_text(const ConfiguringInitialFirewall&, const Texts& t) {
   return t.configuringInitialFirewallRules();
 }
-Text words(const SettingRoutes&, const Texts& t) { return t.settingSplitTunnelRoutes(); }
-Text words(const ConfiguringFirewallRules&, const Texts& t) {
+Text stage_text(const SettingRoutes&, const Texts& t) { return t.settingSplitTunnelRoutes(); }
+Text stage_text(const ConfiguringFirewallRules&, const Texts& t) {
   return t.configuringSplitTunnelFirewallRules();
 }
-Text words(const CheckingForRouteToDnsEndpoint&, const Texts& t) {
+Text stage_text(const CheckingForRouteToDnsEndpoint&, const Texts& t) {
   return t.checkingRouteDnsEndpoint();
 }
-Text words(const ConfiguringLocalSockets&, const Texts& t) {
+Text stage_text(const ConfiguringLocalSockets&, const Texts& t) {
   return t.configuringLocalDnsSockets();
 }
-Text words(const ConfiguringLocalDnsProxy&, const Texts& t) { return t.configuringLocalDnsProxy(); }
-Text words(const ApplyingDnsSettings&, const Texts& t) { return t.applyingDnsSettingsOs(); }
-Text words(const ConfiguringForwardProxy&, const Texts& t) { return t.configuringSocksProxy(); }
-Text words(const PerformingConnectivityChecks&, const Texts& t) {
+Text stage_text(const ConfiguringLocalDnsProxy&, const Texts& t) {
+  return t.configuringLocalDnsProxy();
+}
+Text stage_text(const ApplyingDnsSettings&, const Texts& t) { return t.applyingDnsSettingsOs(); }
+Text stage_text(const ConfiguringForwardProxy&, const Texts& t) {
+  return t.configuringSocksProxy();
+}
+Text stage_text(const PerformingConnectivityChecks&, const Texts& t) {
   return t.performingConnectivityChecks();
 }
-Text words(const ValidatingDnsConfiguration&, const Texts& t) {
+Text stage_text(const ValidatingDnsConfiguration&, const Texts& t) {
   return t.validatingDnsConfiguration();
 }
-Text words(const ValidatingProxyConfiguration&, const Texts& t) {
+Text stage_text(const ValidatingProxyConfiguration&, const Texts& t) {
   return t.validatingSocksProxyConfiguration();
 }
-Text words(const EnsuringMtlsIdentity&, const Texts& t) { return t.ensuringMtlsIdentity(); }
+Text stage_text(const EnsuringMtlsIdentity&, const Texts& t) { return t.ensuringMtlsIdentity(); }
 
 // ---- Why it cannot ----
 
-Text words(const PacketTunnelAwaitingSystem&, const Texts& t) {
+Text problem_text(const PacketTunnelAwaitingSystem&, const Texts& t) {
   return t.unableStatus_restartToFinishUpdate_subtitle();
 }
-Text words(const PacketTunnelSetupRequired&, const Texts& t) {
+Text problem_text(const PacketTunnelSetupRequired&, const Texts& t) {
   return t.unableStatus_setupNeedsAttention_subtitle();
 }
-Text words(const PacketTunnelUnavailable&, const Texts& t) {
+Text problem_text(const PacketTunnelUnavailable&, const Texts& t) {
   return t.unableStatus_networkExtensionCouldNotStart_subtitle();
 }
-Text words(const ConflictingNetwork&, const Texts& t) {
+Text problem_text(const ConflictingNetwork&, const Texts& t) {
   return t.unableStatus_conflictingNetwork_subtitle();
 }
-Text words(const InsufficientSystemResource& lack, const Texts& t) {
+Text problem_text(const InsufficientSystemResource& lack, const Texts& t) {
   switch (lack.resource) {
     case SystemResource::FileDescriptor:
       return t.unableStatus_fileLimitReached_subtitle();
@@ -74,21 +82,21 @@ Text words(const InsufficientSystemResource& lack, const Texts& t) {
   }
   return t.unableStatus_insufficientDisk_title();
 }
-Text words(const CaptivePortalTimedOut&, const Texts& t) {
+Text problem_text(const CaptivePortalTimedOut&, const Texts& t) {
   return t.unableStatus_connectionTimeout_title();
 }
-Text words(const LocalPolicyFileFailedToParse&, const Texts& t) {
+Text problem_text(const LocalPolicyFileFailedToParse&, const Texts& t) {
   return t.unableStatus_mdmFileInvalid_title();
 }
-Text words(const HappyEyeballsFailed&, const Texts& t) {
+Text problem_text(const HappyEyeballsFailed&, const Texts& t) {
   return t.unableStatus_destinationUnreachable_title();
 }
-Text words(const TLSInterceptionBlockingDOH&, const Texts& t) {
+Text problem_text(const TLSInterceptionBlockingDOH&, const Texts& t) {
   return t.unableStatus_dnsRequestsIntercepted_title();
 }
-Text words(const ProxyAddressBound&, const Texts& t) { return t.dnsProxyFailure(); }
-Text words(const Port53Bound&, const Texts& t) { return t.dnsProxyFailure(); }
-Text words(const ConnectivityCheckFailed& failed, const Texts& t) {
+Text problem_text(const ProxyAddressBound&, const Texts& t) { return t.dnsProxyFailure(); }
+Text problem_text(const Port53Bound&, const Texts& t) { return t.dnsProxyFailure(); }
+Text problem_text(const ConnectivityCheckFailed& failed, const Texts& t) {
   switch (failed.reason) {
     case ConnectivityCheckFailureReason::TLSInterceptionDetected:
       return t.unableStatus_tlsInterception_title();
@@ -101,10 +109,10 @@ Text words(const ConnectivityCheckFailed& failed, const Texts& t) {
   }
   return t.unableStatus_connectivityCheckFailed_subtitle();
 }
-Text words(const FailedToSetMtls&, const Texts& t) {
+Text problem_text(const FailedToSetMtls&, const Texts& t) {
   return t.unableStatus_certificateMissing_title();
 }
-Text words(const RegistrationMissing& missing, const Texts& t) {
+Text problem_text(const RegistrationMissing& missing, const Texts& t) {
   using enum registration::RegistrationInvalidatedReason;
   if (std::holds_alternative<registration::SwitchingRegistration>(missing.reason))
     return t.unableStatus_configurationChange_title();
@@ -115,7 +123,7 @@ Text words(const RegistrationMissing& missing, const Texts& t) {
        invalidated->reason == Revoked || invalidated->reason == ManualDeletion);
   return is_out ? t.deviceNotOrganization() : t.deviceNotAuthenticated();
 }
-Text words(const NoNetwork&, const Texts& t) { return t.unableStatus_noNetwork_title(); }
+Text problem_text(const NoNetwork&, const Texts& t) { return t.unableStatus_noNetwork_title(); }
 
 // ---- What it protects ----
 
@@ -164,7 +172,8 @@ bool is_paused(const Disconnected& disconnected) {
          std::holds_alternative<DisabledByOverride>(disconnected.reason);
 }
 
-Text words(const Disconnected& disconnected, const UIStatusMessageState& status, const Texts& t) {
+Text disconnected_text(const Disconnected& disconnected, const UIStatusMessageState& status,
+                       const Texts& t) {
   const auto& reason = disconnected.reason;
   if (std::holds_alternative<EmergencyDisconnect>(reason))
     return t.homePage_status_adminDirectedDisconnect();
@@ -187,10 +196,11 @@ struct Subtitle {
   Text operator()(const TunnelConnectionStateLoading&) const { return {}; }
   Text operator()(const Connecting& connecting) const {
     if (status.is_edge_silent) return t.serviceError_notResponding_title();
-    return std::visit([this](const auto& stage) { return words(stage, t); }, connecting.stage);
+    return std::visit([this](const auto& stage) { return stage_text(stage, t); }, connecting.stage);
   }
   Text operator()(const Unable& unable) const {
-    return std::visit([this](const auto& reason) { return words(reason, t); }, unable.reason);
+    return std::visit([this](const auto& reason) { return problem_text(reason, t); },
+                      unable.reason);
   }
 
   Text operator()(const Connected& connected) const {
@@ -211,7 +221,7 @@ struct Subtitle {
 
   Text operator()(const Disconnected& disconnected) const {
     if (!status.setting_data) return {};
-    Text reason = words(disconnected, status, t);
+    Text reason = disconnected_text(disconnected, status, t);
     if (!reason.empty() || is_paused(disconnected)) return reason;
     return unprotected_message(status.setting_data->app_settings.operation_mode, status.is_guild,
                                t);
@@ -236,7 +246,7 @@ Text status_subtitle(const TunnelConnectionState& state, const UIStatusMessageSt
 Text status_reason(const TunnelConnectionState& state, const UIStatusMessageState& status,
                    const Texts& t) {
   if (const auto* disconnected = std::get_if<Disconnected>(&state))
-    return words(*disconnected, status, t);
+    return disconnected_text(*disconnected, status, t);
   return state.is_connected() ? Text() : status_subtitle(state, status, t);
 }
 

@@ -9,25 +9,11 @@
 
 #include "async/task.h"
 #include "state/events.h"
+#include "vpn_lifecycle/install_state.h"
 
 namespace host {
 
-struct SysexInstallState {
-  enum Kind : std::uint8_t {
-    installed,  // `detail` is the version
-    failed,     // `detail` is the reason
-    not_installed,
-    installing,
-    needs_replacement,
-    awaiting_user_approval,
-    will_complete_after_reboot,
-    disabled,
-    blocked_by_system_policy,
-  };
-  Kind kind = not_installed;
-  std::string detail;
-  bool operator==(const SysexInstallState&) const = default;
-};
+using vpn_lifecycle::SysexInstallState;
 
 struct VpnProvisionError {
   enum Code : std::uint8_t {

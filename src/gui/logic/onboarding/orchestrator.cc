@@ -34,8 +34,8 @@ Orchestrator::Orchestrator(sign_in::RegistrationLogic& registration,
 }
 
 void Orchestrator::log_in() {
-  wants_log_in_ = true;
   registration_.force_unregister();
+  has_lost_patience_ = true;
   update();
 }
 
@@ -46,27 +46,30 @@ void Orchestrator::accept(sign_in::EnrolmentProposal proposal) {
 }
 
 void Orchestrator::update() {
-  const bool has_given_up = replaced_ && !is_enrolling_anew();
-  if (has_given_up) replaced_.reset();
-  if (registration_.state()->kind == RegistrationState::registered) wants_log_in_ = false;
-  if (!is_registration_on_its_way()) {
-    has_waited_ = false;
-    waiting_ = {};
-  } else if (!waiting_) {
-    waiting_ = async::spawn_local(
-        "waiting for a registration",
-        wait_for_registration(*phase_ == Phase::starting ? patience_at_start : patience_in_use));
-  }
+  const bool has_enrolment_ended = replaced_ && !is_enrolling_anew();
+  if (has_enrolment_ended) replaced_.reset();
+  update_patience();
   const Phase phase = wanted_phase();
   if (phase == *phase_) {
-    // A device without a registration has nothing else to return to.
-    if (has_given_up && phase == Phase::onboarding) onboarding_.start();
+    // The user has given up, and a device without a registration has nothing else to return to.
+    if (has_enrolment_ended && phase == Phase::onboarding) onboarding_.start();
     return;
   }
   if (phase == Phase::onboarding) LOG_INFO("Registration missing.  Switching to onboarding.");
   phase_.set(phase);
   if (phase == Phase::onboarding && !replaced_) onboarding_.start();
   if (phase == Phase::app) onboarding_.stop();
+}
+
+void Orchestrator::update_patience() {
+  if (!is_registration_on_its_way()) {
+    has_lost_patience_ = false;
+    waiting_ = {};
+  } else if (!waiting_) {
+    waiting_ = async::spawn_local(
+        "waiting for a registration",
+        wait_for_registration(*phase_ == Phase::starting ? patience_at_start : patience_in_use));
+  }
 }
 
 Phase Orchestrator::wanted_phase() const {
@@ -79,13 +82,13 @@ Phase Orchestrator::wanted_phase() const {
     case RegistrationState::unregistered:
       break;
   }
-  const bool may_wait = is_registration_on_its_way() && !has_waited_ && !wants_log_in_;
+  const bool may_wait = is_registration_on_its_way() && !has_lost_patience_;
   return may_wait ? *phase_ : Phase::onboarding;
 }
 
 async::Task<> Orchestrator::wait_for_registration(async::Duration patience) {
   co_await async::sleep(patience);
-  has_waited_ = true;
+  has_lost_patience_ = true;
   update();
 }
 

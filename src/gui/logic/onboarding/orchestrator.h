@@ -36,6 +36,7 @@ class Orchestrator {
 
  private:
   void update();
+  void update_patience();
   Phase wanted_phase() const;
   bool is_registration_on_its_way() const;
   async::Task<> wait_for_registration(async::Duration patience);
@@ -45,10 +46,11 @@ class Orchestrator {
   const home::TunnelConnectionLogic& tunnel_;
   OnboardingKeeper& onboarding_;
   state::State<Phase> phase_;
-  bool wants_log_in_ = false;  // until the device is registered
-  // What the device was registered for when the user accepted another enrolment.
+  // Set while an enrolment that the user has accepted is under way: what the device was registered
+  // for before.
   std::optional<sign_in::RegistrationState> replaced_;
-  bool has_waited_ = false;  // long enough for one that is on its way
+  // A registration that is on its way takes too long, or the user wants to log in instead.
+  bool has_lost_patience_ = false;
   state::Following registrations_, statuses_, stages_;
   async::TaskHandle<> waiting_;
 };

@@ -127,6 +127,14 @@ ASYNC_TEST(SplitTunnelList, NoChangeLosesAnEntry) {
   co_await world.soon();
   EXPECT_THAT(world.asked, ElementsAre("add 12.0.0.0/8"));
   EXPECT_FALSE(world.outcome.is_done);
+
+  // When the old entry stays, the new one goes again.
+  world.asked.clear();
+  world.refused = "remove 10";
+  list.update("10.0.0.0/8", {"12.0.0.0/8"}, world.told());
+  co_await world.soon();
+  EXPECT_THAT(world.asked, ElementsAre("add 12.0.0.0/8", "remove 10.0.0.0/8", "remove 12.0.0.0/8"));
+  EXPECT_FALSE(world.outcome.is_done);
 }
 
 ASYNC_TEST(FallbackDomainList, TakesANewDomainBackWhenTheOldOneStays) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "events/log.h"
+#include "setting_lists/exchange.h"
 #include "settings/domain_name.h"
 #include "text/utf8.h"
 
@@ -96,18 +97,18 @@ Task<Outcome> SplitTunnelList::add_entry(Entry entry) {
   co_return Outcome{.is_done = true, .notice = t.entryAddedExcludedList()};
 }
 
-// Adding what is in the list already replaces its description. A new value is added before the old
-// one goes, so that no failure loses the entry.
 Task<Outcome> SplitTunnelList::update_entry(Entry old, Entry changed) {
   const auto& t = texts::current();
   if (auto refused = refusal(changed, &old)) co_return *refused;
-  const bool is_same = destination_of(old.value) == destination_of(changed.value);
-  if (auto added = co_await exclude(std::move(changed)); !added)
-    co_return failure(added.error(), t.failedUpdateEntryTryAgain());
-  if (!is_same) {
-    if (auto removed = co_await include_again(std::move(old)); !removed)
-      co_return failure(removed.error(), t.failedRemoveEntryTryAgain());
+  IpcResult<> done;
+  if (destination_of(old.value) == destination_of(changed.value)) {
+    done = co_await exclude(changed);  // replaces the description
+  } else {
+    done = co_await exchange([=, this] { return exclude(changed); },
+                             [=, this] { return include_again(old); },
+                             [=, this] { return include_again(changed); });
   }
+  if (!done) co_return failure(done.error(), t.failedUpdateEntryTryAgain());
   co_return Outcome{.is_done = true, .notice = t.entryUpdated()};
 }
 

@@ -99,14 +99,31 @@ void SettingsKeeper::update_operation_mode(OperationMode mode) {
   if (mode == state_->operation_mode()) return;
   wanted_mode_ = mode;
   show();
-  begin(SettingsError::operation_mode, [this, mode] { return calls_.set_operation_mode(mode); });
+  begin(
+      SettingsError::operation_mode, [this, mode] { return calls_.set_operation_mode(mode); },
+      show_confirmed_mode());
+}
+
+// From here on the daemon's own word counts, also when it has refused the mode.
+Task<> SettingsKeeper::show_confirmed_mode() {
+  repositories_.settings.mark_dirty();
+  std::ignore = co_await repositories_.settings.get();
+  wanted_mode_.reset();
+  show();
 }
 
 void SettingsKeeper::update_virtual_network(std::string id) {
   const auto* selected = state_->selected_virtual_network();
   if (selected && selected->id == id) return;
   begin(SettingsError::virtual_network,
-        for_organizations([this, id = std::move(id)] { return calls_.set_virtual_network(id); }));
+        for_organizations([this, id = std::move(id)] { return calls_.set_virtual_network(id); }),
+        refresh_registration());
+}
+
+// The daemon tells the new virtual network only when the tunnel has been made anew.
+Task<> SettingsKeeper::refresh_registration() {
+  repositories_.registration.mark_dirty();
+  co_return;
 }
 
 void SettingsKeeper::update_configuration(std::string name) {
@@ -187,20 +204,16 @@ SettingsKeeper::Request SettingsKeeper::for_organizations(Request request) {
   };
 }
 
-void SettingsKeeper::begin(SettingsError::Change change, Request request) {
-  changes_[change] = async::spawn_local("changing a setting", apply(change, std::move(request)));
+void SettingsKeeper::begin(SettingsError::Change change, Request request,
+                           std::optional<Task<>> afterwards) {
+  changes_[change] = async::spawn_local("changing a setting",
+                                        apply(change, std::move(request), std::move(afterwards)));
 }
 
-Task<> SettingsKeeper::apply(SettingsError::Change change, Request request) {
+Task<> SettingsKeeper::apply(SettingsError::Change change, Request request,
+                             std::optional<Task<>> afterwards) {
   std::ignore = co_await send(change, std::move(request));
-  // The daemon tells the new network only when the tunnel has been made anew.
-  if (change == SettingsError::virtual_network) repositories_.registration.mark_dirty();
-  if (change != SettingsError::operation_mode) co_return;
-  // From here on the daemon's own word counts: also when it has refused the mode.
-  repositories_.settings.mark_dirty();
-  std::ignore = co_await repositories_.settings.get();
-  wanted_mode_.reset();
-  show();
+  if (afterwards) co_await *std::move(afterwards);
 }
 
 Task<bool> SettingsKeeper::send(SettingsError::Change change, Request request) {

@@ -58,9 +58,14 @@ class SettingsKeeper {
   void show();
   void leave_proxy_mode_without_masque();
   const api_wire::AppSettings* consumer_settings() const;
-  // Replaces an earlier change of the same kind that has not been sent yet.
-  void begin(SettingsError::Change change, Request request);
-  async::Task<> apply(SettingsError::Change change, Request request);
+  // Replaces an earlier change of the same kind that has not been sent yet. `afterwards` runs when
+  // the daemon has answered, also when it has refused.
+  void begin(SettingsError::Change change, Request request,
+             std::optional<async::Task<>> afterwards = std::nullopt);
+  async::Task<> apply(SettingsError::Change change, Request request,
+                      std::optional<async::Task<>> afterwards);
+  async::Task<> show_confirmed_mode();
+  async::Task<> refresh_registration();
   async::Task<bool> send(SettingsError::Change change, Request request);
   Request for_consumers(Request request);
   Request for_organizations(Request request);

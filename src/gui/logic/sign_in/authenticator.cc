@@ -110,17 +110,17 @@ void QzAuthenticator::cancel_reauth() {
   LOG_INFO("cancelReauth: reauth browser closed");
 }
 
-void QzAuthenticator::start_reauth(const Team& team) {
+void QzAuthenticator::open_reauth_page(const Team& team) {
   LOG_INFO("startReauth: opening reauth URL for {}", team.name);
-  opening_ = async::spawn_local("reauth page", open_reauth_page(reauth_page(team)));
+  opening_ = async::spawn_local("reauth page", open_page_or_report(reauth_page(team)));
 }
 
-void QzAuthenticator::focus_or_start_reauth(const Team& team) {
+void QzAuthenticator::show_reauth_page(const Team& team) {
   host::WebWindow* window = host_.sign_in_window;
   if (is_reauthenticating_ && window && window->is_open()) {
     window->bring_to_front();
   } else {
-    start_reauth(team);
+    open_reauth_page(team);
   }
 }
 
@@ -175,7 +175,7 @@ Task<bool> QzAuthenticator::open_page(std::string url) {
                               : host_.opener.open(std::move(url));
 }
 
-Task<> QzAuthenticator::open_reauth_page(std::string url) {
+Task<> QzAuthenticator::open_page_or_report(std::string url) {
   if (co_await open_page(std::move(url))) co_return;
   LOG_ERROR("startReauth: failed to open browser");
   reauth_callbacks_.tell({ReauthCallbackResult::launch_failure, ""});

@@ -62,10 +62,13 @@ class QzAuthenticator {
 
   // ---- Signing in again ----
 
+  // From now on links may report the result of signing in again. Opens no page.
   void begin_reauth(const std::string& team);
+  // Closes the page, and ignores such links.
   void cancel_reauth();
-  void start_reauth(const Team& team);           // opens the page
-  void focus_or_start_reauth(const Team& team);  // unless it is open
+  void open_reauth_page(const Team& team);
+  // Brings the open page to the front, or opens it.
+  void show_reauth_page(const Team& team);
   const state::Events<ReauthCallbackResult>& reauth_callbacks() const { return reauth_callbacks_; }
 
  private:
@@ -81,7 +84,7 @@ class QzAuthenticator {
   void propose(const std::string& host, std::optional<secret::Text> token);
 
   async::Task<bool> open_page(std::string url);
-  async::Task<> open_reauth_page(std::string url);
+  async::Task<> open_page_or_report(std::string url);
   void close_page();
 
   const ipc_manager::DaemonCalls& calls_;

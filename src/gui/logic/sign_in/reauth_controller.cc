@@ -57,27 +57,27 @@ void ReauthController::begin_requirement() {
   if (kind != RegistrationState::registered) return;
   const auto& settings = *repositories_.settings.latest();
   if (settings && !repositories::uses_tunnel(settings->app_settings.operation_mode)) return;
-  begin(/*is_required=*/true);
+  begin_flow(/*is_required=*/true);
   state_.set({true, flow_->team.name});
 
   const auto& texts = texts::current();
   host_.notifications.show(
       {texts.sessionExpiredClickSignBack(), texts.quorvaneSessionTimedOutSignContinue(), [this] {
          // The user may have signed in since by another way.
-         if (state_->reauth_required) start();
+         if (state_->reauth_required) open_page();
        }});
 }
 
-void ReauthController::start() {
-  if (!flow_) begin(/*is_required=*/false);
+void ReauthController::open_page() {
+  if (!flow_) begin_flow(/*is_required=*/false);
   if (std::exchange(flow_->has_browser, true)) {
-    authenticator_.focus_or_start_reauth(flow_->team);
+    authenticator_.show_reauth_page(flow_->team);
   } else {
-    authenticator_.start_reauth(flow_->team);
+    authenticator_.open_reauth_page(flow_->team);
   }
 }
 
-void ReauthController::begin(bool is_required) {
+void ReauthController::begin_flow(bool is_required) {
   const bool has_browser = flow_ && flow_->has_browser;
   flow_ = Flow{current_team(), is_required, has_browser};
   authenticator_.begin_reauth(flow_->team.name);
@@ -107,7 +107,7 @@ bool ReauthController::is_from_team(const std::string& host) const {
 void ReauthController::on_success(std::string host) {
   notifying_ = async::spawn_local("reauth completion", notify_daemon(&calls_, std::move(host)));
   end();
-  registration_.initialize();
+  registration_.refresh();
   completed_.tell();
 }
 

@@ -35,10 +35,10 @@ class ReauthController {
   const state::Events<>& completed() const { return completed_; }
   const state::Events<>& failed() const { return failed_; }
 
-  // The daemon wants the user to sign in again, and the user is told.
+  // The daemon wants the user to sign in again. Tells the user, and opens no page yet.
   void begin_requirement();
-  // The user wants to: opens the page, or brings it to the front.
-  void start();
+  // The user wants to sign in again. Opens the page, or brings it to the front.
+  void open_page();
 
  private:
   struct Flow {
@@ -50,7 +50,7 @@ class ReauthController {
   void on_update(const vayl_ipc::TransientUpdate& update);
   void on_registration();
   Team current_team() const;
-  void begin(bool is_required);
+  void begin_flow(bool is_required);
   void on_callback(const ReauthCallbackResult& result);
   bool is_from_team(const std::string& host) const;
   void on_success(std::string host);

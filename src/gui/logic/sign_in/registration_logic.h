@@ -33,8 +33,8 @@ class RegistrationLogic {
 
   const state::State<RegistrationState>& state() const { return state_; }
 
-  // Reads it again.
-  void initialize() { repositories_.registration.mark_dirty(); }
+  // Reads the registration again.
+  void refresh() { repositories_.registration.mark_dirty(); }
   // Deletes the registration.
   void logout();
   // The daemon says that the registration is of no use: the user shall sign in again.

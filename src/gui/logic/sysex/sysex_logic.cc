@@ -35,19 +35,19 @@ SysexState state_of(SysexInstallState::Kind kind) {
       return installed;
     case SysexInstallState::failed:
       return install_failed;
-    case SysexInstallState::not_installed:
+    case SysexInstallState::notInstalled:
       return not_installed;
     case SysexInstallState::installing:
       return installing;
-    case SysexInstallState::needs_replacement:
+    case SysexInstallState::needsReplacement:
       return needs_replacement;
-    case SysexInstallState::awaiting_user_approval:
+    case SysexInstallState::awaitingUserApproval:
       return awaiting_user_approval;
-    case SysexInstallState::will_complete_after_reboot:
+    case SysexInstallState::willCompleteAfterReboot:
       return will_complete_after_reboot;
     case SysexInstallState::disabled:
       return disabled;
-    case SysexInstallState::blocked_by_system_policy:
+    case SysexInstallState::blockedBySystemPolicy:
       break;
   }
   return blocked_by_system_policy;
@@ -158,7 +158,7 @@ Task<> SysexLogic::refresh_status() {
   const SysexInstallState now = co_await channel_.get_status();
   if (generation != generation_) co_return;
   on_extension_state(now);
-  if (now.kind != SysexInstallState::needs_replacement) co_return;
+  if (now.kind != SysexInstallState::needsReplacement) co_return;
   // The daemon has given it up for that. The new one's state comes as an event.
   if (auto done = co_await channel_.replace(); !done) {
     LOG_ERROR("SysexLogic: replacement failed").with("err", done.error());

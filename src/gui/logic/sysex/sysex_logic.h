@@ -79,11 +79,13 @@ class SysexLogic {
   host::SystemExtension& channel_;
   state::State<SysexState> state_;
 
-  std::optional<Setup> pending_;                       // what the daemon waits for
-  int generation_ = 0;                                 // answers to earlier requests count no more
-  std::pair<int, host::SysexInstallState> last_told_;  // of the extension, in which generation
-  bool has_requested_reconnect_ = false;               // so the same need, told again, is a new one
+  std::optional<Setup> pending_;          // what the daemon waits for
+  int generation_ = 0;                    // answers to earlier requests count no more
+  bool has_requested_reconnect_ = false;  // so the same need, told again, is a new one
   bool has_opened_vpn_settings_ = false;
+  // The extension's last state, and the generation in which it was told. The same state in a later
+  // generation is no repetition: the daemon must be asked to reconnect once more.
+  std::pair<int, host::SysexInstallState> last_told_;
   // At first the daemon is asked at once, and then ever more rarely until it connects.
   std::optional<backoff::Delays> reconnect_pauses_;
 

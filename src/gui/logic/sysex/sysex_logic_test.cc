@@ -42,7 +42,7 @@ struct World {
 ASYNC_TEST(SysexLogic, ReplacesAnOutdatedExtensionUnasked) {
   World world;
   co_await world.manager.initialize();
-  world.extension.state = {SysexInstallState::needs_replacement, ""};
+  world.extension.state = {SysexInstallState::needsReplacement, ""};
   co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
   EXPECT_THAT(world.extension.asked, ElementsAre("replace"));
   world.extension.changes.tell({SysexInstallState::installed, "1.1"});
@@ -70,7 +70,7 @@ ASYNC_TEST(SysexLogic, LeadsThroughTheInstallation) {
   co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
   EXPECT_EQ(*world.logic.state(), not_installed);
 
-  world.extension.state = {SysexInstallState::awaiting_user_approval, ""};
+  world.extension.state = {SysexInstallState::awaitingUserApproval, ""};
   world.logic.install();
   co_await async::sleep(milliseconds(1));
   EXPECT_EQ(*world.logic.state(), awaiting_user_approval);
@@ -88,7 +88,7 @@ ASYNC_TEST(SysexLogic, LeadsThroughTheInstallation) {
 ASYNC_TEST(SysexLogic, FindsAnApprovalWhenTheUserComesBack) {
   World world;
   co_await world.manager.initialize();
-  world.extension.state = {SysexInstallState::awaiting_user_approval, ""};
+  world.extension.state = {SysexInstallState::awaitingUserApproval, ""};
   co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
   const auto come_back = [&] {
     world.logic.on_app_activated();

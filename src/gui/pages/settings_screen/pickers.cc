@@ -22,11 +22,11 @@ namespace {
 
 constexpr int least_to_search = 11;
 
-// One thing to choose. `show` puts the choices into the picker, and tells whether there is more
-// than one.
+// One thing to choose. The picker is hidden while there are not at least two options.
 struct Choice {
   QString title;
-  bool (*show)(Combobox& picker, const SettingsState& state);
+  bool (*has_options)(const SettingsState& state);
+  void (*fill)(Combobox& picker, const SettingsState& state);
   void (*pick)(SettingsKeeper& settings, int option);
   bool waits_for_update;  // cannot be changed while the package is being updated
 };
@@ -56,7 +56,11 @@ std::vector<std::string> configurations(const SettingsState& state) {
   return names;
 }
 
-bool show_configurations(Combobox& picker, const SettingsState& state) {
+bool has_configurations(const SettingsState& state) {
+  return state.settings && state.settings->is_gatefold() && configurations(state).size() >= 2;
+}
+
+void fill_configurations(Combobox& picker, const SettingsState& state) {
   const auto& t = texts::current();
   const auto names = to_strings(configurations(state));
   const bool has_active = state.mdm_configurations && state.mdm_configurations->active;
@@ -65,7 +69,6 @@ bool show_configurations(Combobox& picker, const SettingsState& state) {
   groups.push_back({t.settingsPage_configuration_others(), names.sliced(has_active ? 1 : 0)});
   picker.set_groups(groups);
   picker.set_value(has_active ? std::optional(0) : std::nullopt);
-  return state.settings && state.settings->is_gatefold() && names.size() >= 2;
 }
 
 std::vector<vayl_ipc::OperationMode> modes(const SettingsState& state) {
@@ -73,7 +76,9 @@ std::vector<vayl_ipc::OperationMode> modes(const SettingsState& state) {
   return state.settings->available_operation_modes();
 }
 
-bool show_modes(Combobox& picker, const SettingsState& state) {
+bool has_modes(const SettingsState& state) { return modes(state).size() >= 2; }
+
+void fill_modes(Combobox& picker, const SettingsState& state) {
   const auto offered = modes(state);
   QStringList names;
   for (const auto mode : offered)
@@ -81,10 +86,13 @@ bool show_modes(Combobox& picker, const SettingsState& state) {
         settings_keeper::localized_name(mode, state.settings->is_gatefold(), texts::current()));
   picker.set_options(names);
   picker.set_value(state.settings ? index_of(offered, *state.operation_mode()) : std::nullopt);
-  return offered.size() >= 2;
 }
 
-bool show_virtual_networks(Combobox& picker, const SettingsState& state) {
+bool has_virtual_networks(const SettingsState& state) {
+  return state.settings && state.settings->is_gatefold() && state.virtual_networks.size() >= 2;
+}
+
+void fill_virtual_networks(Combobox& picker, const SettingsState& state) {
   std::vector<std::string> names, ids;
   for (const auto& network : state.virtual_networks) {
     names.push_back(network.name);
@@ -92,24 +100,23 @@ bool show_virtual_networks(Combobox& picker, const SettingsState& state) {
   }
   picker.set_options(to_strings(names));
   picker.set_value(index_of(ids, state.virtual_network_in_use.value_or("")));
-  return state.settings && state.settings->is_gatefold() && ids.size() >= 2;
 }
 
 std::vector<Choice> choices() {
   const auto& t = texts::current();
-  return {{t.configuration(), show_configurations,
+  return {{t.configuration(), has_configurations, fill_configurations,
            [](SettingsKeeper& settings, int option) {
              settings.update_configuration(
                  configurations(*settings.state()).at(static_cast<std::size_t>(option)));
            },
            true},
-          {t.mode(), show_modes,
+          {t.mode(), has_modes, fill_modes,
            [](SettingsKeeper& settings, int option) {
              settings.update_operation_mode(
                  modes(*settings.state()).at(static_cast<std::size_t>(option)));
            },
            false},
-          {t.vnet(), show_virtual_networks,
+          {t.vnet(), has_virtual_networks, fill_virtual_networks,
            [](SettingsKeeper& settings, int option) {
              settings.update_virtual_network(
                  settings.state()->virtual_networks.at(static_cast<std::size_t>(option)).id);
@@ -124,8 +131,10 @@ void connect(Combobox* picker, QWidget* line, const Choice& choice, app_state::A
   picker->make_searchable(t.search(), t.noEntries(), {}, least_to_search);
   picker->set_item_text(Combobox::ItemText::Whole);
   picker->on_pick([&app, pick = choice.pick](int option) { pick(app.settings, option); });
-  follow(picker, app.settings.state(),
-         [=](const SettingsState& state) { line->setVisible(choice.show(*picker, state)); });
+  follow(picker, app.settings.state(), [=](const SettingsState& state) {
+    choice.fill(*picker, state);
+    line->setVisible(choice.has_options(state));
+  });
   if (!choice.waits_for_update) return;
   follow(picker, app.banners.facts(), [picker](const shell::BannerFacts& facts) {
     picker->setEnabled(!facts.package_update_in_progress);

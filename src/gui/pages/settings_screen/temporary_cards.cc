@@ -28,11 +28,11 @@ class TemporaryCard : public Surface {
       : TemporaryCard(title, new Pill(pill, PillVariant::Primary), new Text({}, theme::body14),
                       new Button(button, ButtonVariant::Secondary)) {}
 
-  // `until` is empty while it is not allowed, or says how it can be.
-  void show_until(bool is_active, const QString& until) {
+  // The subtitle says until when the permission lasts, or how to get it, and may be empty.
+  void show_state(bool is_active, const QString& subtitle) {
     pill_->setVisible(is_active);
-    subtitle_->setText(until);
-    subtitle_->setVisible(!until.isEmpty());
+    subtitle_->setText(subtitle);
+    subtitle_->setVisible(!subtitle.isEmpty());
   }
   Button& button() const { return *button_; }
   // Whether the user still looks at the settings. The card itself may have gone with the
@@ -94,7 +94,7 @@ class LanAccessCard : public TemporaryCard {
       until =
           has_end ? t.activeUntil(*settings.derived->lan_allow_end) : t.activeUntilNextReconnect();
     }
-    show_until(is_active_, until);
+    show_state(is_active_, until);
     button().setText(is_active_ ? t.deactivate() : t.accessResources());
     button().setEnabled(settings.can_request_lan_access());
   }
@@ -224,7 +224,7 @@ class OverrideCard : public TemporaryCard {
     QString subtitle;
     if (is_active) subtitle = t.temporaryOverrideExpires(*settings.derived->override_end);
     if (is_locked) subtitle = t.enterCodeAdminTemporarilyControlConnection();
-    show_until(is_active, subtitle);
+    show_state(is_active, subtitle);
     button().setEnabled(is_locked);
   }
 

@@ -14,35 +14,6 @@ using host::VpnProvisionError;
 
 namespace {
 
-host::SysexInstallState translated(const vpn_lifecycle::SysexInstallState& state) {
-  using From = vpn_lifecycle::SysexInstallState;
-  using To = host::SysexInstallState;
-  const auto kind = [&] {
-    switch (state.kind) {
-      case From::installed:
-        return To::installed;
-      case From::failed:
-        return To::failed;
-      case From::notInstalled:
-        return To::not_installed;
-      case From::installing:
-        return To::installing;
-      case From::needsReplacement:
-        return To::needs_replacement;
-      case From::awaitingUserApproval:
-        return To::awaiting_user_approval;
-      case From::willCompleteAfterReboot:
-        return To::will_complete_after_reboot;
-      case From::disabled:
-        return To::disabled;
-      case From::blockedBySystemPolicy:
-        return To::blocked_by_system_policy;
-    }
-    return To::failed;
-  }();
-  return {kind, state.text};
-}
-
 host::SystemExtension::Result translated(const vpn_lifecycle::Result<>& result) {
   using vpn_lifecycle::VpnError;
   if (result) return {};
@@ -69,7 +40,7 @@ bool is_installed() {
 }  // namespace
 
 ExtensionChannel::ExtensionChannel(host::Opener& opener) : opener_(opener) {
-  installer_.on_state_change = [this](const auto& state) { states_.tell(translated(state)); };
+  installer_.on_state_change = [this](const auto& state) { states_.tell(state); };
   replacing_ = async::spawn_local("launch replacement", replace_if_outdated());
 }
 
@@ -92,8 +63,7 @@ Task<> ExtensionChannel::replace_if_outdated() {
 }
 
 Task<host::SysexInstallState> ExtensionChannel::get_status() {
-  co_return translated(
-      co_await installer_.refresh_status(vpn_lifecycle::SysexInstaller::Purpose::gui));
+  return installer_.refresh_status(vpn_lifecycle::SysexInstaller::Purpose::gui);
 }
 
 Task<host::SystemExtension::Result> ExtensionChannel::install() {

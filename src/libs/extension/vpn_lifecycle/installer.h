@@ -5,29 +5,10 @@
 #include "async/oneshot.h"
 #include "async/spawn.h"
 #include "vpn_lifecycle/error.h"
+#include "vpn_lifecycle/install_state.h"
 #include "vpn_lifecycle/system.h"
 
 namespace vpn_lifecycle {
-
-struct SysexInstallState {
-  enum Kind {
-    installed,  // `text` is its version
-    failed,     // `text` says why
-    notInstalled,
-    installing,
-    needsReplacement,  // another build is enabled than the app carries
-    awaitingUserApproval,
-    willCompleteAfterReboot,
-    disabled,
-    blockedBySystemPolicy,
-  };
-
-  std::string to_text() const;
-  bool operator==(const SysexInstallState&) const = default;
-
-  Kind kind = notInstalled;
-  std::string text = {};
-};
 
 // Installs the packet-tunnel extension and knows its state. At most one activation and one question
 // to the system are under way. For the tasks of the main thread.
