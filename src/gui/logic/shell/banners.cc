@@ -130,7 +130,7 @@ void BannerKeeper::on_update(const vayl_ipc::TransientUpdate& told) {
 
 bool BannerKeeper::act(Banner::Kind kind) {
   if (kind == Banner::system_extension) return act_on_extension();
-  if (kind == Banner::reauth) sources_.reauth.open_page();
+  if (kind == Banner::reauth) sources_.reauth.start_reauth();
   if (kind == Banner::captive_portal) sources_.portal.open();
   return true;
 }

@@ -83,7 +83,7 @@ void TrayLogic::select(const TrayItem& item) {
 }
 
 void TrayLogic::click_icon() {
-  if (sources_.reauth.state()->reauth_required) return sources_.reauth.open_page();
+  if (sources_.reauth.state()->reauth_required) return sources_.reauth.start_reauth();
   sources_.window.toggle();
 }
 

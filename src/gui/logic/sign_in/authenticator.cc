@@ -110,17 +110,17 @@ void QzAuthenticator::cancel_reauth() {
   LOG_INFO("cancelReauth: reauth browser closed");
 }
 
-void QzAuthenticator::open_reauth_page(const Team& team) {
+void QzAuthenticator::start_reauth(const Team& team) {
   LOG_INFO("startReauth: opening reauth URL for {}", team.name);
   opening_ = async::spawn_local("reauth page", open_page_or_report(reauth_page(team)));
 }
 
-void QzAuthenticator::show_reauth_page(const Team& team) {
+void QzAuthenticator::focus_or_start_reauth(const Team& team) {
   host::WebWindow* window = host_.sign_in_window;
   if (is_reauthenticating_ && window && window->is_open()) {
     window->bring_to_front();
   } else {
-    open_reauth_page(team);
+    start_reauth(team);
   }
 }
 

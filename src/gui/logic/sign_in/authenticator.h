@@ -66,9 +66,9 @@ class QzAuthenticator {
   void begin_reauth(const std::string& team);
   // Closes the page, and ignores such links.
   void cancel_reauth();
-  void open_reauth_page(const Team& team);
+  void start_reauth(const Team& team);
   // Brings the open page to the front, or opens it.
-  void show_reauth_page(const Team& team);
+  void focus_or_start_reauth(const Team& team);
   const state::Events<ReauthCallbackResult>& reauth_callbacks() const { return reauth_callbacks_; }
 
  private:

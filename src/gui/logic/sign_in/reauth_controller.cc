@@ -64,16 +64,16 @@ void ReauthController::begin_requirement() {
   host_.notifications.show(
       {texts.sessionExpiredClickSignBack(), texts.quorvaneSessionTimedOutSignContinue(), [this] {
          // The user may have signed in since by another way.
-         if (state_->reauth_required) open_page();
+         if (state_->reauth_required) start_reauth();
        }});
 }
 
-void ReauthController::open_page() {
+void ReauthController::start_reauth() {
   if (!flow_) begin_flow(/*is_required=*/false);
   if (std::exchange(flow_->has_browser, true)) {
-    authenticator_.show_reauth_page(flow_->team);
+    authenticator_.focus_or_start_reauth(flow_->team);
   } else {
-    authenticator_.open_reauth_page(flow_->team);
+    authenticator_.start_reauth(flow_->team);
   }
 }
 

@@ -38,7 +38,7 @@ class ReauthController {
   // The daemon wants the user to sign in again. Tells the user, and opens no page yet.
   void begin_requirement();
   // The user wants to sign in again. Opens the page, or brings it to the front.
-  void open_page();
+  void start_reauth();
 
  private:
   struct Flow {

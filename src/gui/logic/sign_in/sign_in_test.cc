@@ -109,7 +109,7 @@ ASYNC_TEST(ReauthController, MeetsARequirementOfTheDaemon) {
   EXPECT_EQ(world.desktop.notified.size(), 1u);
 
   world.desktop.notified[0].on_activated();
-  world.reauth.open_page();
+  world.reauth.start_reauth();
   co_await world.soon();
   EXPECT_THAT(world.desktop.sign_in_window.opened,
               ElementsAre("https://" + acme_host +
@@ -176,13 +176,13 @@ ASYNC_TEST(ReauthController, EndsWhatTheUserBeganAtTheFirstFailureOrWithTheRegis
   auto following = world.reauth.failed().follow([&] { ++failed; });
   co_await world.manager.initialize();
   co_await world.soon();
-  world.reauth.open_page();
+  world.reauth.start_reauth();
   co_await world.soon();
   world.desktop.app_links.tell(link_from(acme_host, "?reauth_result=denied"));
   world.desktop.app_links.tell(link_from(acme_host, "?reauth_result=success"));
   EXPECT_EQ(failed, 1);
 
-  world.reauth.open_page();
+  world.reauth.start_reauth();
   co_await world.soon();
   EXPECT_TRUE(world.desktop.sign_in_window.is_open());
   world.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));

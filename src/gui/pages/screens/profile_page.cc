@@ -46,7 +46,7 @@ QWidget* make_team_section(app_state::AppState& app) {
   auto* name = (new Text)->limit_lines(1);
   auto* name_line = new QWidget;
   name_line->setLayout(row({name, Stretch{}}));
-  auto* re_authenticate = make_action(t.reAuthenticate(), [&app] { app.reauth.open_page(); });
+  auto* re_authenticate = make_action(t.reAuthenticate(), [&app] { app.reauth.start_reauth(); });
   auto* log_out = make_action(t.accountPage_logout_button(), [&app] { app.registration.logout(); });
   // Two buttons would leave no room for the name.
   auto* beside = row({});
