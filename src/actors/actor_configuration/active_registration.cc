@@ -39,6 +39,7 @@ bool service_has_our_key(const registration::Registration& registration) {
 
 }  // namespace
 
+// `rotation` is not constructed yet, so this only keeps the reference.
 ActiveRegistration::ActiveRegistration(State& state, ApiRequests& api, KeyRotation& rotation,
                                        Posture& posture, VirtualNetworks& virtual_networks,
                                        bus::Inbox& inbox)

@@ -16,8 +16,8 @@
 
 namespace actor_configuration {
 
-// The parts of the configuration actor, and who calls whom. Their constructors only keep what they
-// are given, so a part may be given one that stands after it.
+// The parts of the configuration actor, and who calls whom. `active` and `rotation` call each
+// other, so `active` is given a part that is constructed after it.
 struct Subjects {
   State& state;
   bus::Inbox& inbox;

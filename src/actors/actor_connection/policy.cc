@@ -69,7 +69,7 @@ DaemonStatus convert_disconnect_reason_to_daemon_status(const DisconnectReason& 
 
 }  // namespace
 
-bool Situation::always_on() const { return settings::always_on(*settings); }
+bool Situation::always_on() const { return settings::is_switched_on(*settings); }
 
 bool Situation::has_primary_interface() const {
   return !network.v4_ifaces.empty() || !network.v6_ifaces.empty();

@@ -83,7 +83,7 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
   } else if (always_on) {
     if (!has_connection) co_await reconnect({DisconnectReason::PolicyAlignment});
   } else {
-    const bool was_always_on = replaced && settings::always_on(*replaced->previous);
+    const bool was_always_on = replaced && settings::is_switched_on(*replaced->previous);
     co_await stay_down(restart         ? WhyDown::PolicyChanged
                        : was_always_on ? WhyDown::SwitchedOff
                                        : WhyDown::AsBefore);

@@ -63,7 +63,7 @@ async::Task<std::optional<std::string>> PacketCaptures::stop() {
 }
 
 async::Task<bool> PacketCaptures::has_captured_nothing() {
-  if (!last_->process.has_failed()) co_return false;
+  if (!last_->process.has_failed_on_all_interfaces()) co_return false;
   co_return co_await async::blocking(
       [folder = last_->folder, old = last_->files_before] { return files_in(folder) == old; });
 }

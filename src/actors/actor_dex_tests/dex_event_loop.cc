@@ -39,13 +39,13 @@ async::Duration period_of(const dex::DexTestDefinition& test) {
   return std::max(shortest_period, timing::duration_of<std::chrono::seconds>(test.interval));
 }
 
-const char* skip_reason(const Surroundings& surroundings) {
-  if (surroundings.is_suspended) return "SystemSuspended";
-  return surroundings.is_connected ? nullptr : "DaemonNotConnected";
+const char* skip_reason(const Conditions& conditions) {
+  if (conditions.is_suspended) return "SystemSuspended";
+  return conditions.is_connected ? nullptr : "DaemonNotConnected";
 }
 
-bool is_skipped(const DexTaskArguments& test, const Surroundings& surroundings) {
-  const char* reason = skip_reason(surroundings);
+bool is_skipped(const DexTaskArguments& test, const Conditions& conditions) {
+  const char* reason = skip_reason(conditions);
   if (!reason) return false;
   if (const char* always = std::getenv("QZ_VAYL_ALWAYS_RUN_DEX")) {
     LOG_INFO_TO("dex", "Unconditionally running DEX tests due to environment variable")
@@ -94,8 +94,8 @@ Task<Measurement> run_http_test(DexTaskArguments arguments, DexHandle handle) {
 Task<error::Result<Measurement>> run_test(DexTaskArguments arguments, DexHandle handle) {
   const auto* traceroute = std::get_if<dex::TracerouteTest>(&arguments.definition.data);
   if (!traceroute) co_return co_await run_http_test(std::move(arguments), std::move(handle));
-  auto connected_peer = [surroundings = handle.surroundings] {
-    const auto peer = surroundings.value().connected_peer;
+  auto connected_peer = [conditions = handle.conditions] {
+    const auto peer = conditions.value().connected_peer;
     return peer ? std::optional(peer->peer_ip) : std::nullopt;
   };
   auto result = CO_TRY(co_await handle.runner.run_traceroute_test(
@@ -140,9 +140,9 @@ Task<> run_and_submit(DexTaskArguments arguments, DexHandle handle) {
     LOG_WARN_TO("dex", "DEX test result indicates failure. Continuing to report results upstream.")
         .with("test_id", id);
   }
-  handle.results.send({.test = record_of(*std::move(measured), arguments,
-                                         handle.surroundings.value().connected_peer),
-                       .session = std::move(arguments.session)});
+  handle.results.send(
+      {.test = record_of(*std::move(measured), arguments, handle.conditions.value().connected_peer),
+       .session = std::move(arguments.session)});
 }
 
 }  // namespace
@@ -158,10 +158,10 @@ Task<> dex_event_loop(DexTaskArguments arguments, DexHandle handle) {
   const async::Duration delay = arguments.offset + random_jitter();
   co_await async::sleep(delay);
   while (true) {
-    while (is_skipped(arguments, handle.surroundings.value())) {
+    while (is_skipped(arguments, handle.conditions.value())) {
       std::ignore = co_await async::timeout(
           period,
-          handle.surroundings.wait_for([](const Surroundings& now) { return !skip_reason(now); }));
+          handle.conditions.wait_for([](const Conditions& now) { return !skip_reason(now); }));
       co_await async::sleep(delay);  // or all tests would begin in the moment that connects
     }
     // A run that outlasts the period is followed by the next one at once, and delays those after

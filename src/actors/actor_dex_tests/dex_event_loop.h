@@ -24,7 +24,7 @@ struct ConnectedPeer {
 };
 
 // What tests need to know of the daemon while they run.
-struct Surroundings {
+struct Conditions {
   bool is_suspended = false;
   bool is_connected = false;
   std::optional<ConnectedPeer> connected_peer;
@@ -56,7 +56,7 @@ struct DexTaskArguments {
 
 // What all tests share.
 struct DexHandle {
-  async::WatchReceiver<Surroundings> surroundings;
+  async::WatchReceiver<Conditions> conditions;
   async::UnboundedSender<DexResult> results;
   DexTestRunner runner;
 };

@@ -39,7 +39,7 @@ Task<error::Result<std::optional<ConnectedPeer>>> find_connected_peer() {
 DexTestsActor::DexTestsActor(
     const async::WatchReceiver<registration::RegistrationState>& registration, DexTestRunner runner)
     : Actor(bus::ActorName::DexTests),
-      tests_({surroundings_.subscribe(), results_.sender, std::move(runner)}) {
+      tests_({conditions_.subscribe(), results_.sender, std::move(runner)}) {
   inbox.handle([this](const registration::RegistrationChanged& update) {
     tests_.set_registration_state(update.state);
   });
@@ -63,7 +63,7 @@ Task<> DexTestsActor::run() {
 // Between two connections the tests keep the edge that they had.
 Task<> DexTestsActor::on_status_changed(daemon_status::StatusChanged update) {
   const bool is_connected = std::holds_alternative<Connected>(update.status);
-  auto peer = surroundings_.value().connected_peer;
+  auto peer = conditions_.value().connected_peer;
   if (is_connected) {
     auto found = co_await find_connected_peer();
     if (!found) LOG_WARN("Failed to update on connect").with("err", found.error());
@@ -71,16 +71,15 @@ Task<> DexTestsActor::on_status_changed(daemon_status::StatusChanged update) {
   } else if (!std::holds_alternative<Connecting>(update.status)) {
     peer.reset();
   }
-  surroundings_.modify([&](Surroundings& now) {
+  conditions_.modify([&](Conditions& now) {
     now.is_connected = is_connected;
     now.connected_peer = std::move(peer);
   });
 }
 
 void DexTestsActor::on_power_status_changed(const network_info::PowerStatusChanged& update) {
-  surroundings_.modify([&](Surroundings& now) {
-    now.is_suspended = update.status == machine::PowerStatus::Suspend;
-  });
+  conditions_.modify(
+      [&](Conditions& now) { now.is_suspended = update.status == machine::PowerStatus::Suspend; });
 }
 
 void DexTestsActor::on_result(DexResult result) {

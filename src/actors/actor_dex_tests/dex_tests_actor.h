@@ -23,7 +23,7 @@ class DexTestsActor : public bus::Actor {
   void on_power_status_changed(const network_info::PowerStatusChanged& update);
   void on_result(DexResult result);
 
-  async::WatchSender<Surroundings> surroundings_{Surroundings()};
+  async::WatchSender<Conditions> conditions_{Conditions()};
   async::UnboundedChannel<DexResult> results_ = async::unbounded_channel<DexResult>();
   ResultUploads uploads_;
   DexTestsTaskManager tests_;

@@ -34,6 +34,7 @@ class DexTestsTaskManager {
   }
 
  private:
+  // By the test's definition in `tests_`, and not by its id, which two definitions can share.
   using Tasks = async::TaskMap<const dex::DexTestDefinition*>;
 
   void launch_tasks();
@@ -45,7 +46,7 @@ class DexTestsTaskManager {
   std::optional<api_session::GuildSessionContext> session_;  // of the running tests
   std::unordered_set<dex::DexTestDefinition> tests_;         // with those that are disabled
   std::vector<api_dex::RedactedDexTestResults> latest_results_;
-  Tasks tasks_;  // by their definitions in `tests_`
+  Tasks tasks_;
 };
 
 }  // namespace actor_dex_tests

@@ -32,7 +32,8 @@ Task<> GlobalAccelerationActor::on_settings_changed(settings_manager::SettingsCh
     LOG_DEBUG("Triggering fetch after settings change");
     co_await request_registration_fetch();
   }
-  if (after->global_acceleration && settings::always_on(*before) != settings::always_on(*after))
+  if (after->global_acceleration &&
+      settings::is_switched_on(*before) != settings::is_switched_on(*after))
     co_await request_registration_fetch();
 
   const async::Instant now = async::now();

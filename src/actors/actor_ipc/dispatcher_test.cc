@@ -261,7 +261,7 @@ ASYNC_TEST(Dispatcher, TheSwitchObeysItsLockAndPausesWherePolicyReconnects) {
   co_await desk.get(SetAlwaysOn{false});
   EXPECT_EQ(co_await desk.get(GetPauseEnd{}), pause - 1);
   co_await desk.get(SetAlwaysOn{true});
-  EXPECT_TRUE(settings::always_on(*desk.settings()));
+  EXPECT_TRUE(settings::is_switched_on(*desk.settings()));
 }
 
 ASYNC_TEST(Dispatcher, TheRecordOfAToggleSaysWhereTheTunnelHadLanded) {

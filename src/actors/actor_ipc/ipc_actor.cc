@@ -79,7 +79,8 @@ void IpcActor::replace_lost_socket() {
 }
 
 Task<> IpcActor::run() {
-  // Also keeps clients waiting until the bus runs.
+  // Clients are accepted only in the loop below. By then the bus runs, and can carry their
+  // requests.
   if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, 10s))
     status_.send(fitting(*status));
 

@@ -68,10 +68,11 @@ ipc_socket::ClientInfo identify(async::UnixStream& stream) {
   return *info;
 }
 
-// Whoever waits for `done` goes on also when the answer fails.
-Task<> answer_after(async::OneshotReceiver<std::monostate> earlier, Task<> answering,
+// Answers once `earlier` has completed. Whoever waits for `done` goes on also when the answer
+// fails.
+Task<> answer_after(std::optional<async::OneshotReceiver<std::monostate>> earlier, Task<> answering,
                     async::OneshotSender<std::monostate> done) {
-  co_await earlier.receive();
+  if (earlier) co_await earlier->receive();
   co_await std::move(answering);
   done.send({});
 }
@@ -183,7 +184,13 @@ Task<> Session::handle_request(Incoming request) {
     }
     const bool is_switch = wrapper.request.kind() == RequestKind::SetAlwaysOn;
     auto answering = answer(std::move(request), std::move(*in_flight));
-    if (is_switch) answering = after_last_switch(std::move(answering));
+    if (is_switch) {
+      // Requests are answered side by side, but a client that connects and disconnects in quick
+      // succession must end up disconnected.
+      auto [done, carried_out] = async::oneshot<std::monostate>();
+      answering = answer_after(std::exchange(last_switch_, std::move(carried_out)),
+                               std::move(answering), std::move(done));
+    }
     answers_.spawn("IPC request", std::move(answering));
   } else {
     LOG_WARN("IPC client exceeded in-flight request quota; rejecting request")
@@ -231,14 +238,6 @@ Task<> Session::tell_of_sign_in() {
   if (!server_->is_sign_in_due.value() || client_->knows_of_sign_in.exchange(true)) co_return;
   const vayl_ipc::TransientUpdate due = vayl_ipc::update::GuildReauth{};
   std::ignore = co_await client_->outbox.send(pack({std::nullopt, due}));
-}
-
-// Requests are answered side by side, but who connects and disconnects in quick succession must end
-// up disconnected.
-Task<> Session::after_last_switch(Task<> answering) {
-  auto [done, ended] = async::oneshot<std::monostate>();
-  return answer_after(std::exchange(last_switch_, std::move(ended)), std::move(answering),
-                      std::move(done));
 }
 
 Task<> Session::answer(Incoming request, [[maybe_unused]] async::Semaphore::Permit in_flight) {

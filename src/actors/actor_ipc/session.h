@@ -80,7 +80,6 @@ class Session {
   Task<> reply_with_status(uuid::Uuid id);
   Task<> tell_of_sign_in();
   Task<> answer(Incoming request, async::Semaphore::Permit in_flight);
-  Task<> after_last_switch(Task<> answering);
   Task<IpcResponse> dispatch(vayl_ipc::IpcRequest request) const;
   Task<> reply(vayl_ipc::IpcRequestWrapper wrapper, IpcResponse response) const;
   Outgoing pack(const vayl_ipc::IpcResponseWrapper& message) const;
@@ -90,8 +89,9 @@ class Session {
   ipc_socket::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
   async::TaskSet<> answers_;
-  // Completes when the client's last request to connect or disconnect has been carried out.
-  async::OneshotReceiver<std::monostate> last_switch_ = async::oneshot<std::monostate>().receiver;
+  // Completes when the client's last request to connect or disconnect has been carried out. Empty
+  // until there is one.
+  std::optional<async::OneshotReceiver<std::monostate>> last_switch_;
   bool has_archive_ = false;     // it has asked for one, which goes with it
   bool has_collection_ = false;  // the same of what a collection makes
   // The interfaces that a client other than root has switched off. They come on when it goes.

@@ -23,6 +23,7 @@ using namespace vayl_db::updater;
 using async::on;
 using async::Task;
 using machine::PackageUpdateState;
+using vayl_db::Database;
 using enum DeploymentPhase::Kind;
 
 namespace {
@@ -67,7 +68,7 @@ async::Duration remaining_pause(const FailedRequests& failed) {
 }
 
 Task<> clear_request_row(Database database) {
-  auto cleared = co_await database.run(&clear_request);
+  auto cleared = co_await database.run(clear_request);
   if (!cleared) LOG_ERROR("Failed to clear request row").with("err", cleared.error());
 }
 
@@ -141,12 +142,12 @@ void ManagedDeploymentActor::on_power_status_changed(
 
 Task<error::Result<>> ManagedDeploymentActor::restore() {
   auto database = CO_TRY(co_await Database::open(), "failed to open DB during startup cleanup");
-  auto request = CO_TRY(co_await database.run(&read_request),
+  auto request = CO_TRY(co_await database.run(read_request),
                         "failed to read update request during startup cleanup");
   if (request) {
     const uuid::Uuid id = request->request_id;
     auto status = CO_TRY(
-        co_await database.run([id](auto& db) { return latest_status(db, id); }),
+        co_await database.run(latest_status, id),
         "failed to read latest status for request " + id.to_text() + " during startup cleanup");
     if (status) {
       co_await restore(database, *std::move(request), *std::move(status));
@@ -186,8 +187,7 @@ Task<> ManagedDeploymentActor::restore(Database database, UpdateRequestRow reque
           .with("request_id", id)
           .with("status", status)
           .with("target_version", target);
-      if (auto cancelled = co_await database.run([id](auto& db) { return cancel_request(db, id); });
-          !cancelled)
+      if (auto cancelled = co_await database.run(cancel_request, id); !cancelled)
         LOG_ERROR("Failed to cancel stale request").with("err", cancelled.error());
       if (auto touched = touch_request_sentinel(); !touched)
         LOG_ERROR("Failed to touch request sentinel after cancel").with("err", touched.error());
@@ -295,7 +295,7 @@ Task<> ManagedDeploymentActor::request_download(settings::VersionConfig version)
     co_return try_again_after(database_retry_delay);
   }
   const std::string target = version.target_client_version;
-  auto failed = co_await database->run([target](auto& db) { return failed_requests(db, target); });
+  auto failed = co_await database->run(failed_requests, target);
   if (!failed) {
     LOG_ERROR("Failed to read earlier failures").with("err", failed.error());
     co_return try_again_after(database_retry_delay);
@@ -306,7 +306,7 @@ Task<> ManagedDeploymentActor::request_download(settings::VersionConfig version)
         .with("failures", failed->count);
     co_return try_again_after(pause);
   }
-  auto existing = co_await database->run(&read_request);
+  auto existing = co_await database->run(read_request);
   if (!existing) {
     LOG_ERROR("Failed to read existing request").with("err", existing.error());
     co_return try_again_after(database_retry_delay);
@@ -356,8 +356,7 @@ Task<> ManagedDeploymentActor::cancel() {
     LOG_ERROR("Failed to open DB for cancel").with("err", database.error());
     co_return try_again_after(database_retry_delay);
   }
-  auto cancelled =
-      co_await database->run([id = phase_.request_id](auto& db) { return cancel_request(db, id); });
+  auto cancelled = co_await database->run(cancel_request, phase_.request_id);
   if (cancelled) cancelled = touch_request_sentinel();
   if (cancelled) co_return;
   LOG_ERROR("Failed to cancel request in DB").with("err", cancelled.error());
@@ -378,7 +377,7 @@ Task<> ManagedDeploymentActor::on_status_sentinel() {
       next_status_check_ = async::after(status_retry_delay);
       co_return;
     }
-    auto latest = co_await database->run([id](auto& db) { return latest_status(db, id); });
+    auto latest = co_await database->run(latest_status, id);
     if (!latest) {
       LOG_ERROR("Failed to read latest status").with("err", latest.error()).with("request_id", id);
       next_status_check_ = async::after(status_retry_delay);
@@ -471,7 +470,7 @@ Task<> ManagedDeploymentActor::advance_to_install() {
     co_return;
   }
   co_await start_package_update();
-  auto advanced = co_await database->run(&vayl_db::updater::advance_to_install);
+  auto advanced = co_await database->run(vayl_db::updater::advance_to_install);
   if (!advanced) {
     LOG_ERROR("Failed to advance request to install").with("err", advanced.error());
   } else if (advanced = touch_request_sentinel(); !advanced) {
@@ -490,8 +489,7 @@ Task<> ManagedDeploymentActor::advance_to_install() {
 
 Task<> ManagedDeploymentActor::clear_terminal_status() {
   if (auto database = co_await Database::open()) {
-    auto history = co_await database->run(
-        [id = phase_.request_id](auto& db) { return status_history(db, id); });
+    auto history = co_await database->run(status_history, phase_.request_id);
     if (history) record_durations(*history);
     co_await clear_request_row(*database);
   } else {

@@ -3,7 +3,6 @@
 #include <optional>
 #include <string>
 
-#include "actor_managed_deployment/database.h"
 #include "actor_managed_deployment/updater_job.h"
 #include "async/time.h"
 #include "bus/actor.h"
@@ -13,6 +12,7 @@
 #include "settings/version_config.h"
 #include "settings_manager/messages.h"
 #include "uuid/identifier.h"
+#include "vayl_db/database.h"
 #include "vayl_db/updater.h"
 
 namespace actor_managed_deployment {
@@ -58,7 +58,8 @@ class ManagedDeploymentActor : public bus::Actor {
 
   // ---- What the last daemon has left ----
   async::Task<error::Result<>> restore();
-  async::Task<> restore(Database database, UpdateRequestRow request, UpdateStatusRow status);
+  async::Task<> restore(vayl_db::Database database, UpdateRequestRow request,
+                        UpdateStatusRow status);
 
   // ---- What the policy wants ----
   void schedule_evaluation(async::Duration delay);

@@ -1,10 +1,9 @@
 #include "actor_tpm_storage/tpm_storage_actor.h"
 
-#include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
-#include "paths/paths.h"
+#include "vayl_db/database.h"
 #include "vayl_db/tpm_keys.h"
 
 namespace actor_tpm_storage {
@@ -12,6 +11,7 @@ namespace actor_tpm_storage {
 using namespace std::chrono_literals;
 using async::Task;
 using error::Result;
+using vayl_db::Database;
 namespace tpm_keys = vayl_db::tpm_keys;
 
 namespace {
@@ -22,28 +22,6 @@ constexpr std::chrono::seconds grace = 30min;
 std::int64_t utc_now() {
   return std::chrono::floor<std::chrono::seconds>(async::wall_now()).time_since_epoch().count();
 }
-
-// A connection for one operation. Its statements may wait for the updater's, so they run on the
-// blocking pool.
-class Table {
- public:
-  static Task<Result<Table>> open() {
-    auto opened = co_await async::blocking([] { return vayl_db::open(paths::vayl_db_path()); });
-    co_return Table(CO_TRY(std::move(opened), "failed to open vayl.db"));
-  }
-
-  // `statement` is one of tpm_keys.h.
-  auto call(auto statement, auto... arguments) const {
-    return async::blocking(
-        [=, database = database_] { return statement(*database, arguments...); });
-  }
-
- private:
-  explicit Table(vayl_db::Connection database)
-      : database_(std::make_shared<vayl_db::Connection>(std::move(database))) {}
-
-  std::shared_ptr<vayl_db::Connection> database_;
-};
 
 }  // namespace
 
@@ -66,15 +44,15 @@ Task<> TpmStorageActor::run() {
 
 Task<> TpmStorageActor::handle_add_orphaned_key(tpm::AddOrphanedKey command) {
   const auto& key = command.key_id;
-  auto table = co_await Table::open();
-  if (!table) {
+  auto database = co_await Database::open();
+  if (!database) {
     LOG_ERROR("failed to open DB for AddOrphanedKey")
         .with("key_id", key)
-        .with("err", table.error());
+        .with("err", database.error());
     co_return;
   }
   tpm_keys::TpmKeyRow row{key, std::nullopt, utc_now()};
-  if (auto added = co_await table->call(tpm_keys::insert_if_absent, row); !added) {
+  if (auto added = co_await database->run(tpm_keys::insert_if_absent, row); !added) {
     LOG_ERROR("failed to insert orphaned TPM key").with("key_id", key).with("err", added.error());
   } else {
     LOG_DEBUG("added orphaned TPM key entry (or already tracked)").with("key_id", key);
@@ -82,23 +60,23 @@ Task<> TpmStorageActor::handle_add_orphaned_key(tpm::AddOrphanedKey command) {
 }
 
 Task<Result<>> TpmStorageActor::handle_upgrade_key(tpm::UpgradeTpmKey request) {
-  auto table = CO_TRY(co_await Table::open());
+  auto database = CO_TRY(co_await Database::open());
   LOG_INFO("upgrading TPM key entry")
       .with("registration_id", request.registration_id)
       .with("key_id", request.key_id);
   tpm_keys::TpmKeyRow row{request.key_id, request.registration_id, std::nullopt};
-  co_return co_await table.call(tpm_keys::insert_or_update, row);
+  co_return co_await database.run(tpm_keys::insert_or_update, row);
 }
 
 Task<> TpmStorageActor::handle_remove_key(tpm::RemoveKey command) {
   const auto& [registration, key] = command;
   SPAN_DEBUG(span, "handle_remove_key").with("registration_id", registration).with("key_id", key);
-  auto table = co_await Table::open();
-  if (!table) {
-    LOG_ERROR("failed to open DB for RemoveKey").with("err", table.error());
+  auto database = co_await Database::open();
+  if (!database) {
+    LOG_ERROR("failed to open DB for RemoveKey").with("err", database.error());
     co_return;
   }
-  if (auto marked = co_await table->call(tpm_keys::mark_removed, registration, key, utc_now())) {
+  if (auto marked = co_await database->run(tpm_keys::mark_removed, registration, key, utc_now())) {
     LOG_DEBUG("marked TPM key entry as removed");
   } else {
     LOG_ERROR("failed to mark TPM key as removed").with("err", marked.error());
@@ -106,8 +84,8 @@ Task<> TpmStorageActor::handle_remove_key(tpm::RemoveKey command) {
 }
 
 Task<Result<bool>> TpmStorageActor::handle_delete_keys(tpm::DeleteTpmKeys request) {
-  auto table = CO_TRY(co_await Table::open());
-  auto rows = CO_TRY(co_await table.call(tpm_keys::list_all));
+  auto database = CO_TRY(co_await Database::open());
+  auto rows = CO_TRY(co_await database.run(tpm_keys::list_all));
   std::erase_if(rows,
                 [&](const auto& row) { return std::ranges::count(request.keys, row.key_id) == 0; });
   LOG_INFO("DeleteAllKeys: deleting all tracked TPM keys").with("count", rows.size());
@@ -119,7 +97,7 @@ Task<Result<bool>> TpmStorageActor::handle_delete_keys(tpm::DeleteTpmKeys reques
       LOG_INFO("deleted TPM key")
           .with("registration_id", row.registration_id)
           .with("key_id", row.key_id);
-      CO_TRY(co_await table.call(tpm_keys::delete_key, row.key_id));
+      CO_TRY(co_await database.run(tpm_keys::delete_key, row.key_id));
       continue;
     }
     LOG_WARN("failed to delete TPM key during DeleteAllKeys; retaining for future cleanup")
@@ -129,19 +107,19 @@ Task<Result<bool>> TpmStorageActor::handle_delete_keys(tpm::DeleteTpmKeys reques
     all_are_deleted = false;
     if (row.removed_time) continue;
     row.removed_time = now;
-    CO_TRY(co_await table.call(tpm_keys::insert_or_update, row));
+    CO_TRY(co_await database.run(tpm_keys::insert_or_update, row));
   }
   co_return all_are_deleted;
 }
 
 Task<> TpmStorageActor::run_periodic_cleanup() {
   auto cutoff = utc_now() - grace.count();
-  auto table = co_await Table::open();
-  if (!table) {
-    LOG_ERROR("periodic cleanup: failed to open DB").with("err", table.error());
+  auto database = co_await Database::open();
+  if (!database) {
+    LOG_ERROR("periodic cleanup: failed to open DB").with("err", database.error());
     co_return;
   }
-  auto rows = co_await table->call(tpm_keys::list_expired, cutoff);
+  auto rows = co_await database->run(tpm_keys::list_expired, cutoff);
   if (!rows) {
     LOG_ERROR("periodic cleanup: failed to list expired keys").with("err", rows.error());
     co_return;
@@ -157,7 +135,7 @@ Task<> TpmStorageActor::run_periodic_cleanup() {
     LOG_INFO("periodic cleanup: deleted TPM key")
         .with("registration_id", registration)
         .with("key_id", key);
-    if (auto forgotten = co_await table->call(tpm_keys::delete_key, key); !forgotten) {
+    if (auto forgotten = co_await database->run(tpm_keys::delete_key, key); !forgotten) {
       LOG_ERROR("periodic cleanup: failed to delete row")
           .with("registration_id", registration)
           .with("key_id", key)

@@ -138,7 +138,7 @@ Value acceleration(const settings::GlobalAcceleration& decision) {
 // ---- The listing ----
 
 void add_connecting(Listing& list, const Configuration& c) {
-  list.add(F::AlwaysOn, "always_on", settings::always_on(c));
+  list.add(F::AlwaysOn, "always_on", settings::is_switched_on(c));
   list.add(F::SwitchLocked, "switch_locked", c.switch_locked);
   if (c.auto_connect) list.add(F::AutoConnect, "auto_connect_after_min", *c.auto_connect / 60);
   list.add(F::OperationMode, "operation_mode", word_for(c.operation_mode));

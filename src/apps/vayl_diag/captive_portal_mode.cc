@@ -49,7 +49,7 @@ class Capture {
         daemon_(std::move(daemon)),
         console_(console),
         options_(options),
-        was_on_(settings::always_on(before)),
+        was_on_(settings::is_switched_on(before)),
         qlog_was_on_(before.qlog_log_until.enabled()) {}
 
   Task<error::Result<>> run() {

@@ -8,6 +8,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "vayl_diag/captive_portal_mode.h"
+#include "vayl_diag/collection_plan.h"
 #include "vayl_diag/daemon_answers.h"
 #include "vayl_diag/destination.h"
 #include "vayl_diag/evidence_files.h"
@@ -15,7 +16,6 @@
 #include "vayl_diag/interruptible.h"
 #include "vayl_diag/network_reports.h"
 #include "vayl_diag/privileged.h"
-#include "vayl_diag/surroundings.h"
 #include "vayl_diag/system_information.h"
 #include "vayl_diag/unprivileged.h"
 #include "vayl_diag/version_text.h"
@@ -58,7 +58,7 @@ class CollectionRun {
  private:
   bool gives_feedback() const { return std::holds_alternative<Feedback>(options_.command); }
   Task<error::Result<int>> collect_and_finish();
-  Task<> collect();
+  Task<> gather_entries();
   Task<> flush_qlog();
   Task<fs::Result<fs::TemporaryFile>> write_archive();
   Task<error::Result<int>> send();
@@ -106,24 +106,24 @@ Task<error::Result<int>> CollectionRun::collect_and_finish() {
   LOG_INFO("Gathering system info and log files (this may take a couple minutes)...");
   if (!console_.output(""))
     co_return std::unexpected("Failed to flush stdout while gathering system info and logs");
-  co_await collect();
+  co_await gather_entries();
   co_return co_await (gives_feedback() ? send() : save());
 }
 
 // Gathers everything at the same time. What this run has found out itself goes before what the
 // daemon's archive has under the same name, and that before what any user may read.
-Task<> CollectionRun::collect() {
-  const Surroundings known = co_await surroundings_of(&state_, options_.enable_all_routes);
+Task<> CollectionRun::gather_entries() {
+  const CollectionPlan plan = co_await plan_collection(&state_, options_.enable_all_routes);
   co_await flush_qlog();
   auto [readable, captures, privileged, networks, portals, version, connectivity, dns, snapshots,
         system] =
-      co_await async::join(collect_unprivileged_information(known), get_capture_files(),
+      co_await async::join(collect_unprivileged_information(plan), get_capture_files(),
                            get_privileged_information(&*daemon_),
                            get_alternate_networks_check_report(managed_networks_of(state_)),
                            get_captive_portal_detection_report(), get_version(),
                            connectivity_report::connectivity_checks(
-                               {known.outside_tunnel, known.edge},
-                               connectivity_report::ask_for_round_trip_mtu(daemon_->client())),
+                               {plan.outside_tunnel, plan.edge},
+                               connectivity_report::ask_for_round_trip_mtu(&daemon_->client())),
                            dns_resolver_check(), get_snapshot_files(), system_information());
   if (privileged) {
     make_room(readable, *privileged);

@@ -123,25 +123,24 @@ Task<LogItem> as_item(Task<std::string> text) { co_return co_await std::move(tex
 
 }  // namespace
 
-Task<Entries> collect_unprivileged_information(Surroundings surroundings) {
+Task<Entries> collect_unprivileged_information(CollectionPlan plan) {
   SPAN_INFO(span, "collect_unprivileged_information");
   async::TaskMap<std::string, LogItem> tasks;
   auto start = [&](const std::string& entry, Task<LogItem> task) {
     tasks.spawn(entry, entry, std::move(task));
   };
 
-  if (surroundings.is_organization)
-    start("hostname.txt", read_command_output({"/bin/hostname", {}}));
+  if (plan.is_organization) start("hostname.txt", read_command_output({"/bin/hostname", {}}));
   for (auto& [entry, command] : commands()) start(entry, read_command_output(std::move(command)));
   start("processes.txt", as_item(processes()));
   start("installed_applications.txt", as_item(installed_applications()));
-  start("route.txt", as_item(generate_route_info(std::move(surroundings.routes))));
-  if (surroundings.edge) {
-    start("traceroute.txt", read_command_output(traceroute(*surroundings.edge), traceroute_limit));
+  start("route.txt", as_item(generate_route_info(std::move(plan.routes))));
+  if (plan.edge) {
+    start("traceroute.txt", read_command_output(traceroute(*plan.edge), traceroute_limit));
   }
-  for (std::size_t n = 0; n < surroundings.outside_tunnel.size(); ++n) {
+  for (std::size_t n = 0; n < plan.outside_tunnel.size(); ++n) {
     start(fmt::format("traceroute-outside-tunnel-{}.txt", n),
-          read_command_output(traceroute(surroundings.outside_tunnel[n]), traceroute_limit));
+          read_command_output(traceroute(plan.outside_tunnel[n]), traceroute_limit));
   }
   start("updater", read_directory(ReadPath::unchecked(paths::updater_data_dir()),
                                   {.max_file_size = 5 << 20, .max_files = 50, .max_depth = 8}));

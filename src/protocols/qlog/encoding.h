@@ -1,6 +1,6 @@
 // How values become JSON; private to this module. json::Writer would take five times as long, and
 // this runs several times for each packet: keys are constants here, and no commas are tracked.
-// Every value is followed by one, which a closing bracket takes back.
+// Every member and element is followed by a comma, and a closing bracket takes back the last one.
 
 #pragma once
 
@@ -83,7 +83,14 @@ void put_pretty(TextOut& out, Text compact);
 
 }  // namespace qlog
 
-// Defines put() for a record, as an object of these members.
+// Defines put() for a record, as an object of these members. OBJECT(LossCount, total, delta) is
+//
+//   void put(TextOut& out, const LossCount& record) {
+//     out.append("{");
+//     put_member<"total">(out, record.total);
+//     put_member<"delta">(out, record.delta);
+//     close(out, '}');
+//   }
 #define OBJECT(Record, ...) QLOG_OBJECT(Record, "{", __VA_ARGS__)
 // The same for a form of a frame, which begins with its type.
 #define FRAME(Record, type, ...) QLOG_OBJECT(Record, "{\"frame_type\":\"" type "\",", __VA_ARGS__)
@@ -105,7 +112,9 @@ void put_pretty(TextOut& out, Text compact);
   case name:            \
     return out.append("\"" #name "\"");
 
-// Applies a macro to each of up to 32 arguments.
+// Applies a macro to each of up to 32 arguments. QLOG_FIRST handles one argument and leaves a call
+// of itself for the rest. A macro is not expanded within its own expansion, so that call stays as
+// it is until the text is scanned again, which the nested QLOG_RESCAN do often enough.
 #define QLOG_EACH(apply, ...) QLOG_RESCAN(QLOG_RESCAN(QLOG_FIRST(apply, __VA_ARGS__)))
 #define QLOG_FIRST(apply, first, ...) \
   apply(first) __VA_OPT__(QLOG_REST QLOG_PARENS(apply, __VA_ARGS__))

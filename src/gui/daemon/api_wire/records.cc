@@ -70,7 +70,7 @@ std::vector<settings::TrustedSSID> trusted_ssids(const std::set<std::string>& na
 
 AppSettings AppSettings::of(const settings::GlobalConfiguration& configuration) {
   AppSettings shown{
-      .always_on = settings::always_on(configuration),
+      .always_on = settings::is_switched_on(configuration),
       .auto_connect = configuration.auto_connect,
       .lan_allow_minutes = lan_access_of(configuration.lan_allow_settings.minutes),
       .disable_for_networks = trusted_ssids(configuration.disable_for_networks),

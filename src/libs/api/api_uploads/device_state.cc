@@ -121,7 +121,7 @@ CombinedDeviceState build(const DeviceStateBuilder& state) {
       .account_id = state.gf_session_ctx.account_id.to_text(),
       .status = state.status.reportable_str(),
       .mode = std::string(wire_name(configuration.operation_mode)),
-      .always_on = settings::always_on(configuration),
+      .always_on = settings::is_switched_on(configuration),
       .reg_id = state.gf_session_ctx.reg_id.format_uuid(),
       .doh_subdomain = settings::doh_resolvers(configuration).hostname,
       .switch_locked = configuration.switch_locked,

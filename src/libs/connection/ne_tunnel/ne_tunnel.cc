@@ -129,7 +129,7 @@ Task<StartupResult<TunnelConnectionInfo>> NeTunnel::connect(ConnectParameters pa
                                             config_->firewall));
 
   auto connection_ids = cycle_.senders().subscribe_connection_id();
-  co_await cycle_.begin({.on_demand = always_on(*config_->settings),
+  co_await cycle_.begin({.on_demand = is_switched_on(*config_->settings),
                          .enforce_routes = config_->settings->enforce_routes});
   tasks_.spawn("Network Extension connection identifier recorder",
                record_connection_ids(std::move(connection_ids), config_->connection_id_cache,

@@ -139,7 +139,7 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
     std::optional<Task<connection_errors::VaylRuntimeError>> session_loss;
     if (config_->use_network_extension && !has_tunnel()) {
       auto session = std::make_unique<ne_tunnel::DnsOnlySession>(
-          config_->interface.v4, config_->interface.v6, always_on(settings));
+          config_->interface.v4, config_->interface.v6, is_switched_on(settings));
       session_loss.emplace(session->loss());
       writer = std::move(session);
     }

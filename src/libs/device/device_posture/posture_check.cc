@@ -23,7 +23,9 @@ std::optional<std::chrono::seconds> unit_of(std::string_view text) {
   return std::nullopt;
 }
 
-// A kind without inputs comes with an object all the same, whose members are ignored.
+// The service sends an object of inputs also for a kind that has none, and its members are ignored.
+// The record library takes an empty struct for a variant without content and would refuse that
+// object, so the struct is made the content by hand.
 template <class Kind>
 void without_inputs(record::UnionOf<PostureCheckType>& choice, std::string_view tag) {
   record::UnionVariant& variant = choice.variant<Kind>(tag);

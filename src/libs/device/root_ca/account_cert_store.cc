@@ -34,30 +34,30 @@ async::Task<Result<std::set<CertPem>>> get_managed_certs() {
   co_return *std::move(managed);
 }
 
-// Without certificates there is no file.
-async::Task<Result<>> write_list(std::string path, AccountCertificates certificates,
-                                 fs::async_::Task<> (*write)(std::string, std::string)) {
-  if (certificates.empty()) {
-    co_return gone(co_await fs::async_::remove_file_nofollow(path), RemovalFailed);
-  }
-  auto written = co_await write(path, format_multiple_cert_for_pem_file(certificates));
-  if (!written) co_return std::unexpected(CustomCertError{InstallFailed, written.error()});
-  co_return {};
+Result<> installed(const fs::Result<>& written) {
+  if (written) return {};
+  return std::unexpected(CustomCertError{InstallFailed, written.error()});
 }
 
 async::Task<Result<>> write_managed_file(AccountCertificates wanted, std::set<CertPem> stale) {
   for (const auto& certificate : stale) wanted[certificate].certificate = certificate;
   LOG_TRACE_TO(target, "Writing certs to managed file").with("total", wanted.size());
-  co_return co_await write_list(managed_path(), std::move(wanted), fs::async_::atomic_write);
+  if (wanted.empty())
+    co_return gone(co_await fs::async_::remove_file_nofollow(managed_path()), RemovalFailed);
+  co_return installed(
+      co_await fs::async_::atomic_write(managed_path(), format_multiple_cert_for_pem_file(wanted)));
 }
 
 async::Task<Result<>> write_to_cached_file(AccountCertificates account) {
   auto folder = paths::app_data_path() + "/installed_certs";
   CO_TRY(
       gone(co_await fs::async_::remove_dir_all_nofollow(folder), FailedToRemoveInstalledCertDir));
-  CO_TRY(co_await write_list(installed_certs_path(), account,
-                             fs::async_::atomic_write_world_readable));
-  if (!account.empty()) co_await attempt_writing_certs_as_separate_pem_files(folder, account);
+  if (account.empty())
+    co_return gone(co_await fs::async_::remove_file_nofollow(installed_certs_path()),
+                   RemovalFailed);
+  CO_TRY(installed(co_await fs::async_::atomic_write_world_readable(
+      installed_certs_path(), format_multiple_cert_for_pem_file(account))));
+  co_await attempt_writing_certs_as_separate_pem_files(folder, account);
   co_return {};
 }
 

@@ -1,5 +1,5 @@
 // The database that the daemon shares with the updater. Everything in this module blocks, for up to
-// five seconds when another connection is writing.
+// five seconds when another connection is writing, except the Database for tasks (database.h).
 //
 //   auto retired = co_await async::blocking([]() -> error::Result<bool> {
 //     auto database = TRY(vayl_db::open(paths::vayl_db_path()));

@@ -57,13 +57,8 @@ std::optional<ip::Address> search_target(const ConnectivityHost& host) {
   return product::connectivity_check_address;
 }
 
-async::Task<std::string> unavailable(std::string reason) {
-  co_return "\tRound-trip MTU: not available (" + reason + ")\n";
-}
-
-async::Task<std::string> report_of(async::Task<vayl_ipc::IpcResult<std::string>> answer) {
-  auto report = co_await std::move(answer);
-  co_return report ? *std::move(report) : co_await unavailable(report.error().to_text());
+std::string mtu_unavailable(std::string_view reason) {
+  return fmt::format("\tRound-trip MTU: not available ({})\n", reason);
 }
 
 std::string section(std::string_view title, std::string_view content) {
@@ -114,9 +109,11 @@ async::Task<std::string> round_trip_mtu_report() {
 }
 
 async::Task<std::string> ask_for_round_trip_mtu(
-    const vayl_ipc::IpcResult<vayl_ipc::AsyncIpcClient>& client) {
-  if (!client) return unavailable("no connection to the daemon: " + client.error().to_text());
-  return report_of(client->send(vayl_ipc::request::RoundTripMtu{}, daemon_limit));
+    const vayl_ipc::IpcResult<vayl_ipc::AsyncIpcClient>* client) {
+  if (!*client)
+    co_return mtu_unavailable("no connection to the daemon: " + client->error().to_text());
+  auto report = co_await (*client)->send(vayl_ipc::request::RoundTripMtu{}, daemon_limit);
+  co_return report ? *std::move(report) : mtu_unavailable(report.error().to_text());
 }
 
 async::Task<std::string> connectivity_checks(ConnectivityTargets targets,

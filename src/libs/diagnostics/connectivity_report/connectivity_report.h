@@ -39,7 +39,7 @@ async::Task<std::string> do_trace(ConnectivityHost host);
 async::Task<std::string> round_trip_mtu_report();
 // Has the daemon measure it. `client` may be a connection that has failed; it outlives the task.
 async::Task<std::string> ask_for_round_trip_mtu(
-    const vayl_ipc::IpcResult<vayl_ipc::AsyncIpcClient>& client);
+    const vayl_ipc::IpcResult<vayl_ipc::AsyncIpcClient>* client);
 
 struct ConnectivityTargets {
   std::vector<ip::Address> outside_tunnel;

@@ -51,7 +51,7 @@ std::expected<std::vector<std::string>, InvokeVaylDexError> arguments_for(
   return arguments;
 }
 
-async::Task<error::IoResult<ChildOutput>> collect(async::Child* tool) {
+async::Task<error::IoResult<ChildOutput>> wait_with_output(async::Child* tool) {
   auto [status, output, error] =
       co_await async::join(tool->wait(), tool->output.read_to_end(longest_output),
                            tool->error.read_to_end(longest_output));
@@ -100,7 +100,7 @@ std::expected<CaptureTool, InvokeVaylDexError> start_capture(const PcapOptions& 
 async::Task<error::IoResult<ChildOutput>> await_capture(CaptureTool capture,
                                                         async::CancellationToken stop) {
   const async::Instant overdue = async::after(capture.time_limit) + time_to_finish;
-  async::PinnedTask ending(collect(&capture.process));
+  async::PinnedTask ending(wait_with_output(&capture.process));
   std::optional<error::IoResult<ChildOutput>> ended;
   auto end = [&](auto result) { ended = std::move(result); };
   co_await async::select(async::on(ending, end), async::on(stop.cancelled(), [] {}),

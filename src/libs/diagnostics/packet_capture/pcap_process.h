@@ -21,7 +21,7 @@ class PcapProcess {
  public:
   bool is_finished() const { return finished_.is_cancelled(); }
   async::CancellationToken finished() const { return finished_; }  // cancelled at the end
-  bool has_failed() const { return *has_failed_; }                 // on all interfaces
+  bool has_failed_on_all_interfaces() const { return *has_failed_; }
   // Ends the capture and returns where its files lie. Takes a little more than five seconds at
   // most.
   async::Task<std::string> stop();

@@ -62,7 +62,7 @@ Directory files_of(const users::User& user) {
   return entries;
 }
 
-async::Task<Directory> collect(users::User user) {
+async::Task<Directory> read_home(users::User user) {
   co_return co_await async::blocking([user = std::move(user)] { return files_of(user); });
 }
 
@@ -70,7 +70,7 @@ async::Task<Directory> collect(users::User user) {
 
 void start_homes(Collections& collections, const std::vector<users::User>& users) {
   for (const users::User& user : users)
-    collections.start_several("the files of " + user.name, collect(user));
+    collections.start_several("the files of " + user.name, read_home(user));
 }
 
 }  // namespace privileged_collection

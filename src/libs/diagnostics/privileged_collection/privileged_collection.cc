@@ -156,7 +156,7 @@ Task<> collect_and_package_privileged_info(Writer archive, Collections collectio
   co_return {};
 }
 
-Task<std::string> collect(Requester requester, async::Instant deadline) {
+Task<std::string> make_archive(Requester requester, async::Instant deadline) {
   auto turn = co_await async::timeout_at(deadline, requests().turn.acquire());
   if (!turn) co_return std::unexpected("Other collections have taken too long");
   auto archive =
@@ -188,8 +188,8 @@ Task<std::string> handle_daemon_info_collection(Requester requester, async::Dura
   auto start = async::now();
   auto admission = Admission::of(requester);
   if (!admission) co_return std::unexpected("A collection of this user is already running");
-  auto archive =
-      co_await async::timeout_at(start + limit, collect(requester, start + limit - time_to_write));
+  auto archive = co_await async::timeout_at(start + limit,
+                                            make_archive(requester, start + limit - time_to_write));
   LOG_DEBUG("Executed in {}ms", (async::now() - start) / 1ms)
       .with("context", "Collect daemon info as deferred task");
   if (!archive) co_return std::unexpected("The collection has taken too long");

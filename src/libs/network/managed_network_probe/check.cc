@@ -17,8 +17,6 @@ namespace {
 using async::Task;
 using Result = AlternateNetworkCheckResult;
 
-constexpr const char* timeout_detail = "Timeout";
-
 std::string wrapped(std::string_view name, std::string_view inner) {
   return std::string(name) + "(" + std::string(inner) + ")";
 }
@@ -63,14 +61,14 @@ TlsConfiguration TlsConfiguration::standard() {
   return {.config = tls_utilities::TlsConnectionCheck().config};
 }
 
-bool Result::timed_out() const {
-  return kind == FailedToGetFingerprint && detail == timeout_detail;
-}
-
 std::string Result::to_text() const {
-  constexpr const char* names[] = {"FingerprintMatched",     "TLSConnectionSucceeded",
-                                   "FailedToGetFingerprint", "FailedToEstablishTlsConnection",
-                                   "FingerprintMismatch",    "NotSupported"};
+  constexpr const char* names[] = {"FingerprintMatched",
+                                   "TLSConnectionSucceeded",
+                                   "FailedToGetFingerprint",
+                                   "FailedToGetFingerprint(Timeout)",
+                                   "FailedToEstablishTlsConnection",
+                                   "FingerprintMismatch",
+                                   "NotSupported"};
   if (detected()) return wrapped(names[kind], text::quoted(detail));
   return detail.empty() ? names[kind] : wrapped(names[kind], detail);
 }
@@ -83,7 +81,7 @@ Task<Result> perform_check(managed_networks::AlternateNetwork network,
       configuration.timeout,
       check->sha256 ? check_fingerprint(network.name, check->tls_sockaddr, *check->sha256)
                     : check_connection(network.name, check->tls_sockaddr, configuration.config));
-  co_return result.value_or(Result{Result::FailedToGetFingerprint, timeout_detail});
+  co_return result.value_or(Result{.kind = Result::TimedOut});
 }
 
 }  // namespace managed_network_probe

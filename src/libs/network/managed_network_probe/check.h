@@ -25,6 +25,7 @@ struct AlternateNetworkCheckResult {
     FingerprintMatched,
     TLSConnectionSucceeded,
     FailedToGetFingerprint,
+    TimedOut,
     FailedToEstablishTlsConnection,
     FingerprintMismatch,
     NotSupported,
@@ -35,7 +36,6 @@ struct AlternateNetworkCheckResult {
   std::string detail;
 
   bool detected() const { return kind == FingerprintMatched || kind == TLSConnectionSucceeded; }
-  bool timed_out() const;
 
   std::string to_text() const;  // FailedToGetFingerprint(FailedToConnect(TlsHandshakeFailed(...)))
 };

@@ -30,7 +30,7 @@ async::Task<Name> probe(managed_networks::AlternateNetwork network, TlsConfigura
       }
       co_return name;
     }
-    if (result.timed_out()) {
+    if (result.kind == AlternateNetworkCheckResult::TimedOut) {
       LOG_WARN("Alternate network check timed out").with("name", name);
       break;
     }

@@ -88,6 +88,8 @@ ASYNC_TEST(Probe, TriesThreeTimesUnlessItTimesOut) {
   EXPECT_FALSE(co_await detect_network({office(endpoint)}, TlsConfiguration::standard()));
   EXPECT_EQ(async::now() - began, 5s);
   EXPECT_THAT(log.lines(), Contains(HasSubstr("Alternate network check timed out")));
+  auto result = co_await perform_check(office(endpoint), TlsConfiguration::standard());
+  EXPECT_EQ(result.to_text(), "FailedToGetFingerprint(Timeout)");
 }
 
 }  // namespace

@@ -164,7 +164,7 @@ std::string ConfigurationWithSources::to_text() const {
   Listing list(sources);
   list.line(F::ComplianceEnvironment, "Compliance Environment", c.compliance_environment);
   list_emergency(list, c);
-  list.line(SettingsSource::Derived, "Always On", always_on(c));
+  list.line(SettingsSource::Derived, "Always On", is_switched_on(c));
   list.line(F::SwitchLocked, "Switch Locked", c.switch_locked);
   if (c.auto_connect) list.line(F::AutoConnect, "Auto Connect", *c.auto_connect / 60);
   list.line(F::OperationMode, "Mode", c.operation_mode);

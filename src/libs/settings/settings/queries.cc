@@ -29,7 +29,7 @@ std::optional<ip::Address> signal_ip(const C& configuration) {
 
 }  // namespace
 
-bool always_on(const C& configuration) {
+bool is_switched_on(const C& configuration) {
   if (configuration.switch_locked) return !is_disconnected_by_emergency(configuration);
   if (!configuration.auto_connect) return configuration.always_on;
   return configuration.unpause_time.expired();

@@ -17,33 +17,33 @@ using testing::ElementsAre;
 
 constexpr auto forever = std::numeric_limits<std::uint64_t>::max();
 
-ASYNC_TEST(AlwaysOn, FollowsTheSwitchTheLockAndThePause) {
+ASYNC_TEST(IsSwitchedOn, FollowsTheSwitchTheLockAndThePause) {
   GlobalConfiguration c;
-  EXPECT_FALSE(always_on(c));
+  EXPECT_FALSE(is_switched_on(c));
   c.always_on = true;
-  EXPECT_TRUE(always_on(c));
+  EXPECT_TRUE(is_switched_on(c));
 
   // With automatic reconnection, the pause decides.
   c.always_on = false;
   c.auto_connect = 60;
-  EXPECT_TRUE(always_on(c));
+  EXPECT_TRUE(is_switched_on(c));
   c.unpause_time = EndTime::indefinitely();
-  EXPECT_FALSE(always_on(c));
+  EXPECT_FALSE(is_switched_on(c));
   c.unpause_time = EndTime::until(async::after(90500ms));
-  EXPECT_FALSE(always_on(c));
+  EXPECT_FALSE(is_switched_on(c));
   EXPECT_EQ(pause_end_secs(c), 90);
   co_await async::sleep(91s);
-  EXPECT_TRUE(always_on(c));
+  EXPECT_TRUE(is_switched_on(c));
   EXPECT_EQ(pause_end_secs(c), 0);
 
   // Under a lock, only an emergency disconnects.
   c.unpause_time = EndTime::indefinitely();
   c.switch_locked = true;
-  EXPECT_TRUE(always_on(c));
+  EXPECT_TRUE(is_switched_on(c));
   c.emergency_disconnect.emplace();
-  EXPECT_TRUE(always_on(c));
+  EXPECT_TRUE(is_switched_on(c));
   c.emergency_disconnect->disconnect = true;
-  EXPECT_FALSE(always_on(c));
+  EXPECT_FALSE(is_switched_on(c));
 }
 
 TEST(PauseEnd, WithoutAPauseDependsOnAutomaticReconnection) {

@@ -127,11 +127,11 @@ ASYNC_TEST(FinalOverrides, APauseFollowsAutoConnect) {
   EXPECT_EQ(co_await set_auto_connect(900, true), Applied);
   EXPECT_TRUE(pause().is_indefinite());
 
-  EXPECT_FALSE(settings::always_on(*configuration.value()) &&
+  EXPECT_FALSE(settings::is_switched_on(*configuration.value()) &&
                !configuration.value()->switch_locked);
   EXPECT_EQ(co_await set_auto_connect(150), Applied);
   EXPECT_TRUE(pause().is_none());
-  EXPECT_TRUE(settings::always_on(*configuration.value()));
+  EXPECT_TRUE(settings::is_switched_on(*configuration.value()));
 }
 
 ASYNC_TEST(FinalOverrides, TheModeIsOverriddenWhileThatIsAllowed) {

@@ -123,10 +123,10 @@ LayerManager::LayerManager(ConfigHolder layers, MdmConfigs offered,
 
 void LayerManager::follow(std::string path, fs::FileWatcher file) {
   watchers_.emplace_back(std::move(path), std::move(file),
-                         MdmWatcher::Surroundings{.layers = sender_,
-                                                  .mdm_configs = mdm_configs_,
-                                                  .current_config = current_config_.subscribe(),
-                                                  .configuration = subscribe()});
+                         MdmWatcher::Channels{.layers = sender_,
+                                              .mdm_configs = mdm_configs_,
+                                              .current_config = current_config_.subscribe(),
+                                              .configuration = subscribe()});
 }
 
 std::vector<std::shared_ptr<async::Notify>> LayerManager::refresh_mdm() const {

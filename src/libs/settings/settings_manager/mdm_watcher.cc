@@ -49,12 +49,12 @@ DESCRIBE_ENUMERATION(UnavailablePolicy) {
 
 // Publishes what the file offers. Answers the configuration that is in use, if there is a choice
 // and it is still offered.
-std::optional<settings::Config> check_for_mdm_configs(const MdmWatcher::Surroundings& surroundings,
+std::optional<settings::Config> check_for_mdm_configs(const MdmWatcher::Channels& channels,
                                                       const MdmConfigs& configs) {
   LOG_INFO("enumerated mdm configs: {}", record::to_debug(configs));
-  surroundings.mdm_configs->send(configs);
+  channels.mdm_configs->send(configs);
   if (configs.size() < 2) return std::nullopt;
-  auto current = surroundings.current_config.value();
+  auto current = channels.current_config.value();
   if (!current || std::ranges::find(configs, *current) == configs.end()) return std::nullopt;
   return current->first;
 }
@@ -62,7 +62,7 @@ std::optional<settings::Config> check_for_mdm_configs(const MdmWatcher::Surround
 // The layer that the file asks for; none when the file is unavailable and may come back.
 std::optional<update::LocalPolicy> load(const fs::Result<std::vector<std::uint8_t>>& file,
                                         const std::string& path, UnavailablePolicy on_unavailable,
-                                        const MdmWatcher::Surroundings& surroundings) {
+                                        const MdmWatcher::Channels& channels) {
   error::Result<std::vector<LocalPolicySettings>> configurations =
       file ? managed_policy::get_unique_mdm_configs(*file) : std::unexpected(file.error());
   if (!configurations) {
@@ -71,11 +71,11 @@ std::optional<update::LocalPolicy> load(const fs::Result<std::vector<std::uint8_
         .with("on_unavailable", on_unavailable)
         .with("path", path);
     if (on_unavailable == UnavailablePolicy::Retain) return std::nullopt;
-    check_for_mdm_configs(surroundings, {});
+    check_for_mdm_configs(channels, {});
     return update::LocalPolicy{};
   }
   auto name =
-      check_for_mdm_configs(surroundings, managed_policy::enumerate_mdm_configs(*configurations));
+      check_for_mdm_configs(channels, managed_policy::enumerate_mdm_configs(*configurations));
   auto policy = parse_local_policy(*std::move(configurations), name);
   if (policy) return update::LocalPolicy{*std::move(policy)};
   LOG_WARN("Unable to refresh local policy from file").with("error", policy.error());
@@ -85,18 +85,18 @@ std::optional<update::LocalPolicy> load(const fs::Result<std::vector<std::uint8_
 class Follower {
  public:
   Follower(std::string path, fs::FileWatcher file, std::shared_ptr<async::Notify> refresh,
-           MdmWatcher::Surroundings surroundings)
+           MdmWatcher::Channels channels)
       : path_(std::move(path)),
         file_(std::move(file)),
         refresh_(std::move(refresh)),
-        surroundings_(std::move(surroundings)) {}
+        channels_(std::move(channels)) {}
 
   async::Task<> run() {
     while (!stopped_) {
       update_debounce();
       co_await async::select(
           on(refresh_->notified(), [this] { return reload(true); }),
-          on(surroundings_.configuration.changed(), [this](bool open) { stopped_ = !open; }),
+          on(channels_.configuration.changed(), [this](bool open) { stopped_ = !open; }),
           on(file_.next_event(), [this] { changed_at_ = async::now(); }),
           on(async::sleep_until(deadline()), [this] { return reload(false); }));
     }
@@ -104,7 +104,7 @@ class Follower {
 
  private:
   void update_debounce() {
-    auto configuration = surroundings_.configuration.value();
+    auto configuration = channels_.configuration.value();
     auto debounce = MdmFileDebounce::from(*configuration);
     if (debounce_ == debounce) return;
     debounce_ = debounce;
@@ -146,15 +146,15 @@ class Follower {
 
     auto file = co_await fs::async_::read_nofollow(path, largest_policy_file);
     auto update = co_await async::blocking(
-        [file = std::move(file), path, on_unavailable, surroundings = surroundings_] {
-          return load(file, path, on_unavailable, surroundings);
+        [file = std::move(file), path, on_unavailable, channels = channels_] {
+          return load(file, path, on_unavailable, channels);
         });
     if (!update) {
       unavailable_since_ = since;
       co_return;
     }
     unavailable_since_.reset();
-    auto layers = surroundings_.layers.lock();
+    auto layers = channels_.layers.lock();
     if (!layers) co_return;  // the settings are about to end, and this with them
     if (!co_await send_layer_and_block_on_update(std::move(layers), *std::move(update))) {
       LOG_ERROR("Config updater terminated prematurely");
@@ -165,7 +165,7 @@ class Follower {
   std::string path_;
   fs::FileWatcher file_;
   std::shared_ptr<async::Notify> refresh_;
-  MdmWatcher::Surroundings surroundings_;
+  MdmWatcher::Channels channels_;
 
   std::optional<MdmFileDebounce> debounce_;
   std::optional<Instant> changed_at_;         // the file's last event that was not acted upon
@@ -177,9 +177,9 @@ async::Task<> follow(Follower follower) { co_await follower.run(); }
 
 }  // namespace
 
-MdmWatcher::MdmWatcher(std::string path, fs::FileWatcher file, Surroundings surroundings)
+MdmWatcher::MdmWatcher(std::string path, fs::FileWatcher file, Channels channels)
     : task_(async::spawn(
           "managed policy watcher",
-          follow(Follower(std::move(path), std::move(file), refresh_, std::move(surroundings))))) {}
+          follow(Follower(std::move(path), std::move(file), refresh_, std::move(channels))))) {}
 
 }  // namespace settings_manager

@@ -24,7 +24,8 @@ namespace settings_manager {
 // effect a little longer, because it may be about to be replaced.
 class MdmWatcher {
  public:
-  struct Surroundings {
+  // Where the watcher publishes what it has read, and what it follows.
+  struct Channels {
     std::weak_ptr<const async::Sender<LayerUpdateTransaction>> layers;
     std::shared_ptr<async::WatchSender<MdmConfigs>> mdm_configs;
     async::WatchReceiver<std::optional<MdmConfig>> current_config;
@@ -32,7 +33,7 @@ class MdmWatcher {
   };
 
   // `file` watches `path`, from before it was read for the first time.
-  MdmWatcher(std::string path, fs::FileWatcher file, Surroundings surroundings);
+  MdmWatcher(std::string path, fs::FileWatcher file, Channels channels);
 
   // Notify this to have the file read immediately. If it cannot be read, it loses its effect
   // immediately as well.

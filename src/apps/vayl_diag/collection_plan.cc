@@ -1,4 +1,4 @@
-#include "vayl_diag/surroundings.h"
+#include "vayl_diag/collection_plan.h"
 
 #include "api_hosts/endpoint_manager.h"
 #include "events/log.h"
@@ -57,20 +57,20 @@ Task<> add_api_addresses(KeyRoutes* routes, const settings::GlobalConfiguration*
 
 }  // namespace
 
-Task<Surroundings> surroundings_of(const DaemonState* state, bool all_routes) {
+Task<CollectionPlan> plan_collection(const DaemonState* state, bool all_routes) {
   const auto* configuration = configuration_of(*state);
   const auto* registration = registration_of(*state);
-  Surroundings known;
-  known.edge = edge_of(*state, known.routes);
-  known.is_organization = registration
-                              ? std::holds_alternative<VaylAccount::Team>(registration->account)
-                              : co_await is_organization_from_conf_json();
-  co_await add_api_addresses(&known.routes, configuration);
-  if (all_routes && configuration) known.routes.add(configuration->split_config);
-  known.outside_tunnel =
-      configuration ? configuration->anycast_split_ips.excludes(configuration->organization)
-                    : settings::AnycastSplitIps::gf_hardcoded_excludes();
-  co_return known;
+  CollectionPlan plan;
+  plan.edge = edge_of(*state, plan.routes);
+  plan.is_organization = registration
+                             ? std::holds_alternative<VaylAccount::Team>(registration->account)
+                             : co_await is_organization_from_conf_json();
+  co_await add_api_addresses(&plan.routes, configuration);
+  if (all_routes && configuration) plan.routes.add(configuration->split_config);
+  plan.outside_tunnel = configuration
+                            ? configuration->anycast_split_ips.excludes(configuration->organization)
+                            : settings::AnycastSplitIps::gf_hardcoded_excludes();
+  co_return plan;
 }
 
 }  // namespace vayl_diag

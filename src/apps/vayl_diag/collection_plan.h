@@ -10,8 +10,8 @@
 
 namespace vayl_diag {
 
-// Facts about the network and the device on which the collection depends.
-struct Surroundings {
+// What a collection examines on this computer, and what it may tell of it.
+struct CollectionPlan {
   KeyRoutes routes;
   std::vector<ip::Address> outside_tunnel;  // addresses that never take the tunnel
   bool is_organization = false;             // whose support may know the Mac's name
@@ -19,6 +19,6 @@ struct Surroundings {
 };
 
 // Works without the daemon too, with what is built in. `all_routes` adds the split tunnel's.
-async::Task<Surroundings> surroundings_of(const DaemonState* state, bool all_routes);
+async::Task<CollectionPlan> plan_collection(const DaemonState* state, bool all_routes);
 
 }  // namespace vayl_diag
