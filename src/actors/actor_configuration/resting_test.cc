@@ -1,4 +1,4 @@
-// What a device that rests in some state asks of the device API. A state that lasts is a row here.
+// Counts the requests that a resting device makes to the device API. Each lasting state is a row.
 
 #include "actor_configuration/test_device.h"
 #include "daemon_status/messages.h"

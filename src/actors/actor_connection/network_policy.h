@@ -19,7 +19,7 @@ bool outdates_split_tunnel_cache(const network_info::NetworkChanges& changes,
 // Whether the route to the edge has changed, so that earlier failures say nothing about it.
 bool is_another_uplink(const network_info::NetworkChanges& changes);
 
-// This device's addresses on the way to the internet, one of each family that has a way.
+// The device's own addresses on its ways to the internet, one for each family that has a way.
 std::vector<ip::Address> uplink_addresses(const network_info::NetworkInfo& network);
 
 bool has_primary_named(const network_info::NetworkInfo& network, const std::string& name);

@@ -10,7 +10,7 @@
 
 namespace vayl_diag {
 
-// What a collection examines on this computer, and what it may tell of it.
+// Says what a collection examines on this computer, and what it may tell of it.
 struct CollectionPlan {
   KeyRoutes routes;
   std::vector<ip::Address> outside_tunnel;  // addresses that never take the tunnel

@@ -39,7 +39,7 @@ FeedbackQueue::FeedbackQueue(host::LocalStorage& storage, Deliver deliver)
       deliver_(std::move(deliver)),
       flushing_(async::spawn_local("waiting feedback", keep_flushing())) {}
 
-// What cannot be read is given up, or nothing would ever be stored again.
+// Tickets that cannot be read are given up, or nothing would ever be stored again.
 std::vector<FeedbackQueue::Entry> FeedbackQueue::read() const {
   const auto stored = storage_.get_string(storage_key);
   if (!stored) return {};

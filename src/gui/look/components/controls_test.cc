@@ -137,7 +137,7 @@ TEST_F(Controls, TheTabKeyLeadsToTheLinksOfAText) {
   EXPECT_EQ(opened, "tpp");
 }
 
-// What a click with the other mouse button offers.
+// The items of the menu that a click with the other mouse button opens.
 QStringList menu_of(QWidget* widget) {
   const QPoint middle = widget->rect().center();
   QContextMenuEvent click(QContextMenuEvent::Mouse, middle, widget->mapToGlobal(middle));

@@ -92,7 +92,7 @@ class PathCard::Node : public QWidget {
     value_->setText(words.value);
     value_->set_text_style(theme::bold16.in(health_color(node.health)));
     detail_->setText(words.detail);
-    // What is cut off can be read under the pointer.
+    // The pointer shows the whole text of a detail that is cut off.
     const QString whole = detail_->is_cut() ? QString(words.detail) : QString();
     if (std::exchange(tooltip_, whole) != whole) set_tooltip(detail_, whole, {.wide = true});
   }
