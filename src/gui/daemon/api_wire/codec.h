@@ -225,8 +225,8 @@ class Decoder {
   }
 
   std::string read_text();  // UTF-8
-  // Of a list: a negative one is 0. No element is shorter than a byte, so there are never more of
-  // them than bytes.
+  // The length of a list or a text; a negative one is 0. Throws if fewer bytes than that are left,
+  // since no element is shorter than a byte.
   std::size_t read_count();
   void read_count(std::size_t expected);
 

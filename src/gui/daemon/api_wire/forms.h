@@ -1,4 +1,4 @@
-// What the codec must know of single types: those that cross as another type, and unions whose
+// The codec's exceptions for single types: those that cross as another type, and unions whose
 // variants are numbered in another order than they are declared.
 
 #pragma once
@@ -57,7 +57,7 @@ struct Form<settings::GatewayID> {
   }
 };
 
-// These two carry texts that stay in the library.
+// The texts of the next two types stay in the library, so they cross as handles.
 template <>
 struct Form<daemon_status::TLSInterceptionBlockingDOH> {
   using Type = SharedText;

@@ -4,8 +4,8 @@
 
 namespace api_wire {
 
-// Of the product's version and the functions, with their types. The app and the library compute it
-// from the same source, so that a library of another build is noticed.
+// A hash of the product's version and of the functions with their types. The app and the library
+// compute it from the same source, so that a library of another build is noticed.
 std::uint32_t interface_hash();
 
 }  // namespace api_wire

@@ -47,7 +47,7 @@ struct IpcLanAllowMinutes : std::variant<NotAllowed, AllowedUntilReconnect, Allo
   UNION(IpcLanAllowMinutes);
 };
 
-// What the screens show of the settings in force at one moment.
+// The settings in force at one moment, as far as the screens show them.
 struct AppSettings {
   static AppSettings of(const settings::GlobalConfiguration& configuration);
 

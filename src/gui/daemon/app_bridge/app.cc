@@ -57,7 +57,7 @@ void disconnect() {
   std::unique_lock lock(app_mutex);
   auto leaving = std::move(app());
   lock.unlock();  // its tasks find no app, and end
-  // What waits through the runtime goes before it.
+  // Clients and subscriptions wait through the app's runtime, so they are destroyed before it.
   HandlePool<api_wire::AsyncIpcClient>::get().clear();
   HandlePool<api_wire::MobileTransientSubscription>::get().clear();
 }

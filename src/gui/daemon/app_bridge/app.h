@@ -20,7 +20,7 @@ namespace app_bridge {
 void connect(AppBridgePost post, void* context);
 void disconnect();
 
-// What nobody takes is dropped, with a warning.
+// Posts a message to a port of the app. If nobody takes it, drops it and returns false.
 bool post(std::int64_t port, Message message);
 
 // Runs on the library's threads until it ends, or the app disconnects.

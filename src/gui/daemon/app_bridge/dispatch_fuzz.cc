@@ -47,7 +47,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (size < 1) return 0;
 
   std::int32_t function = data[0];
-  // These write files where their arguments say.
+  // The functions with these numbers write files where their arguments say.
   if (function == 166 || function == 209 || function == 218) return 0;
   std::vector<std::uint8_t> arguments(data + 1, data + size);
   dispatch_sync(function, Arguments(arguments));

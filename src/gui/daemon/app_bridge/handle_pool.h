@@ -34,7 +34,7 @@ class HandlePool {
     return id;
   }
 
-  // These two are false if there is no such record.
+  // add_reference() and drop_reference() return false if the id is unknown.
   bool add_reference(HandleId id) {
     std::lock_guard lock(mutex_);
     auto entry = entries_.find(id);

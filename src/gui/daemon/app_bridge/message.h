@@ -1,4 +1,4 @@
-// What the library sends to the app, and what it reads from there.
+// The messages that the library sends to the app, and the arguments that it reads from there.
 
 #pragma once
 
@@ -14,7 +14,7 @@
 
 namespace app_bridge {
 
-// Its records belong to the app once it is delivered. One that is not takes them along.
+// Once a message is delivered, its records belong to the app. Otherwise they go with the message.
 class Message final : public api_wire::Encoder {
  public:
   explicit Message(api_wire::Outcome outcome) { write(static_cast<std::uint8_t>(outcome)); }

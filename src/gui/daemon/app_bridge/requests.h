@@ -16,7 +16,7 @@ using Answer = Message (*)(const vayl_ipc::IpcResponse& response);
 // Sends the request as soon as the task runs.
 async::Task<Message> ask(Client client, vayl_ipc::IpcRequest request, Answer answer);
 
-// What the app gets in place of what the daemon answers.
+// Converts the daemon's answer into a result of another type, which the app gets.
 template <class Result>
 struct Converted;
 template <>

@@ -1,4 +1,4 @@
-// What a daemon publishes in files reaches the app like the broadcasts of one that it can talk to.
+// Passes on the updates that a daemon publishes in files, as if they were broadcasts on a socket.
 // Only mobile platforms have such a daemon. The app of this system never subscribes: its daemon has
 // a socket.
 

@@ -39,7 +39,7 @@ struct Reader final : api_wire::Decoder {
   }
 };
 
-// What only the library has. A copy is another handle for the same thing, which goes with the last.
+// Refers to an object in the library. Copies refer to the same object, which goes with the last.
 template <class T>
 class Handle {
  public:
@@ -56,7 +56,7 @@ class Handle {
   Reference reference_;
 };
 
-// What the library tells again and again, as a stream.
+// An argument by which the library calls back repeatedly. Each call sends its value to `values`.
 template <class T>
 class Callback {
  public:

@@ -14,7 +14,7 @@
 namespace bridge_client {
 namespace {
 
-// Neither the library nor the table is ever let go: handles may be dropped until the process ends.
+// The library and its table are never freed: handles may be dropped until the process ends.
 std::atomic<const Library*> loaded = nullptr;
 
 struct Ports {

@@ -94,8 +94,8 @@ constexpr auto request() {
 
 struct IpcSession {
   AsyncIpcClient client;
-  // Both end with the client and the library. The last update is update::IpcError, when the daemon
-  // is lost.
+  // The two streams end with the client and the library. The last update is update::IpcError, when
+  // the daemon is lost.
   async::Receiver<daemon_status::DaemonStatus> statuses;
   async::Receiver<vayl_ipc::TransientUpdate> updates;
 };

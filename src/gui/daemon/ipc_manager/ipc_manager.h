@@ -45,7 +45,7 @@ class IpcManager {
   // Connects, and keeps trying from then on. Completes after the first attempt, however it ended.
   async::Task<> initialize();
 
-  // They fail with a DaemonUnavailable while the daemon cannot be reached.
+  // The calls fail with a DaemonUnavailable while the daemon cannot be reached.
   const DaemonCalls& calls() const { return calls_; }
 
   const state::State<daemon_status::DaemonStatus>& status() const { return status_; }
@@ -96,7 +96,7 @@ class IpcManager {
   state::Events<daemon_status::DaemonStatus> statuses_;
   state::Events<vayl_ipc::TransientUpdate> updates_;
   state::State<std::optional<DaemonConnectionProblem>> problem_;
-  // Of several users at the computer, the one in front; nothing until the daemon tells of several.
+  // The session of the user in front; nothing until the daemon tells of several users.
   std::optional<std::uint32_t> session_in_front_;
 
   SharedSession session_;  // null while there is none

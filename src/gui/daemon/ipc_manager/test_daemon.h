@@ -11,7 +11,7 @@
 
 namespace ipc_manager {
 
-// What a call of a test gives at once.
+// A call that completes at once, with this result.
 template <class T>
 async::Task<vayl_ipc::IpcResult<T>> answer(vayl_ipc::IpcResult<T> result) {
   co_return result;

@@ -15,7 +15,7 @@ namespace repositories {
 
 enum class ProductType : std::uint8_t { consumer, gatefold };
 
-// What an organisation's device has beside its settings. A time that is absent is no end.
+// The state of an organisation's device beside its settings. An absent time means no end.
 struct DerivedClientAppSettings {
   bool allow_mode_switch = false;
   std::optional<timing::WallTime> override_end;
@@ -43,7 +43,7 @@ struct CompositeAppSettings {
 
   bool is_gatefold() const { return product == ProductType::gatefold; }
 
-  // Those that the user may choose from.
+  // The operation modes that the user may choose from.
   std::vector<vayl_ipc::OperationMode> available_operation_modes() const;
   bool is_auto_connect_enabled() const;
 

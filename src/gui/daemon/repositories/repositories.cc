@@ -68,7 +68,7 @@ void Repositories::on_update(const vayl_ipc::TransientUpdate& told) {
   support_url.mark_dirty();
   settings.mark_dirty();
   fallback_domains.mark_dirty();
-  // What holds for one organisation is not shown for another.
+  // The status that one organisation had is not shown for another.
   if (is_registration) global_acceleration.put(std::nullopt);
   global_acceleration.mark_dirty();
   if (is_registration) devices.mark_dirty();

@@ -1,4 +1,4 @@
-// What the app knows from the daemon, read once for all screens and again when it may have changed.
+// The daemon's data for all screens, read once and again when it may have changed.
 //
 //   auto settings = CO_TRY(co_await repositories.settings.get());
 //   auto following = repositories.registration.latest().follow(show);
@@ -34,7 +34,7 @@ class Repositories {
   state::Cached<std::string> support_url;
   state::Cached<std::vector<vayl_ipc::DomainWithDescription>> fallback_domains;
   state::Cached<std::vector<registration::VaylDevice>> devices;  // none in an organisation
-  // Of an organisation's device; absent on others.
+  // The status for an organisation's device; absent on other devices.
   state::Cached<std::optional<vayl_ipc::GlobalAccelerationStatus>> global_acceleration;
 
   // The product that the registration is for; fails when there is none.
@@ -49,7 +49,7 @@ class Repositories {
   async::Task<vayl_ipc::IpcResult<>> only_for(
       ProductType product, std::string change,
       std::function<async::Task<vayl_ipc::IpcResult<>>()> send);
-  // Of the connection; nothing while there is none, or when they cannot be had.
+  // The statistics of the connection; nothing while there is none, or when the request fails.
   async::Task<std::optional<vayl_stats::VaylStats>> vayl_stats();
 
  private:

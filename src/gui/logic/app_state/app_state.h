@@ -28,7 +28,7 @@ namespace app_state {
 
 // Lives on the thread of the user interface, in an async::LocalThread.
 struct AppState {
-  // Begins to connect to the daemon. Both outlive it.
+  // Begins to connect to the daemon. The arguments must outlive this object.
   AppState(ipc_manager::DaemonLink& link, host::Host& host);
   AppState(const AppState&) = delete;
 

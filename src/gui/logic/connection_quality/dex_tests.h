@@ -26,7 +26,7 @@ struct DexHttpTiming {  // milliseconds
   std::int64_t total() const { return dns + connect + tls + server + download; }
 };
 
-// Either an error, or a status with its timing.
+// The result of a request: an error, or a status with its timing.
 struct DexHttpResult {
   std::optional<int> status_code;
   std::optional<DexHttpTiming> timing;
@@ -51,7 +51,7 @@ struct DexHop {
 struct DexTracerouteResult {
   bool destination_reached = false;
   std::vector<DexHop> hops;
-  // Of a trace that went through the tunnel: the way from here to the edge.
+  // The hops from this device to the edge, if the trace went through the tunnel.
   std::optional<std::vector<DexHop>> prelude_hops;
   bool operator==(const DexTracerouteResult&) const = default;
 

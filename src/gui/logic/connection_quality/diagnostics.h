@@ -7,10 +7,10 @@
 
 namespace connection_quality {
 
-// What the diagnostics page follows. It is made when the page is opened, and goes when it is left.
+// Holds the keepers that the diagnostics page follows. Exists only while the page is open.
 class Diagnostics {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   Diagnostics(const ipc_manager::DaemonCalls& calls, FrequentStats& frequent_stats,
               SpeedTestKeeper& app_speed_test);
 

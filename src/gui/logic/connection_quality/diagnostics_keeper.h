@@ -47,7 +47,7 @@ struct DiagnosticsState {
 // Follows the quality of the tunnel, every two seconds while it is started.
 class DiagnosticsKeeper {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   DiagnosticsKeeper(const ipc_manager::DaemonCalls& calls, FrequentStats& frequent_stats);
   ~DiagnosticsKeeper() { pause(); }
 

@@ -39,7 +39,7 @@ class Polling {
   async::TaskHandle<> running_;
 };
 
-// What a call to the daemon gave, if it gave anything: a card without data leaves its place empty.
+// The value of a daemon's answer. An error is only logged: a card without data stays empty.
 template <class T>
 std::optional<T> value_of(std::expected<T, vayl_ipc::IpcError> answer, std::string_view what) {
   if (answer) return *std::move(answer);

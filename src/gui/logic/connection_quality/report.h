@@ -14,7 +14,7 @@ struct ReportFacts {
   std::optional<vayl_ipc::OperationMode> mode;
 };
 
-// What the diagnostics page shows, as a text to paste into a ticket. Always in English.
+// The contents of the diagnostics page as a text to paste into a ticket. Always in English.
 std::string connection_report(const ReportFacts& facts, timing::WallTime now);
 
 }  // namespace connection_quality

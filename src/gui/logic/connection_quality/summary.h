@@ -1,4 +1,4 @@
-// What the diagnostics page says in words: its first card and its last one.
+// The texts of the diagnostics page's first card and of its last one.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What follows from several readings of the daemon's counters.
+// Values that are computed from several readings of the daemon's counters.
 
 #pragma once
 

@@ -23,7 +23,7 @@ class TroubleshootingKeeper {
   // The calls outlive it.
   explicit TroubleshootingKeeper(const ipc_manager::DaemonCalls& calls) : calls_(calls) {}
 
-  // What it collects now; nothing while it collects nothing.
+  // The collection that is running, if any.
   const state::State<std::optional<vayl_ipc::DiagnosticsCollection>>& running() const {
     return running_;
   }

@@ -29,7 +29,7 @@ ConnectivityKeeper::ConnectivityKeeper(const ipc_manager::IpcManager& manager,
   tunnels_ = tunnel.state().follow_changes([this](auto&) { update(); });
   settings_ = repositories.settings.latest().follow_changes([this](auto&) { update(); });
   networks_ = repositories.network.latest().follow_changes([this](auto&) { update(); });
-  // It may be another tunnel than before: the app misses what happens while the computer sleeps.
+  // Each status may tell of a new tunnel: the app misses what happens while the computer sleeps.
   statuses_ = manager.statuses().follow([this](const daemon_status::DaemonStatus& status) {
     if (std::holds_alternative<daemon_status::Connected>(status))
       reading_ = async::spawn_local("statistics of the tunnel", read_stats());

@@ -29,7 +29,7 @@ struct ConnectivityState {
 
 class ConnectivityKeeper {
  public:
-  // All outlive it.
+  // The arguments taken by reference must outlive this object.
   ConnectivityKeeper(const ipc_manager::IpcManager& manager,
                      repositories::Repositories& repositories,
                      const home::TunnelConnectionLogic& tunnel,

@@ -50,7 +50,7 @@ std::vector<std::string> files_in(const std::string& folder) {
   return paths;
 }
 
-// Those of other users stay: they cannot be removed.
+// Folders of other users stay: they cannot be removed.
 void remove_old_folders(const std::string& base) {
   const auto entries = fs::read_dir(base);
   if (!entries) {

@@ -8,7 +8,7 @@
 
 namespace feedback {
 
-// What a person tells the help desk. It is personal, and stands in no log.
+// A user's message to the help desk. Its contents are personal, and stand in no log.
 struct Feedback {
   std::string email;
   std::string subject;

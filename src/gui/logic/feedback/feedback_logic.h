@@ -11,7 +11,7 @@
 
 namespace feedback {
 
-// What the app offers to those who want help: its own form, the page of their organisation, or
+// The help that the app offers to its user: its own form, the page of the user's organisation, or
 // nothing.
 struct FeedbackSupportStatus {
   enum Kind : std::uint8_t { none, form, link };
@@ -40,7 +40,7 @@ struct FeedbackState {
 // the feedback is safe.
 class FeedbackLogic {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   FeedbackLogic(const ipc_manager::DaemonCalls& calls,
                 const repositories::Repositories& repositories,
                 const sign_in::RegistrationLogic& registration, host::Host& host);

@@ -29,7 +29,7 @@ struct GlobalAccelerationState {
 
 class GlobalAccelerationKeeper {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   GlobalAccelerationKeeper(const ipc_manager::DaemonCalls& calls,
                            repositories::Repositories& repositories);
 

@@ -11,7 +11,7 @@ std::optional<ConnectionButton> connection_button(const TunnelConnectionState& s
     const auto& reason = disconnected->reason;
     const bool can_be_resumed = std::holds_alternative<Paused>(reason) ||
                                 std::holds_alternative<DisabledByOverride>(reason);
-    // Else the network or an administrator decides.
+    // There is no button where the network or an administrator decides.
     if ((state.is_paused() && !can_be_resumed) ||
         std::holds_alternative<EmergencyDisconnect>(reason))
       return std::nullopt;

@@ -1,4 +1,4 @@
-// What the home screen offers below the state of the connection.
+// The button and the note below the state of the connection on the home screen.
 
 #pragma once
 

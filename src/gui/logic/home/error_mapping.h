@@ -1,5 +1,5 @@
-// What the home screen shows in place of the connection when there is none to be had: a code that
-// support knows, and what to do.
+// The error that the home screen shows when there can be no connection: a code that support knows,
+// and what to do.
 
 #pragma once
 

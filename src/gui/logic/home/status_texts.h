@@ -14,8 +14,8 @@ texts::Text status_label(const TunnelConnectionState& state, const Texts& texts)
 // The line below it; may be empty.
 texts::Text status_subtitle(const TunnelConnectionState& state, const UIStatusMessageState& status,
                             const Texts& texts);
-// What the daemon is doing, or why it is not connected. Empty when it is, and when the user has
-// disconnected.
+// Says what the daemon is doing, or why there is no connection. Empty while there is one, and when
+// the user has disconnected.
 texts::Text status_reason(const TunnelConnectionState& state, const UIStatusMessageState& status,
                           const Texts& texts);
 

@@ -1,4 +1,4 @@
-// What the home screen tells beside the tunnel's state.
+// The facts that the home screen shows beside the tunnel's state.
 
 #pragma once
 
@@ -27,7 +27,7 @@ struct UIStatusMessageState {
 
 class UIStatusMessageKeeper {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   UIStatusMessageKeeper(const ipc_manager::IpcManager& manager,
                         repositories::Repositories& repositories,
                         const TunnelConnectionLogic& tunnel);

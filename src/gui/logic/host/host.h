@@ -1,5 +1,5 @@
-// What the app's logic asks of the desktop. The program that has the windows implements these; they
-// are called on the thread of the user interface, and answer there.
+// The interfaces by which the app's logic uses the desktop. The program that has the windows
+// implements them. They are called on the thread of the user interface, and answer there.
 
 #pragma once
 
@@ -72,7 +72,7 @@ class IdentityProvider {
 
 enum class PowerEvent : std::uint8_t { sleep, wake, power_off };
 
-// What the app remembers for its user from one start to the next.
+// Stores what the app remembers for its user from one start to the next.
 class LocalStorage {
  public:
   virtual ~LocalStorage() = default;

@@ -63,13 +63,13 @@ struct OnboardingState {
   std::string to_text() const;  // for the log
 };
 
-// What is wrong with a team's name that was typed; nothing if it may be submitted.
+// Returns what is wrong with the team's name that was typed, or nothing if it may be submitted.
 std::optional<texts::Text> objection_to_team(std::string_view typed,
                                              const texts::QuorvaneLocalizations& texts);
 
 class OnboardingKeeper {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   OnboardingKeeper(const ipc_manager::IpcManager& manager, repositories::Repositories& repositories,
                    sign_in::QzAuthenticator& authenticator);
 

@@ -1,4 +1,4 @@
-// Which of its three faces the app shows.
+// Decides which of its three phases the app is in, and so what its window shows.
 //
 //   phase        while
 //   starting     nobody knows whether the device is registered; with the reason, if the daemon
@@ -22,7 +22,7 @@ ENUMERATION(Phase);
 
 class Orchestrator {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   Orchestrator(sign_in::RegistrationLogic& registration, const home::TunnelConnectionLogic& tunnel,
                OnboardingKeeper& onboarding);
 

@@ -16,7 +16,7 @@ struct ProfileState {
   std::optional<repositories::ProductType> product;  // none until it is known
   std::string registration_id;
   std::string device_id;
-  // Of an organisation's device. The service may leave them out.
+  // Only an organisation's device has a team and a profile. The service may leave them out.
   std::optional<std::string> team_name;
   std::optional<std::string> profile_id;
   Action re_authenticate = Action::hidden;
@@ -26,7 +26,7 @@ struct ProfileState {
 
 class ProfileKeeper {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   ProfileKeeper(const repositories::Repositories& repositories,
                 const settings_keeper::SettingsKeeper& settings,
                 const home::TunnelConnectionLogic& tunnel, const shell::BannerKeeper& banners);

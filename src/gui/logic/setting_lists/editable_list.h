@@ -28,7 +28,7 @@ struct Verdict {
   texts::Text problem = {};
 };
 
-// What has become of a change, and what the user is told of it, if anything.
+// The result of a change, and the notice that the user gets, if any.
 struct Outcome {
   enum Kind : std::uint8_t { success, information, error };
   bool is_done = false;

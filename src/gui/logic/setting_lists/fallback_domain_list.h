@@ -8,7 +8,7 @@ namespace setting_lists {
 // The domains whose names the DNS servers of the local network answer.
 class FallbackDomainList final : public EditableList {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   FallbackDomainList(const ipc_manager::DaemonCalls& calls,
                      repositories::Repositories& repositories);
 

@@ -7,7 +7,7 @@
 namespace setting_lists {
 
 struct SettingLists {
-  // Both outlive them.
+  // The arguments must outlive the lists.
   SettingLists(const ipc_manager::DaemonCalls& calls, repositories::Repositories& repositories)
       : split_tunnel(calls, repositories),
         fallback_domains(calls, repositories),

@@ -5,10 +5,10 @@
 
 namespace setting_lists {
 
-// What bypasses the tunnel on a consumer's device: networks, then hosts.
+// The networks, then the hosts, that bypass the tunnel on a consumer's device.
 class SplitTunnelList final : public EditableList {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   SplitTunnelList(const ipc_manager::DaemonCalls& calls, repositories::Repositories& repositories);
 
   Verdict check(const std::optional<std::string>& edited, std::string_view value) const override;

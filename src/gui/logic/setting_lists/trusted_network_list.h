@@ -9,7 +9,7 @@ namespace setting_lists {
 // defaults.
 class TrustedNetworkList final : public EditableList {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   TrustedNetworkList(const ipc_manager::DaemonCalls& calls,
                      repositories::Repositories& repositories);
 

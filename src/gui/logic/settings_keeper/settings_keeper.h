@@ -30,7 +30,7 @@ struct SettingsState {
 
 class SettingsKeeper {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   SettingsKeeper(const ipc_manager::DaemonCalls& calls, repositories::Repositories& repositories);
 
   const state::State<SettingsState>& state() const { return state_; }
@@ -45,7 +45,7 @@ class SettingsKeeper {
   void update_disable_for_ethernet(bool disable);
   void update_disable_for_wifi(bool disable);
 
-  // These tell whether the daemon has accepted it.
+  // The following functions return whether the daemon has accepted the request.
   async::Task<bool> update_proxy_port(std::uint16_t port);
   async::Task<bool> activate_temporary_lan_access();
   async::Task<bool> deactivate_temporary_lan_access();

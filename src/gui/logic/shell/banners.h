@@ -37,7 +37,7 @@ struct Banner {
   bool operator==(const Banner&) const = default;
 };
 
-// What decides about them.
+// The facts that decide which banners are shown.
 struct BannerFacts {
   bool package_update_in_progress = false;
   bool reauth_required = false;
@@ -65,7 +65,7 @@ class BannerKeeper {
     sysex::SysexLogic& sysex;
     CaptivePortalKeeper& portal;
   };
-  // All outlive it.
+  // The objects in `sources` must outlive this one.
   explicit BannerKeeper(Sources sources);
 
   const state::State<BannerFacts>& facts() const { return facts_; }

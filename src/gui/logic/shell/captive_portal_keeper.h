@@ -17,7 +17,7 @@ struct CaptivePortalState {
 // given up.
 class CaptivePortalKeeper {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   CaptivePortalKeeper(const ipc_manager::IpcManager& manager,
                       const home::TunnelConnectionLogic& tunnel, host::WebWindow& window);
 

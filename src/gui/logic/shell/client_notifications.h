@@ -9,7 +9,7 @@ namespace shell {
 // a user whose virtual network was withdrawn why servers are out of reach.
 class ClientNotifications {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   ClientNotifications(const ipc_manager::IpcManager& manager, host::Host& host);
 
  private:

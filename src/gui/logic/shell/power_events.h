@@ -9,7 +9,7 @@ namespace shell {
 // what it has missed.
 class PowerEvents {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   PowerEvents(ipc_manager::IpcManager& manager, const state::Events<host::PowerEvent>& events);
 
  private:

@@ -46,7 +46,7 @@ class TrayLogic {
     WindowLogic& window;
     const host::AppUpdater& updater;
   };
-  // All outlive it.
+  // The objects in `sources` must outlive this one.
   explicit TrayLogic(Sources sources);
 
   const state::State<TrayState>& state() const { return state_; }

@@ -10,8 +10,8 @@ namespace shell {
 
 class WindowLogic {
  public:
-  // All outlive it. Shows the window as soon as there is something to show, and soon in any case;
-  // at a login only if the user has left it open.
+  // The arguments must outlive this object. Shows the window as soon as there is something to show,
+  // and soon in any case; at a login only if the user has left it open.
   WindowLogic(ipc_manager::IpcManager& manager, const onboarding::Orchestrator& orchestrator,
               const home::UIStatusMessageKeeper& status, host::Host& host);
 

@@ -43,7 +43,7 @@ struct EnrolmentProposal {
 
 class QzAuthenticator {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   QzAuthenticator(const ipc_manager::IpcManager& manager, host::Host& host);
 
   template <class T>

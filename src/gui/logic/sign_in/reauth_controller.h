@@ -5,8 +5,8 @@
 //                                           leaves it, and the user tries again
 //   proactive   the user                    success, or the first failure
 //
-// Both end silently when the device leaves the organisation, or when a mode without a tunnel is
-// chosen. A requirement of the daemon takes over a proactive flow with its browser.
+// Each flow ends silently when the device leaves the organisation, or when a mode without a tunnel
+// is chosen. A requirement of the daemon takes over a proactive flow with its browser.
 
 #pragma once
 
@@ -16,7 +16,7 @@
 
 namespace sign_in {
 
-// What the home screen's banner shows.
+// The state that the home screen's banner shows.
 struct ReauthState {
   bool reauth_required = false;
   std::string team_name;
@@ -26,7 +26,7 @@ struct ReauthState {
 
 class ReauthController {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   ReauthController(const ipc_manager::IpcManager& manager, repositories::Repositories& repositories,
                    RegistrationLogic& registration, QzAuthenticator& authenticator,
                    host::Host& host);

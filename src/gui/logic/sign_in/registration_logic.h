@@ -15,7 +15,7 @@ namespace sign_in {
 struct RegistrationState {
   enum Kind : std::uint8_t { initial, registered, unregistered };  // initial: not known yet
   Kind kind = initial;
-  // Of a registered device:
+  // The next two belong to a registered device.
   settings::ComplianceEnvironment compliance_environment = settings::ComplianceEnvironment::Normal;
   std::optional<std::string> team_name;  // of its organisation
 
@@ -27,7 +27,7 @@ struct RegistrationState {
 
 class RegistrationLogic {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   RegistrationLogic(const ipc_manager::DaemonCalls& calls,
                     repositories::Repositories& repositories);
 

@@ -11,7 +11,7 @@ namespace sign_in {
 // the daemon gets exactly one report, also when there is no token.
 class SilentSignIn {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   SilentSignIn(const ipc_manager::IpcManager& manager, host::IdentityProvider& provider);
 
  private:

@@ -1,4 +1,4 @@
-// What the daemon was asked for, kept until something says that it may have changed.
+// Caches an answer of the daemon until something says that it may have changed.
 //
 //   Cached<std::string> support_url("support URL", [&] { return daemon.get_support_url(); });
 //   auto url = CO_TRY(co_await support_url.get());
@@ -36,14 +36,14 @@ class Cached {
   Cached(std::string name, Fetch fetch) : name_(std::move(name)), fetch_(std::move(fetch)) {}
   Cached(const Cached&) = delete;
 
-  // What is kept, fetched first if need be. The first call begins to keep it up to date.
+  // The cached value, fetched first if need be. The first call begins to keep it up to date.
   async::Task<Result> get() {
     is_used_ = true;
     if (!is_dirty_) co_return **latest_;
     co_return co_await fetching_.join(name_, [this] { return fetch_until_current(); });
   }
 
-  // What is being fetched now is not taken for the answer.
+  // Makes the value outdated. A fetch that is already running is repeated.
   void mark_dirty() {
     is_dirty_ = true;
     ++version_;

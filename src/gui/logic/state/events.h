@@ -1,4 +1,4 @@
-// What happens, for all who listen when it does. Nothing is kept for those who come later. An event
+// Tells events to all who follow them at the time. Nothing is kept for later followers. An event
 // that a follower brings about is told when all have heard the present one.
 
 #pragma once

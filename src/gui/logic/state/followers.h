@@ -1,5 +1,5 @@
-// Who is told of something, and until when. Everything here stays on the thread of the app's user
-// interface.
+// The list of functions that follow a state or an event. Everything here stays on the thread of the
+// app's user interface.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// What a part of the app knows, for all who show it or depend on it.
+// A value that one part of the app sets, and that others follow to show it or to act on it.
 //
 //   State<int> count;
 //   auto following = count.follow([&](int now) { label.show(now); });   // at once, then when it changes

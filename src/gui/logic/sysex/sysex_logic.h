@@ -46,12 +46,12 @@ ENUMERATION(SysexState);
 
 class SysexLogic {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   SysexLogic(const ipc_manager::IpcManager& manager, host::SystemExtension& channel);
 
   const state::State<SysexState>& state() const { return state_; }
 
-  // What the user asks for. Each does nothing unless the daemon waits for that.
+  // The user's requests. Each does nothing unless the daemon waits for the matching approval.
   void install();
   void open_system_settings();
   void open_vpn_settings();

@@ -120,7 +120,7 @@ ASYNC_TEST(SysexLogic, AsksForTheVpnConfigurationOnceForEachNeed) {
   EXPECT_THAT(world.extension.asked, ElementsAre("approve", "VPN settings", "approve"));
   EXPECT_EQ(world.reconnects, 1);
 
-  // It did not help; the daemon is asked again a little later.
+  // The approval did not help; the daemon is asked to reconnect again a little later.
   co_await world.tell(daemon_status::Disconnected{daemon_status::RegistrationChanged()});
   co_await world.need(PacketTunnelSetup::VpnConfigurationApproval);
   EXPECT_EQ(world.extension.asked.size(), 4u);

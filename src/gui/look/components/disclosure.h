@@ -14,7 +14,7 @@ class Disclosure : public QAbstractButton, public HasFocusRing {
   // `name` is for screen readers.
   Disclosure(const QString& name, QLayout* content, QWidget* parent = nullptr);
 
-  // What it shows; none takes the caret away, and then it cannot be pressed. The owner places it.
+  // Sets the widget to show and hide, which its owner places. With null there is nothing to press.
   void set_details(QWidget* details);
   void expand(bool expanded);
   bool is_expanded() const { return isChecked(); }

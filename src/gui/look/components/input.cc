@@ -31,7 +31,7 @@ const Metrics& metrics_of(InputSize size) {
 // The field tells by this property that its frame shows a problem.
 constexpr const char* wrong_property = "wrong";
 
-// What can only be read looks as if it were disabled, but its text does not.
+// A field that can only be read looks as if it were disabled, but its text does not.
 FieldLook look_of(const QWidget& field) {
   const auto* line = qobject_cast<const QLineEdit*>(&field);
   return {.focused = field.hasFocus(),

@@ -57,7 +57,7 @@ class Card : public QWidget {
     setLayout(parts);
     constexpr int edge = shadow_room + 1;
     layout()->setContentsMargins(edge, edge, edge, edge);
-    // What gets the keyboard comes into view, once it has its place.
+    // A widget that gets the keyboard focus is scrolled into view, once it has its place.
     connect(qApp, &QApplication::focusChanged, area, [area, content](QWidget*, QWidget* now) {
       if (!now || !content->isAncestorOf(now)) return;
       QTimer::singleShot(0, now, [area, now] { area->ensureWidgetVisible(now); });
@@ -202,7 +202,7 @@ void Modal::end_with(const QWidget* context) {
 
 void Modal::close() {
   if (appear_->is_leaving()) return;
-  // Its buttons are not pressed a second time while it leaves, neither by mouse nor by keys.
+  // The dialog's buttons cannot be pressed again while it leaves, neither by mouse nor by keys.
   setAttribute(Qt::WA_TransparentForMouseEvents);
   setFocus();
   enable_page();  // now, and not when a next dialog needs it disabled

@@ -7,7 +7,7 @@ class QListView;
 
 namespace components {
 
-// What an open list shows; see `Combobox`.
+// The contents of an open list; see `Combobox`.
 struct OptionListContent {
   std::vector<ComboboxGroup> groups;
   std::optional<int> selected;

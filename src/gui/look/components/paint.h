@@ -4,8 +4,8 @@
 
 #include "theme/elevation.h"
 
-// What the components paint with. All of it falls on whole device pixels, so that lines are sharp
-// at 125 % as well as at 100 and 200 %.
+// The drawing functions of the components. All edges fall on whole device pixels, so that lines are
+// sharp at 125 % as well as at 100 and 200 %.
 namespace components {
 
 // The nearest rectangle whose edges lie between device pixels.

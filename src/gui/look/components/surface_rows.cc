@@ -64,7 +64,7 @@ QWidget* simple_row(const QString& title, QWidget* value) {
   auto* text = dynamic_cast<Text*>(value);
   auto* copyable = dynamic_cast<CopyableText*>(value);
   if (!text && !copyable) {
-    // What keeps its size stands below the title where it does not fit beside it.
+    // A value that keeps its size stands below the title where it does not fit beside it.
     auto* line = new WrapRow(gap, theme::spacing.space8, WrapRow::Lines::spread);
     line->addWidget(new Text(title, theme::bold14));
     line->addWidget(value);

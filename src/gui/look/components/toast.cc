@@ -149,7 +149,7 @@ int Toast::place(int edge, bool at_top) {
   const int height =
       (hasHeightForWidth() ? heightForWidth(outer_width) : sizeHint().height()) - 2 * shadow_room;
   const double there = appear_->progress();
-  // It slides in from beyond the edge by its own height, and the others make room as it comes.
+  // The toast slides in from beyond the edge by its own height, and the others make room meanwhile.
   const double hidden = (1 - there) * height;
   const double top = at_top ? edge - hidden : edge - height + hidden;
   setGeometry((parentWidget()->width() - outer_width) / 2,

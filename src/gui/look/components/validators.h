@@ -15,7 +15,7 @@ namespace validators {
 // The text holds more than white space.
 Validator required(QString message);
 
-// These two let an empty text pass: put `required` before them where it must not be empty.
+// email() and digits_only() let an empty text pass: put `required` before them to refuse it.
 Validator email(QString message);
 Validator digits_only(QString message);
 

@@ -10,7 +10,7 @@ struct EntryText {
   QString second;  // empty in a table of one column
 };
 
-// What the owner does with the entries. Rows are named by their keys, so that a change from
+// The owner's functions for the entries. Rows are named by their keys, so that a change from
 // elsewhere while the user writes does not turn a change to one entry into one to another.
 // `finished` is called once, with whether the change was accepted; a refused one leaves the editor
 // as it is.

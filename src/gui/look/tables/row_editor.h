@@ -7,7 +7,7 @@
 
 namespace tables {
 
-// What the empty fields say; "Value" and "Description (optional)" when it is not given.
+// The placeholders of the empty fields; "Value" and "Description (optional)" when none are given.
 struct EditorHints {
   QString first = {};
   QString second = {};

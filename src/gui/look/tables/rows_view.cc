@@ -106,7 +106,7 @@ class RowsView::Cells : public QStyledItemDelegate {
         box.setLeft(button.right() + theme::spacing.space4);
       }
     }
-    // What is copied is an address or a name.
+    // A text that can be copied is an address or a name, so it is monospaced.
     components::draw_line(painter, box, index.data().toString(),
                           is_copyable(index) ? theme::monospace13 : theme::body14,
                           colors.text.primary, view_->layoutDirection());

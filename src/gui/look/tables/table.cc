@@ -23,7 +23,7 @@ constexpr int handle_width = 8;
 
 }  // namespace
 
-// What lies over cells and header: the lines between columns, the border, and the round corners.
+// Paints over cells and header: the lines between columns, the border, and the round corners.
 class Table::Frame : public QWidget {
  public:
   explicit Frame(Table* table) : QWidget(table), table_(table) {

@@ -12,7 +12,7 @@ namespace texts {
 struct Language {
   std::string_view name;  // "de", "zh_TW"; ICU knows the formats of numbers and dates by it
 
-  // Which form of a plural message goes with this count.
+  // Returns the number of the form of a plural message that goes with `count`.
   std::size_t (*plural_form)(std::uint64_t count);
 
   // One text for each message, in the order of the messages; an empty one is not translated. The

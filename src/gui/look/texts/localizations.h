@@ -21,8 +21,8 @@ struct Language;
 //   detail->setText(texts.hopCount(path.hops.size()));
 //   notice->setText(texts.connectionResumesAt(pause.end));
 //
-// What a language lacks is shown in English. Copies are cheap and share the texts, which never
-// change.
+// Messages that a language lacks are shown in English. Copies are cheap and share the texts, which
+// never change.
 class QuorvaneLocalizations {
  public:
   explicit QuorvaneLocalizations(const Language& language) : language_(&language) {}

@@ -9,7 +9,7 @@
 
 namespace texts {
 
-// What a message says, in UTF-8. It turns into the string type of the GUI toolkit by itself, which
+// The text of a message, in UTF-8. It converts by itself to the GUI toolkit's string type, which
 // this module does not know: label->setText(texts::current().connect()).
 struct Text : std::string {
   using std::string::string;

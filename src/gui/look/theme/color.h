@@ -24,7 +24,7 @@ inline constexpr Color transparent{0};
 // The colour between two, channel by channel: `from` at 0, `to` at 1.
 Color blend(Color from, Color to, double progress);
 
-// What is seen where `top`, which may be translucent, lies on an opaque colour.
+// The colour that is seen where `top`, which may be translucent, lies on an opaque colour.
 Color over(Color top, Color bottom);
 
 // How well two opaque colours can be told apart, from 1 to 21, as WCAG 2 defines it.

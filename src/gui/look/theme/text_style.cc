@@ -6,7 +6,7 @@ namespace theme {
 
 QFont TextStyle::font() const {
   QFont font;
-  // What the first family lacks, such as other scripts, comes from the system's fonts.
+  // For characters that the first family lacks, such as other scripts, the system's fonts are used.
   font.setFamilies(monospace ? QStringList{"Monaco", "Noto Sans Mono", "monospace"}
                              : QStringList{"Inter"});
   font.setPixelSize(size);

@@ -15,7 +15,7 @@
 
 namespace diagnostics_screen {
 
-// What the daemon does, and how good the connection has been since the page was opened.
+// Shows what the daemon does, and how good the connection has been since the page was opened.
 class SummaryCard : public QWidget {
  public:
   SummaryCard();

@@ -1,4 +1,4 @@
-// What the diagnostics page paints. Each drawing that says something has a name for screen readers.
+// The drawings of the diagnostics page. Each that says something has a name for screen readers.
 
 #pragma once
 

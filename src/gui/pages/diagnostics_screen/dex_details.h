@@ -12,7 +12,7 @@ namespace diagnostics_screen {
 QWidget* make_timing_bar(const connection_quality::DexHttpTiming& timing, double longest_ms);
 QWidget* make_timing_legend(const connection_quality::DexHttpTiming& timing);
 
-// Which way the trace went, and how far.
+// Says whether the trace went through the tunnel, and how many hops it has.
 QWidget* make_trace_summary(const connection_quality::DexTracerouteResult& trace);
 QWidget* make_hop_list(const std::vector<connection_quality::DexHop>& hops);
 

@@ -42,7 +42,7 @@ class Diagnostics : public gui_testing::GuiTest {
     const int before = measured;
     return QTest::qWaitFor([&] { return measured > before; }, 3000);
   }
-  // What a screen reader finds in the window, by its name.
+  // Finds an element of the window by its name for screen readers.
   QAccessibleInterface* find(const QString& name) {
     return find_in(QAccessible::queryAccessibleInterface(window.get()), name);
   }
@@ -211,7 +211,7 @@ TEST_F(Drawings, ATimelineOfGoodHealthHasNoSeams) {
 
 class FiguresTest : public gui_testing::GuiTest {
  protected:
-  // Of the value and its unit.
+  // The font sizes of the value and its unit.
   static std::vector<int> sizes(const Figures& figures) {
     std::vector<int> found;
     for (const QObject* child : figures.children())

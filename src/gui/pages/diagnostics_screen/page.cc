@@ -35,7 +35,7 @@ class DiagnosticsPage::Content : public QWidget {
   void start() { diagnostics_.start(); }
   void pause() { diagnostics_.pause(); }
 
-  // Its height follows from its width. Qt would want the height that its least width needs.
+  // The page's height follows from its width. Qt would want the height that its least width needs.
   QSize minimumSizeHint() const override { return {QWidget::minimumSizeHint().width(), 0}; }
 
  protected:

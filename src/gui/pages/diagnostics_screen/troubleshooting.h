@@ -8,7 +8,7 @@
 
 namespace diagnostics_screen {
 
-// What the tools do with the page's report.
+// The functions by which the tools copy and save the page's report.
 struct ReportActions {
   std::function<void()> copy, save;
 };
@@ -20,7 +20,7 @@ components::Button* make_tools_button(connection_quality::TroubleshootingKeeper&
 // Shows a collection that is under way, or that the network wants a login. Else it takes no room.
 class TroubleshootingBanner : public QWidget {
  public:
-  // Both outlive it.
+  // The arguments must outlive this object.
   TroubleshootingBanner(connection_quality::TroubleshootingKeeper& keeper,
                         const shell::CaptivePortalKeeper& captive_portal);
 

@@ -9,8 +9,8 @@
 
 namespace screens {
 
-// Those of the home screen's banners that are of some kinds, one under the other. Takes no room
-// when there are none.
+// Shows the home screen's banners of the given kinds, one under the other. Takes no room when there
+// are none.
 class BannerStack : public QWidget {
  public:
   // `open_settings` is for the banners whose button leads there.

@@ -26,7 +26,7 @@ class ConnectionPicture : public QWidget {
 
  private:
   enum class Look { disconnected, paused, connecting, connected };
-  // What is painted; between two looks, something between their values.
+  // The values that a look is painted with; a change of looks passes through those in between.
   struct Paint {
     double level;   // of the filling, from 0 to 1
     double colour;  // from 0, grey, to 1, the brand's

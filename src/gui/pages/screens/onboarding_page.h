@@ -9,7 +9,7 @@ namespace screens {
 // the device has lost its registration if an administrator has removed it.
 class OnboardingPage : public QWidget {
  public:
-  // All outlive it.
+  // The arguments must outlive this object.
   OnboardingPage(onboarding::OnboardingKeeper& keeper, const home::TunnelConnectionLogic& tunnel,
                  host::Host& host);
 

@@ -1,4 +1,4 @@
-// What the stages of the onboarding have in common.
+// Widgets that the stages of the onboarding have in common.
 
 #pragma once
 

@@ -60,7 +60,7 @@ ListLook fallback_domain_look() {
           .columns = {{t.domain(), 150}, {t.description2(), 150}}};
 }
 
-// These two follow the organisation while they are open.
+// An open list that can only be read shows each change that the organisation makes.
 void view_split_tunnel(QWidget* context, app_state::AppState& app) {
   auto* view = new ListView;
   follow(view, app.settings.state(),

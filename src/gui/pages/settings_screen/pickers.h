@@ -6,8 +6,8 @@
 
 namespace settings_screen {
 
-// What is in force, and what the user may choose instead: a card with a row for each choice. The
-// state outlives it.
+// A card with a row for each choice: the value in force, and the others that the user may pick. The
+// state outlives the card.
 QWidget* make_choices(app_state::AppState& app);
 
 // The choices of the home screen: pickers with their labels, one below the other.

@@ -4,7 +4,7 @@
 
 #include "app_state/app_state.h"
 
-// What an organisation lets its users do for a while. The state outlives the cards.
+// Cards for what an organisation lets its users do for a while. The state outlives the cards.
 namespace settings_screen {
 
 // Reaching printers and the like on the local network.

@@ -1,4 +1,4 @@
-// What else a desktop does for the app.
+// The desktop's smaller services for the app: opening addresses, storing settings, finding updates.
 
 #pragma once
 
