@@ -62,7 +62,11 @@ client.connect(sys.argv[1])
 request = json.dumps({"id": "8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77",
                       "request": {"set_interface_state": ["en0", "Down"]}}).encode()
 client.sendall(struct.pack("<Q", len(request)) + request)
-print(client.recv(4096)[8:], flush=True)
+messages = client.makefile("rb")
+answer = {}
+while "id" not in answer:  # what the daemon tells all its clients has none
+  answer = json.loads(messages.read(*struct.unpack("<Q", messages.read(8))))
+print(answer, flush=True)
 time.sleep(100))";
   auto turn_off = [&] {
     return mac.start(
