@@ -4,6 +4,7 @@
 
 #include "record/describe.h"
 #include "settings/optional_global_configuration.h"
+#include "url/passwords.h"
 
 namespace settings {
 namespace {
@@ -20,6 +21,13 @@ void take(std::optional<T>& setting, std::optional<T>& layers) {
 
 secret::Text redacted(const secret::Text&) { return secret::Text("REDACTED"); }
 VaylConnectorTokenParam redacted(const VaylConnectorTokenParam& token) { return token.redacted(); }
+ExternalEmergencyDisconnectConfiguration redacted(
+    const ExternalEmergencyDisconnectConfiguration& signal) {
+  auto shown = signal;
+  const auto url = url::IpUrl::from_text(url::without_passwords(signal.signal_url.to_text()));
+  shown.signal_url = url.value_or(url::IpUrl());
+  return shown;
+}
 
 template <class T>
 T as_read(T value) {

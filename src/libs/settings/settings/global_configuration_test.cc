@@ -109,7 +109,10 @@ TEST(GlobalConfiguration, IsWrittenWithoutItsSecrets) {
   configuration.auth_client_secret = secret::Text("s3cret");
   configuration.vayl_connector_token = ConnectorTokenV1{
       secret::Text("t0ken"), {.account_tag = "account", .tunnel_secret = secret::Text("s3cret")}};
+  configuration.external_emergency_signal_settings = {
+      .signal_url = url::IpUrl::from_text("https://ada:s3cret@192.0.2.1/?key=t0ken").value()};
   std::string json = record::to_json(configuration);
+  EXPECT_THAT(json, HasSubstr(R"("signal_url":"https://ada:REDACTED@192.0.2.1/)"));
   EXPECT_THAT(json, HasSubstr(R"("auth_client_secret":"REDACTED")"));
   EXPECT_THAT(json, HasSubstr(R"({"V1":["REDACTED",{"a":"account","t":"","s":"REDACTED"}]})"));
   for (const std::string& text : {json, record::to_debug(configuration)}) {
