@@ -9,7 +9,7 @@ namespace {
 
 constexpr const char* detailed_filter =
     "vayl_edge=trace,h3_tun=trace,h2_tun=trace,wireguard_tun=trace,tunnel_loop=trace,"
-    "dns_proxy=trace,dns_resolver=trace,http_client=trace,registration=trace,"
+    "dns_proxy=trace,dns_log=trace,dns_resolver=trace,http_client=trace,registration=trace,"
     "actor_configuration=trace";
 
 }  // namespace

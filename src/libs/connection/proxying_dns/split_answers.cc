@@ -54,7 +54,8 @@ std::vector<split_tunnel::AnsweredHost> hosts_to_check(const dns_resolver::Looku
       if (!target) continue;
       if (by_name.contains(*target)) {
         if (is_alias)
-          LOG_DEBUG("Encountered circular CNAME {} => {}", found.name.to_text(), target->to_text());
+          LOG_DEBUG_TO("dns_log", "Encountered circular CNAME {} => {}", found.name.to_text(),
+                       target->to_text());
         continue;
       }
       const bool is_believed = speaks_for(*target);

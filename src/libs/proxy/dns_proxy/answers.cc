@@ -49,6 +49,7 @@ bool is_refusal(const NetError& error) {
   return error.kind() == NetError::Kind::fixed_message && error.to_text() == refusal_text;
 }
 
+// Whatever names a query goes to the log that root alone can read.
 std::optional<Edns::Option> explain(const Message& request, const NetError& error) {
   using enum NetError::Kind;
   switch (error.kind()) {
@@ -63,13 +64,13 @@ std::optional<Edns::Option> explain(const Message& request, const NetError& erro
       LOG_DEBUG("DnsProxy Msg").with("m", error);
       return Edns::extended_error(other_error, error.to_text());
     case no_connections:
-      LOG_TRACE("DnsProxy NoConnections").with("target", target_of(request));
+      LOG_TRACE_TO("dns_log", "DnsProxy NoConnections").with("target", target_of(request));
       return Edns::extended_error(network_error, "No connections");
     case protocol:
-      LOG_WARN("DnsProxy Proto").with("request", request.questions).with("p", error);
+      LOG_WARN_TO("dns_log", "DnsProxy Proto").with("request", request.questions).with("p", error);
       return Edns::extended_error(not_supported, "Unsupported query");
     case timeout:
-      LOG_DEBUG("DnsProxy timeout").with("target", target_of(request));
+      LOG_DEBUG_TO("dns_log", "DnsProxy timeout").with("target", target_of(request));
       return Edns::extended_error(no_reachable_authority, "Upstream request timed out");
     case io:
       LOG_WARN("DnsProxy Io").with("e", error);

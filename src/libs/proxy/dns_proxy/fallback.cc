@@ -114,7 +114,7 @@ Task<FallbackOutcome> FallbackBehavior::follow(const FallbackRule* rule,
   if (std::holds_alternative<FallbackRule::Default>(rule->target))
     co_return co_await ask_default(request);
   if (const auto* specific = std::get_if<FallbackRule::Specific>(&rule->target)) {
-    LOG_TRACE("Resolving via specific fallback {}", rule->domain)
+    LOG_TRACE_TO("dns_log", "Resolving via specific fallback {}", rule->domain)
         .with("name", question.name.lower_cased())
         .with("do", flags.text_of(flags.dnssec_ok))
         .with("ad", flags.text_of(flags.authentic_data))
@@ -123,10 +123,10 @@ Task<FallbackOutcome> FallbackBehavior::follow(const FallbackRule* rule,
     co_return co_await resolve_with_raw_fallback(&specific->client, request, std::move(origin));
   }
   if (const auto* table = std::get_if<FallbackRule::Fixed>(&rule->target)) {
-    LOG_TRACE("Fixed").with("name", question.name.lower_cased());
+    LOG_TRACE_TO("dns_log", "Fixed").with("name", question.name.lower_cased());
     co_return FallbackOutcome{{Origin::Fixed}, Path::Stub, look_up(*table, question)};
   }
-  LOG_TRACE("Explicit NXDOMAIN").with("name", question.name.lower_cased());
+  LOG_TRACE_TO("dns_log", "Explicit NXDOMAIN").with("name", question.name.lower_cased());
   co_return FallbackOutcome{{Origin::Explicit}, Path::Stub, nx_error(question)};
 }
 
@@ -135,11 +135,11 @@ Task<FallbackOutcome> FallbackBehavior::ask_default(const dns::Message* request)
   const DnssecFlags flags(*request);
   auto slot = co_await default_client_->read();
   if (!*slot) {
-    LOG_TRACE("Request refused").with("name", question.name.lower_cased());
+    LOG_TRACE_TO("dns_log", "Request refused").with("name", question.name.lower_cased());
     NetError refusal(NetError::Kind::fixed_message, std::string(refusal_text));
     co_return FallbackOutcome{{Origin::NoFallback}, Path::Stub, std::unexpected(refusal)};
   }
-  LOG_TRACE("Resolving via default fallback")
+  LOG_TRACE_TO("dns_log", "Resolving via default fallback")
       .with("name", question.name.lower_cased())
       .with("do", flags.text_of(flags.dnssec_ok))
       .with("ad", flags.text_of(flags.authentic_data))

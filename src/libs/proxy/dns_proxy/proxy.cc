@@ -72,7 +72,7 @@ Task<FallbackOutcome> DnsProxy::resolve(const Message& request) const {
 
   const dns::Question& question = request.questions.front();
   const DnssecFlags flags(request);
-  LOG_TRACE("Resolving via primary client")
+  LOG_TRACE_TO("dns_log", "Resolving via primary client")
       .with("name", question.name.lower_cased())
       .with("do_flag", flags.text_of(flags.dnssec_ok))
       .with("ad_flag", flags.text_of(flags.authentic_data))

@@ -6,6 +6,7 @@
 
 #include "async/testing.h"
 #include "dns_testing/servers.h"
+#include "events/capture.h"
 #include "product/service_addresses.h"
 #include "stats/recording.h"
 
@@ -95,6 +96,20 @@ ASYNC_TEST_ON_THREADS(DnsProxy, RefusesFallbackDomainsUntilTheNetworkHasServers)
   EXPECT_EQ((*co_await bench.slot->read())->servers, std::vector{local.address().address});
   EXPECT_THAT(co_await bench.ask(query("a.corp.")), StartsWith("via default (lookup) NoError"));
   EXPECT_EQ(bench.upstream.queries(), 0);
+}
+
+ASYNC_TEST_ON_THREADS(DnsProxy, TellsWhatWasAskedForToThePrivateLogAlone) {
+  Bench bench;
+  events::Capture log;
+  for (const char* asked : {"illness.", "illness.blocked.", "illness.corp."})
+    co_await bench.ask(query(asked));
+  int told = 0;
+  for (const std::string& line : log.lines()) {
+    if (!line.contains("illness")) continue;
+    EXPECT_THAT(line, testing::HasSubstr(" dns_log: "));
+    ++told;
+  }
+  EXPECT_EQ(told, 3);
 }
 
 ASYNC_TEST_ON_THREADS(DnsProxy, CachesAllButDnssecQueriesAndTheConnectivityCheck) {

@@ -25,10 +25,24 @@ std::uint32_t topics_of(const events::OpenSpan* span) {
   return 0;
 }
 
+void write_to(const DaemonLog::Topic& topic, const events::Event& event, const TextLine& line) {
+  const auto& [layer, writer] = topic;
+  if (layer.json) {
+    writer->write(json_line(event, layer.shows_level));
+  } else if (layer.shows_level) {
+    writer->write(line.text());
+  } else {
+    writer->write(line.time(), line.after_level());
+  }
+}
+
 }  // namespace
 
 DaemonLog::DaemonLog(Sinks sinks) : sinks_(std::move(sinks)) {
   if (sinks_.topics.size() > most_topics) throw std::length_error("too many log topics");
+  for (std::size_t i = 0; i < sinks_.topics.size(); ++i) {
+    if (sinks_.topics[i].layer.is_private) private_topics_ |= 1U << i;
+  }
 }
 
 events::Interest DaemonLog::interest(const events::CallSite& site) {
@@ -48,12 +62,24 @@ bool DaemonLog::wants(const events::CallSite& site, const events::OpenSpan* span
 
 void DaemonLog::on_event(const events::Event& event) {
   auto note = event.site.note.load(std::memory_order_relaxed);
+  const std::uint32_t topics = (note & all_topics) | topics_of(event.span);
   if (note & admitted) {
-    if (!events::is_muted()) write_texts(event, (note & all_topics) | topics_of(event.span));
+    if (!events::is_muted()) write_texts(event, topics);
     if (note & structured) sinks_.structured->on_event(event);
     sinks_.crash_reports->on_event(event);
   }
-  sinks_.dynamic->write(event);
+  if (!(topics & private_topics_)) {
+    sinks_.dynamic->write(event);
+  } else if (!(note & admitted) && sinks_.dynamic->wants(event.site, event.span)) {
+    write_privately(event, topics & private_topics_);
+  }
+}
+
+void DaemonLog::write_privately(const events::Event& event, std::uint32_t topics) {
+  const TextLine line(event);
+  for (std::size_t i = 0; topics != 0; ++i, topics >>= 1) {
+    if (topics & 1) write_to(sinks_.topics[i], event, line);
+  }
 }
 
 void DaemonLog::write_texts(const events::Event& event, std::uint32_t topics) {
@@ -66,16 +92,8 @@ void DaemonLog::write_texts(const events::Event& event, std::uint32_t topics) {
   }
   if (is_for_main_log(level, topics)) sinks_.main->write(line.text());
   for (std::size_t i = 0; topics != 0; ++i, topics >>= 1) {
-    if (!(topics & 1)) continue;
-    const auto& [layer, writer] = sinks_.topics[i];
-    if (!admits(layer.level, level)) continue;
-    if (layer.json) {
-      writer->write(json_line(event, layer.shows_level));
-    } else if (layer.shows_level) {
-      writer->write(line.text());
-    } else {
-      writer->write(line.time(), line.after_level());
-    }
+    if (topics & 1 && admits(sinks_.topics[i].layer.level, level))
+      write_to(sinks_.topics[i], event, line);
   }
 }
 

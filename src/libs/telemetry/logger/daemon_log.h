@@ -43,9 +43,13 @@ class DaemonLog final : public events::Subscriber {
 
  private:
   void write_texts(const events::Event& event, std::uint32_t topics);
+  // All users can read the dynamic log, so the events that its filter adds to a private topic go
+  // into the topic's own file.
+  void write_privately(const events::Event& event, std::uint32_t topics);
   bool is_for_main_log(events::Level level, std::uint32_t topics) const;
 
   const Sinks sinks_;
+  std::uint32_t private_topics_ = 0;  // a bit for each, as in the notes of call sites
   const Filter quiet_ = noisy_target_filter(events::Level::debug);
 };
 

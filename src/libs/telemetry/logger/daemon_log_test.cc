@@ -36,7 +36,7 @@ class DaemonLogs : public testing::Test {
     log_ = std::make_shared<DaemonLog>(DaemonLog::Sinks{
         .standard_output = writer("stdout"),
         .main = writer("main"),
-        .topics = {{{.target = "dns_log", .shows_level = false}, writer("dns")},
+        .topics = {{{.target = "dns_log", .shows_level = false, .is_private = true}, writer("dns")},
                    {{.target = "dex"}, writer("dex")},
                    {{.main_log_level = events::Level::debug, .target = "captive_portal"},
                     writer("portal")},
@@ -161,6 +161,15 @@ TEST_F(DaemonLogs, TheDynamicLogFollowsItsFilter) {
 
   dynamic_->set_filter({});
   line();
+  EXPECT_EQ(take("dynamic"), "");
+}
+
+TEST_F(DaemonLogs, TheDynamicLogHasNothingOfAPrivateTopic) {
+  dynamic_->set_filter(Filter::parse("trace"));
+  LOG_INFO_TO("dns_log", "Answered");
+  EXPECT_THAT(take_names(), UnorderedElementsAre("stdout", "dns"));
+  LOG_TRACE_TO("dns_log", "fine");
+  EXPECT_THAT(take("dns"), testing::EndsWith(" dns_log: fine\n"));
   EXPECT_EQ(take("dynamic"), "");
 }
 

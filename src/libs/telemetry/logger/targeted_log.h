@@ -21,7 +21,7 @@ struct DaemonTargetedLogLayer {
   RollingLimits limits = {};
   bool shows_level = true;
   bool json = false;
-  bool is_private = false;  // for root alone
+  bool is_private = false;  // for root alone, and so never in the dynamic log
 };
 
 class DaemonLogLayerConfig {
