@@ -1,7 +1,5 @@
 #include "actor_ipc/ipc_actor.h"
 
-#include <sys/stat.h>
-
 #include "events/log.h"
 #include "platform/peer.h"
 #include "settings/global_configuration.h"
@@ -64,16 +62,18 @@ void IpcActor::listen() {
   auto listener = ipc_socket::ipc_listener();
   if (listener) {
     listener_ = *std::move(listener);
+    socket_file_ = ipc_socket::socket_file();
     return;
   }
   LOG_ERROR("IPC: failed to listen").with("err", listener.error());
   try_again_at_ = async::after(1s);
 }
 
-// People clear /tmp. A client finds no daemon then, however well that runs.
+// People clear /tmp, and anybody may put something else in the socket's place then. No client finds
+// the daemon, however well that runs.
 void IpcActor::replace_lost_socket() {
-  struct stat socket;
-  if (!listener_ || ::lstat(ipc_socket::ipc_socket_path().c_str(), &socket) == 0) return;
+  const auto found = ipc_socket::socket_file();
+  if (!listener_ || (found && found == socket_file_)) return;
   LOG_WARN("IPC: the socket was removed; making another");
   listen();
 }
@@ -194,12 +194,15 @@ void IpcActor::broadcast_update(TransientUpdate told) {
 void IpcActor::broadcast(IpcResponse response) {
   using enum Client::Broadcasts;
   const auto kind = MissedBroadcasts::kind_of(response);
+  // Nobody else may learn which names the users of a Mac ask for.
+  const bool is_for_root = response.kind() == vayl_ipc::ResponseKind::DNSLog;
   IpcResponseWrapper message{std::nullopt, std::move(response)};
-  log_ipc_response(std::nullopt, message);
+  if (!is_for_root) log_ipc_response(std::nullopt, message);
   auto frame = encode(message);
   if (!frame) return;
   auto shared = std::make_shared<const std::string>(*std::move(frame));
   for (const auto& [session, client] : clients_) {
+    if (is_for_root && !client->user->is_root()) continue;
     auto wish = client->broadcasts.load();
     if (wish == all || (wish == while_awake && !is_suspended_)) offer(*client, kind, shared);
   }

@@ -38,7 +38,8 @@ class IpcActor : public bus::Actor {
 
   // Without a socket there are no clients, but the rest of the daemon goes on.
   std::optional<async::UnixListener> listener_;
-  std::optional<async::Instant> try_again_at_;  // after a failure to listen or accept
+  std::optional<async::Instant> try_again_at_;         // after a failure to listen or accept
+  std::optional<ipc_socket::SocketFile> socket_file_;  // the listener's
   async::Interval socket_checks_{std::chrono::seconds(10), async::MissedTicks::delay};
   settings::ConfigurationReceiver settings_;
   async::BroadcastSender<dns_log::DnsLogEntry> dns_log_;

@@ -10,7 +10,10 @@
 #include "async/testing.h"
 #include "connection_requests/requests.h"
 #include "events/capture.h"
+#include "fs/directory.h"
 #include "fs/limit.h"
+#include "platform/paths.h"
+#include "privileged_collection/privileged_collection.h"
 #include "settings/global_configuration.h"
 #include "vayl_ipc/answers.h"
 #include "vayl_ipc/transient_update.h"
@@ -230,8 +233,14 @@ ASYNC_TEST(IpcActor, IsFoundAgainAfterSomebodyHasClearedTheFolderOfTheSocket) {
   TestDaemon daemon;
   co_await daemon.start();
   auto before = co_await daemon.connect();
-  std::filesystem::remove(ipc_socket::ipc_socket_path());
+  const std::string path = ipc_socket::ipc_socket_path();
+  std::filesystem::remove(path);
   EXPECT_FALSE(co_await vayl_ipc::AsyncIpcClient::connect());
+  co_await async::sleep(11s);
+  EXPECT_TRUE(co_await (co_await daemon.connect()).send(request::GetPauseEnd{}));
+
+  std::filesystem::remove(path);
+  EXPECT_TRUE(co_await fs::async_::write(path, "of somebody else"));
   co_await async::sleep(11s);
   EXPECT_TRUE(co_await (co_await daemon.connect()).send(request::GetPauseEnd{}));
   EXPECT_TRUE(co_await before.send(request::GetPauseEnd{}));
@@ -330,6 +339,63 @@ ASYNC_TEST(HostileClients, ThatLeaveAtOnceStillHaveTheirRequestCarriedOut) {
   Listener gui(co_await daemon.connect());
   co_await connect_and_write(frame_of(request::SetDisableWiFi{true}));
   EXPECT_EQ(co_await async::timeout(10s, gui.next()), "SettingsUpdated");
+}
+
+// The system tells the user who has connected.
+Task<vayl_ipc::AsyncIpcClient> connect_as(std::uint32_t user) {
+  EXPECT_EQ(::seteuid(user), 0);
+  auto client = co_await vayl_ipc::AsyncIpcClient::connect();
+  EXPECT_EQ(::seteuid(0), 0);
+  co_return std::move(client).value();
+}
+
+Task<> listen_to_the_names_of_others() {
+  TestDaemon daemon;
+  co_await daemon.start();
+  auto root = co_await daemon.connect();
+  auto hostile = co_await connect_as(65534);
+  int heard_by_root = 0, heard_by_others = 0;
+  root.set_dns_log_callback([&](const std::string&) { ++heard_by_root; });
+  hostile.set_dns_log_callback([&](const std::string&) { ++heard_by_others; });
+  EXPECT_TRUE(co_await hostile.send(request::SetEnableDnsLogs{true}));
+  co_await async::sleep(1s);
+  daemon.reach->dns_log.send({.query = {"A", "illness.example."}});
+  co_await async::sleep(1s);
+  EXPECT_EQ(heard_by_root, 1);
+  EXPECT_EQ(heard_by_others, 0);
+}
+
+TEST(HostileClients, DoNotHearWhichNamesTheOthersAskFor) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  async::Runtime({.test_clock = true}).block_on(listen_to_the_names_of_others());
+}
+
+Task<> switch_the_network_off() {
+  constexpr std::uint32_t nobody = 65534, person = 501;
+  TestDaemon daemon;
+  co_await daemon.start();
+  const std::string console = platform::resolve("/dev/console");
+  CO_ASSERT(fs::create_dir_all_safe(platform::resolve("/dev")));
+  CO_ASSERT(fs::create_file_nofollow(console));
+  CO_ASSERT(::chown(console.c_str(), person, person) == 0);
+
+  auto client = co_await connect_as(nobody);
+  auto turn_off = [&] {
+    return client.send(request::SetInterfaceState{{"en0", vayl_ipc::InterfaceState::Down}});
+  };
+  EXPECT_EQ(refusal(co_await turn_off()), IpcStatus::NotAuthorized);
+  // As the daemon runs a collector. There is no tool here that switches anything.
+  using namespace privileged_collection;
+  const auto process = static_cast<std::uint32_t>(::getpid());
+  const OnBehalf somebody_at_the_mac(process, Scope::of({person}));
+  EXPECT_EQ(refusal(co_await turn_off()), IpcStatus::FailedToSetInterfaceState);
+  const OnBehalf somebody_elsewhere(process, Scope::of({person + 1}));
+  EXPECT_EQ(refusal(co_await turn_off()), IpcStatus::NotAuthorized);
+}
+
+TEST(HostileClients, CutTheOthersOffOnlyFromTheMacItself) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  async::Runtime({.threads = 2}).block_on(switch_the_network_off());
 }
 
 ASYNC_TEST(HostileClients, ThatReadNothingDoNotFillTheLog) {

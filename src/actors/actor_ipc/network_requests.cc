@@ -11,6 +11,7 @@
 #include "managed_networks/messages.h"
 #include "network_info/messages.h"
 #include "network_info/tunnel_interface.h"
+#include "privileged_collection/privileged_collection.h"
 
 namespace actor_ipc {
 namespace {
@@ -30,12 +31,15 @@ Task<Outcome<std::string>> get_alternate_network(request::GetAlternateNetwork, C
 }
 
 // Cuts off everybody who uses this computer, so users may only do it to the Wi-Fi of the computer
-// at which they sit. The session switches it on again when they go.
+// at which they sit. The session switches it on again when they go. A collector that the daemon
+// runs for such a user may do the same.
 Task<Outcome<>> set_interface_state(request::SetInterfaceState request, Call call) {
   const auto& [name, state] = request.value;
-  if (!call.is_root()) {
+  const auto scope = privileged_collection::scope_of(
+      {.process = call.client.process_id, .user = {call.client.user_id}});
+  if (scope.user) {
     auto console_user = child_process::current_console_user();
-    if (!console_user || *console_user != call.client.user_id)
+    if (!console_user || *console_user != scope.user->value)
       co_return std::unexpected(IpcStatus::NotAuthorized);
   }
   auto switched =

@@ -21,6 +21,8 @@ class User {
 
   explicit User(bool is_root) : is_root_(is_root) {}
 
+  bool is_root() const { return is_root_; }
+
   // Empty when the user has too many already.
   std::optional<Permit> admit_client() { return clients_.try_acquire(is_root_ ? 0 : 1); }
   std::optional<Permit> room_for(std::size_t bytes) {

@@ -71,12 +71,11 @@ class Admission {
   std::optional<users::UserId> user_;
 };
 
-// Also tells whether the requester asks on behalf of somebody else.
-std::pair<Scope, bool> scope_of(const Requester& requester) {
+// Nothing for a process that asks for itself.
+std::optional<Scope> behalf_of(std::uint32_t process) {
   std::lock_guard lock(requests().mutex);
-  auto found = requests().on_behalf.find(requester.process);
-  if (found != requests().on_behalf.end()) return {found->second, true};
-  return {requester.user.value == 0 ? Scope::all_users() : Scope::of(requester.user), false};
+  auto found = requests().on_behalf.find(process);
+  return found == requests().on_behalf.end() ? std::nullopt : std::optional(found->second);
 }
 
 std::vector<users::User> users_in(Scope scope) {
@@ -161,12 +160,12 @@ Task<std::string> make_archive(Requester requester, async::Instant deadline) {
   if (!turn) co_return std::unexpected("Other collections have taken too long");
   auto archive =
       CO_TRY(co_await async::blocking([requester] { return create_archive(requester); }));
-  const auto [scope, is_on_behalf] = scope_of(requester);
+  const Scope scope = scope_of(requester);
   const auto users = co_await async::blocking([scope] { return users_in(scope); });
   Collections collections = start_collections(deadline - time_to_report - async::now());
   start_homes(collections, users);
   if (!scope.user) start_dns_logs(collections);
-  if (is_on_behalf) start_captures(collections, scope.user);
+  if (behalf_of(requester.process)) start_captures(collections, scope.user);
   CO_TRY(co_await collect_and_package_privileged_info(archive, std::move(collections), deadline));
   co_return co_await async::blocking(
       [archive, requester] { return hand_over(archive, requester); });
@@ -182,6 +181,11 @@ OnBehalf::OnBehalf(std::uint32_t process, Scope scope) : process_(process) {
 OnBehalf::~OnBehalf() {
   std::lock_guard lock(requests().mutex);
   requests().on_behalf.erase(process_);
+}
+
+Scope scope_of(const Requester& requester) {
+  const Scope own = requester.user.value == 0 ? Scope::all_users() : Scope::of(requester.user);
+  return behalf_of(requester.process).value_or(own);
 }
 
 Task<std::string> handle_daemon_info_collection(Requester requester, async::Duration limit) {

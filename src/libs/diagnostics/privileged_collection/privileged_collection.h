@@ -38,6 +38,9 @@ struct Requester {
   users::UserId user;
 };
 
+// For whom the process asks: for its user, for all if that is root, or on behalf of others.
+Scope scope_of(const Requester& requester);
+
 // The client gives up after 31 seconds.
 inline constexpr async::Duration longest_collection = std::chrono::seconds(28);
 

@@ -87,6 +87,12 @@ error::Result<async::UnixListener> ipc_listener() {
   return listener;
 }
 
+std::optional<SocketFile> socket_file() {
+  struct stat status = {};
+  if (::lstat(ipc_socket_path().c_str(), &status) != 0) return std::nullopt;
+  return SocketFile{static_cast<std::uint64_t>(status.st_dev), status.st_ino};
+}
+
 std::string_view to_text(ExecContext context) {
   return context == ExecContext::Privileged ? "Privileged" : "Regular";
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,6 +23,14 @@ async::Task<error::IoResult<async::UnixStream>> ipc_connect();
 // The daemon's end, to which all users may connect. Takes the place of whatever lies there, which
 // anybody may have made.
 error::Result<async::UnixListener> ipc_listener();
+
+// The file that clients find now.
+struct SocketFile {
+  std::uint64_t device = 0;
+  std::uint64_t number = 0;
+  bool operator==(const SocketFile&) const = default;
+};
+std::optional<SocketFile> socket_file();
 
 enum class ExecContext : std::uint8_t { Privileged, Regular };  // root; anybody else
 std::string_view to_text(ExecContext context);
