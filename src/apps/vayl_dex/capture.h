@@ -9,7 +9,7 @@ namespace vayl_dex {
 
 struct CaptureOptions {
   std::vector<DexCommandInterfaceArg> interfaces;
-  std::uint64_t packet_size = 0;     // bytes kept of each packet
+  std::uint64_t packet_size = 0;     // bytes kept of each packet, but users get less of tunnels
   std::uint64_t size_limit_mb = 0;   // of all files together
   std::uint64_t time_limit_min = 0;  // 0 is taken for 1
   std::string directory;

@@ -20,6 +20,8 @@ using Code = CaptureError::Code;
 constexpr std::uint64_t longest_packet = 262'144;
 constexpr int kernel_buffer = 8 * 1024 * 1024;  // for the packets that come while none is read
 constexpr std::uint64_t packet_header = 16;
+// In a tunnel, what other users send is no longer encrypted or not yet. A user gets the headers.
+constexpr std::uint64_t longest_in_tunnel = 160;
 
 std::string last_error() { return error::IoError({errno, std::system_category()}).to_text(); }
 
@@ -27,12 +29,15 @@ struct Writing {
   pcap_t* capture;
   pcap_dumper_t* packets;
   Room* room;
+  std::uint64_t longest;
 };
 
 void write_packet(u_char* writing, const pcap_pkthdr* header, const u_char* bytes) {
-  auto& [capture, packets, room] = *reinterpret_cast<Writing*>(writing);
-  if (room->take(packet_header + header->caplen)) {
-    pcap_dump(reinterpret_cast<u_char*>(packets), header, bytes);
+  auto& [capture, packets, room, longest] = *reinterpret_cast<Writing*>(writing);
+  pcap_pkthdr kept = *header;
+  kept.caplen = static_cast<bpf_u_int32>(std::min<std::uint64_t>(kept.caplen, longest));
+  if (room->take(packet_header + kept.caplen)) {
+    pcap_dump(reinterpret_cast<u_char*>(packets), &kept, bytes);
   } else {
     pcap_breakloop(capture);
   }
@@ -63,7 +68,7 @@ std::expected<InterfaceCapture, CaptureError> InterfaceCapture::start(
                                         .interface = interface,
                                         .error = file.error().to_text()});
   }
-  InterfaceCapture made(interface, is_tunnel, options.packet_size, *std::move(file));
+  InterfaceCapture made(interface, is_tunnel, options, *std::move(file));
   TRY(made.open());
   return made;
 }
@@ -114,7 +119,9 @@ int InterfaceCapture::descriptor() const {
 }
 
 void InterfaceCapture::write_packets(Room& room) {
-  Writing writing{capture_.get(), packets_.get(), &room};
+  const bool is_cut = !is_for_root_ && pcap_datalink(capture_.get()) != DLT_EN10MB;
+  Writing writing{capture_.get(), packets_.get(), &room,
+                  is_cut ? longest_in_tunnel : longest_packet};
   const int status =
       pcap_dispatch(capture_.get(), -1, write_packet, reinterpret_cast<u_char*>(&writing));
   if (pcap_dump_flush(packets_.get()) != 0) {

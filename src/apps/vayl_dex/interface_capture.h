@@ -47,11 +47,12 @@ class InterfaceCapture {
     void operator()(pcap_dumper* file) const;
   };
 
-  InterfaceCapture(std::string interface, bool is_tunnel, std::uint64_t packet_size,
+  InterfaceCapture(std::string interface, bool is_tunnel, const CaptureOptions& options,
                    fs::TemporaryFile file)
       : interface_(std::move(interface)),
         is_tunnel_(is_tunnel),
-        packet_size_(packet_size),
+        is_for_root_(options.owner == 0),
+        packet_size_(options.packet_size),
         file_(std::move(file)) {}
   api_dex::CaptureError failure(api_dex::CaptureError::Code code, std::string error) const;
   std::expected<void, api_dex::CaptureError> open();
@@ -59,6 +60,7 @@ class InterfaceCapture {
 
   std::string interface_;
   bool is_tunnel_;
+  bool is_for_root_;
   std::uint64_t packet_size_;
   fs::TemporaryFile file_;
   std::unique_ptr<pcap, Close> capture_;
