@@ -2,8 +2,10 @@
 
 #include "vayl_diag/archive.h"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -138,6 +140,12 @@ ASYNC_TEST(Destination, OfRootIsNoFileOfSomebodyElse) {
   std::filesystem::create_symlink(file, link);
   EXPECT_FALSE(co_await keep(link, "archive", true));
   EXPECT_EQ(std::filesystem::file_size(file), 6u);
+
+  const std::string pipe = folder.path("pipe.zip");
+  EXPECT_EQ(::mkfifo(pipe.c_str(), 0666), 0);
+  std::ignore = ::chown(pipe.c_str(), 65534, 65534);
+  const platform::Descriptor reader(::open(pipe.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+  EXPECT_FALSE(co_await keep(pipe, "secret", true));
 }
 
 }  // namespace

@@ -36,13 +36,16 @@ Destination::Destination(std::string output, bool is_root)
     : kind_(Kind::new_file), path_(std::move(output)) {
   std::error_code unknown;
   const auto status = std::filesystem::status(path_, unknown);
-  const auto itself = std::filesystem::symlink_status(path_, unknown);
+  struct ::stat itself{};
+  const bool is_taken = ::lstat(path_.c_str(), &itself) == 0;
   if (std::filesystem::is_directory(status)) {
     kind_ = Kind::directory;
-  } else if (is_root && std::filesystem::is_symlink(itself)) {
-    kind_ = Kind::refused_link;
-  } else if (is_root && std::filesystem::is_regular_file(itself)) {
+  } else if (is_root && is_taken && S_ISREG(itself.st_mode)) {
     kind_ = Kind::replaced_file;
+  } else if (is_root && is_taken && S_ISLNK(itself.st_mode)) {
+    kind_ = Kind::refused_link;
+  } else if (is_root && is_taken && itself.st_uid != 0) {
+    kind_ = Kind::refused_pipe;
   } else if (std::filesystem::exists(status)) {
     kind_ = Kind::file;
   }
@@ -59,6 +62,8 @@ std::string Destination::draft_directory() const {
 fs::Result<> Destination::check() const {
   if (kind_ == Kind::refused_link)
     return std::unexpected(std::make_error_code(std::errc::too_many_symbolic_link_levels));
+  if (kind_ == Kind::refused_pipe)
+    return std::unexpected(std::make_error_code(std::errc::operation_not_permitted));
   if (kind_ == Kind::file && ::access(path_.c_str(), W_OK) != 0)
     return std::unexpected(platform::last_error().error());
   return {};

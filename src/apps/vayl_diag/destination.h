@@ -12,8 +12,9 @@ namespace vayl_diag {
 
 // Where the finished archive goes: into a directory, under a name with the time; or to a file.
 //
-// Anybody may have put a file or a link where root writes. Root's archive takes the place of a
-// file, so that nobody else owns it, and a link to one is refused.
+// Anybody may have put a file, a link or a pipe where root writes. Root's archive takes the place
+// of a file, so that nobody else owns it. A link is refused, and so is a pipe of somebody else's,
+// who would read the archive from it.
 class Destination {
  public:
   explicit Destination(std::string output, bool is_root = ::geteuid() == 0);
@@ -31,7 +32,7 @@ class Destination {
   std::string failure() const;
 
  private:
-  enum class Kind { directory, file, new_file, replaced_file, refused_link };
+  enum class Kind { directory, file, new_file, replaced_file, refused_link, refused_pipe };
   // Further numbers are for archives of the same second.
   std::string path_in_directory(int number) const;
   static error::Result<std::string> place(const Destination& self, fs::TemporaryFile archive);
