@@ -28,11 +28,15 @@ DiagnosticsCollectionState LocalDiagnostics::start(const Runner& runner,
                                                    vayl_ipc::DiagnosticsCollection collection,
                                                    user_jobs::Client client) {
   reap();
-  // The collection for a captive portal has switched the Wi-Fi off, and must switch it on again.
-  if (running_ && running_->is_forgotten &&
-      running_->collection == vayl_ipc::DiagnosticsCollection::Standard) {
-    task_ = {};
-    running_.reset();
+  if (running_ && running_->is_forgotten) {
+    if (running_->collection == vayl_ipc::DiagnosticsCollection::Standard) {
+      task_ = {};
+      running_.reset();
+    } else if (running_->collection == collection && running_->user == client.user) {
+      // It has switched the Wi-Fi off, and must switch it on again. The user gets its archive.
+      running_->process = client.process;
+      running_->is_forgotten = false;
+    }
   }
   if (!running_) {
     LOG_INFO("Starting user-requested vayl-diag")
@@ -40,6 +44,7 @@ DiagnosticsCollectionState LocalDiagnostics::start(const Runner& runner,
         .with("client_pid", client.process);
     running_ = {.bundle = paths::diagnostics_bundle_path(client.process),
                 .process = client.process,
+                .user = client.user,
                 .collection = collection};
     task_ = async::spawn(
         "diagnostics collection",

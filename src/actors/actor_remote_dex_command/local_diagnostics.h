@@ -27,6 +27,7 @@ class LocalDiagnostics {
   struct Running {
     std::string bundle;
     std::uint32_t process = 0;  // of the client
+    users::UserId user;         // who may read the archive
     vayl_ipc::DiagnosticsCollection collection{};
     bool is_forgotten = false;
   };

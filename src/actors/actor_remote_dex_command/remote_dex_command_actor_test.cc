@@ -280,6 +280,13 @@ ASYNC_TEST(UserCollection, BelongsToTheClientThatHasStartedIt) {
   EXPECT_EQ(co_await start(Standard, 2), R"({"Running":"Standard"})");
   co_await async::sleep(61s);
   EXPECT_THAT(co_await state(2), testing::HasSubstr("Saved"));
+
+  // Nor does it lose what has to run to its end.
+  co_await start(CaptivePortal, 1);
+  co_await bus::send(user_jobs::ForgetLocalDiagnostics{1});
+  co_await start(CaptivePortal, 2);
+  co_await async::sleep(61s);
+  EXPECT_THAT(co_await state(2), testing::HasSubstr("Failed"));
 }
 
 }  // namespace
