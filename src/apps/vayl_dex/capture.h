@@ -9,11 +9,13 @@ namespace vayl_dex {
 
 struct CaptureOptions {
   std::vector<DexCommandInterfaceArg> interfaces;
-  std::uint64_t packet_size = 0;     // bytes kept of each packet, but users get less of tunnels
+  std::uint64_t packet_size = 0;     // bytes kept of each packet; see `owner`
   std::uint64_t size_limit_mb = 0;   // of all files together
   std::uint64_t time_limit_min = 0;  // 0 is taken for 1
   std::string directory;
-  std::uint32_t owner = 0;  // the user whose files these are; see find_interfaces()
+  // The user whose files these are. But for root, they have only the headers of what passes a
+  // tunnel, and nothing of the loopback interface.
+  std::uint32_t owner = 0;
 };
 
 // Captures into a file for each interface, until one of the limits is reached, or the line "quit"

@@ -7,13 +7,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <cstring>
+#include <cstdlib>
 #include <filesystem>
 #include <thread>
 
 #include "fs/temporary_file.h"
 #include "platform/temporary_network.h"
 #include "platform/temporary_root.h"
+#include "text/bytes.h"
 #include "tun_device/device.h"
 
 namespace vayl_dex {
@@ -109,20 +110,7 @@ TEST(Capture, OfTheLoopbackInterfaceIsForRoot) {
   EXPECT_TRUE(std::holds_alternative<CaptureOutput>(allowed.results().front()));
 }
 
-// The number of bytes that the file has of its longest packet.
-std::uint32_t longest_packet_in(const std::string& path) {
-  constexpr std::size_t file_header = 24, packet_header = 16, kept_size = 8;
-  const std::vector<std::uint8_t> packets = fs::read_nofollow(path).value();
-  std::uint32_t longest = 0, size = 0;
-  for (std::size_t at = file_header; at + packet_header <= packets.size();
-       at += packet_header + size) {
-    std::memcpy(&size, &packets[at + kept_size], sizeof(size));
-    longest = std::max(longest, size);
-  }
-  return longest;
-}
-
-TEST(Capture, OfATunnelHasNoMoreThanHeadersForUsers) {
+TEST(Capture, OfATunnelHasNothingThatOtherUsersSay) {
   platform::TemporaryRoot root;
   platform::TemporaryNetwork network;
   if (!network) GTEST_SKIP() << "this process may not make networks";
@@ -132,15 +120,22 @@ TEST(Capture, OfATunnelHasNoMoreThanHeadersForUsers) {
   ASSERT_TRUE(device.start());
   const std::string name = device.name().value();
   network.run("ip route add 10.7.0.2 dev " + name);
-  for (auto [owner, size] : {std::pair(65534u, 160u), {0u, 428u}}) {
-    CaptureOptions options = capture_of(name.c_str(), owner);
-    options.packet_size = 512;
-    Capture capture(options);
-    EXPECT_TRUE(capture.grows_while(
-        [&] { network.run("ping -q -c 1 -s 400 -W 0.01 10.7.0.2 >/dev/null || true"); }));
+  for (auto [owner, hears] : {std::pair(65534u, false), {0u, true}}) {
+    Capture capture(capture_of(name.c_str(), owner));
+    const auto talk = [&] {
+      network.run(
+          "bash -c 'echo illness >/dev/udp/10.7.0.2/53; echo >/dev/tcp/10.7.0.2/80' & "
+          "sleep 0.1; kill $!");
+    };
+    EXPECT_TRUE(capture.grows_while(talk));  // it has begun
+    EXPECT_TRUE(capture.grows_while(talk));
     const auto* output = std::get_if<CaptureOutput>(&capture.results().front());
     ASSERT_TRUE(output);
-    EXPECT_EQ(longest_packet_in(output->pcap), size);
+    const auto packets = fs::read_nofollow(output->pcap).value();
+    EXPECT_EQ(text::characters_of(packets).contains("illness"), hears);
+    EXPECT_EQ(std::system(
+                  ("tcpdump -nr " + output->pcap + " | grep -q '10.7.0.2.80: Flags .S.'").c_str()),
+              0);
   }
 }
 

@@ -1,9 +1,11 @@
 #include "vayl_dex/interface_capture.h"
 
+#include <netinet/in.h>
 #include <pcap/pcap.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <span>
 
 #include "error/io_error.h"
 #include "error/try.h"
@@ -20,8 +22,6 @@ using Code = CaptureError::Code;
 constexpr std::uint64_t longest_packet = 262'144;
 constexpr int kernel_buffer = 8 * 1024 * 1024;  // for the packets that come while none is read
 constexpr std::uint64_t packet_header = 16;
-// In a tunnel, what other users send is no longer encrypted or not yet. A user gets the headers.
-constexpr std::uint64_t longest_in_tunnel = 160;
 
 std::string last_error() { return error::IoError({errno, std::system_category()}).to_text(); }
 
@@ -29,13 +29,29 @@ struct Writing {
   pcap_t* capture;
   pcap_dumper_t* packets;
   Room* room;
-  std::uint64_t longest;
+  bool has_headers_only;
 };
 
+// The size of the headers of a packet in a tunnel, up to that of TCP or UDP.
+std::size_t size_of_headers(std::span<const u_char> packet, int datalink) {
+  const std::size_t ip = datalink == DLT_RAW ? 0 : 4;  // a Mac tells the protocol before it
+  if (packet.size() < ip + 20) return packet.size();
+  const bool is_v6 = packet[ip] >> 4 == 6;
+  const std::size_t transport = ip + (is_v6 ? 40 : 4 * (packet[ip] & 0x0f));
+  const bool is_later_fragment = !is_v6 && ((packet[ip + 6] & 0x1f) != 0 || packet[ip + 7] != 0);
+  if (is_later_fragment) return transport;
+  if (packet[ip + (is_v6 ? 6 : 9)] == IPPROTO_TCP && packet.size() > transport + 12)
+    return transport + 4 * (packet[transport + 12] >> 4);
+  return transport + 8;
+}
+
 void write_packet(u_char* writing, const pcap_pkthdr* header, const u_char* bytes) {
-  auto& [capture, packets, room, longest] = *reinterpret_cast<Writing*>(writing);
+  auto& [capture, packets, room, has_headers_only] = *reinterpret_cast<Writing*>(writing);
   pcap_pkthdr kept = *header;
-  kept.caplen = static_cast<bpf_u_int32>(std::min<std::uint64_t>(kept.caplen, longest));
+  if (has_headers_only) {
+    const std::size_t headers = size_of_headers({bytes, kept.caplen}, pcap_datalink(capture));
+    kept.caplen = std::min(kept.caplen, static_cast<bpf_u_int32>(headers));
+  }
   if (room->take(packet_header + kept.caplen)) {
     pcap_dump(reinterpret_cast<u_char*>(packets), &kept, bytes);
   } else {
@@ -119,9 +135,9 @@ int InterfaceCapture::descriptor() const {
 }
 
 void InterfaceCapture::write_packets(Room& room) {
-  const bool is_cut = !is_for_root_ && pcap_datalink(capture_.get()) != DLT_EN10MB;
-  Writing writing{capture_.get(), packets_.get(), &room,
-                  is_cut ? longest_in_tunnel : longest_packet};
+  // A tunnel has what other users send before it is encrypted.
+  const bool has_headers_only = !is_for_root_ && pcap_datalink(capture_.get()) != DLT_EN10MB;
+  Writing writing{capture_.get(), packets_.get(), &room, has_headers_only};
   const int status =
       pcap_dispatch(capture_.get(), -1, write_packet, reinterpret_cast<u_char*>(&writing));
   if (pcap_dump_flush(packets_.get()) != 0) {
