@@ -7,6 +7,7 @@
 #include "captures/capture_file.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "fs/async.h"
 #include "fs/directory.h"
 #include "fs/remove.h"
 #include "paths/paths.h"
@@ -16,6 +17,9 @@ namespace captures {
 namespace {
 
 using namespace std::chrono_literals;
+
+// Any user may have reports made, one after the other.
+constexpr std::uint64_t largest_reports = 16 << 20;
 
 std::string joined(const std::string& directory, const std::string& name) {
   return directory + '/' + name;
@@ -47,8 +51,10 @@ async::Task<> capture_cleanup_task(std::string qlog_directory) {
     co_await cleanup_capture(CaptureFormat::qlog(qlog_directory));
     co_await cleanup_always_on_qlog_buffers();
     co_await cleanup_capture(CaptureFormat::pcap());
-    co_await cleanup_capture(CaptureFormat::traceroute());
-    co_await cleanup_capture(CaptureFormat::connectivity_checks());
+    for (const auto& format : {CaptureFormat::traceroute(), CaptureFormat::connectivity_checks()}) {
+      co_await cleanup_capture(format);
+      std::ignore = co_await fs::async_::enforce_dir_policy(format.path(), largest_reports);
+    }
     co_await async::sleep(300s);
   }
 }

@@ -57,6 +57,12 @@ ASYNC_TEST(CaptureCleanup, RemovesFilesPastTheLimitOfTheirKind) {
   std::filesystem::create_symlink("new", packets + "/link");
   set_age(packets + "/link", 100h);
   write(paths::connectivity_checks_path() + "/old", 73h);
+  const std::string traces = paths::traceroutes_path();
+  for (const char* name : {"/first", "/second"}) {
+    write(traces + name, 2h);
+    std::filesystem::resize_file(traces + name, 10 << 20);
+  }
+  set_age(traces + "/first", 3h);
 
   events::Capture log("captures");
   auto task = async::spawn("cleanup", capture_cleanup_task(qlogs));
@@ -64,6 +70,7 @@ ASYNC_TEST(CaptureCleanup, RemovesFilesPastTheLimitOfTheirKind) {
   EXPECT_THAT(names_in(qlogs), ElementsAre("new"));
   EXPECT_THAT(names_in(packets), UnorderedElementsAre("new", "link"));
   EXPECT_THAT(names_in(paths::connectivity_checks_path()), IsEmpty());
+  EXPECT_THAT(names_in(traces), ElementsAre("second"));
   EXPECT_THAT(log.lines(), testing::Contains(HasSubstr("Removing expired capture file capture_file="
                                                        "CaptureFile { modification_time: ")));
 
