@@ -707,15 +707,19 @@ ASYNC_TEST(Switch, WaitsForTheConfigOfTheRegistrationThatItPutsAside) {
 }
 
 ASYNC_TEST(StartUp, RevivesNoRegistrationThatHasBeenDeletedMeanwhile) {
-  TestDevice device;
-  auto stored = registration_with("acme");
-  auto late = co_await start_without_config(&device, stored);
-  auto by_root = co_await bus::ask(ConfigRequest<request::ResetSettings>{{}, false}, 1h);
-  EXPECT_TRUE(by_root.value().is_success());
-  answer(std::move(late), response_for(stored));
-  co_await settle();
-  EXPECT_TRUE(is<Missing>(device));
-  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+  for (bool is_reset : {true, false}) {
+    TestDevice device;
+    auto stored = registration_with("acme");
+    auto late = co_await start_without_config(&device, stored);
+    auto by_root =
+        is_reset ? co_await bus::ask(ConfigRequest<request::ResetSettings>{{}, false}, 1h)
+                 : co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
+    EXPECT_TRUE(by_root.value().is_success());
+    answer(std::move(late), response_for(stored));
+    co_await settle();
+    EXPECT_TRUE(is<Missing>(device));
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+  }
 }
 
 ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {
