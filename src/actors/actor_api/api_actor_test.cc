@@ -239,6 +239,25 @@ ASYNC_TEST(ApiActor, TroublesAFailingServiceWithOneKeptUploadAtATime) {
   EXPECT_THAT(world.answers, testing::SizeIs(4));
 }
 
+ASYNC_TEST(ApiActor, SendsNothingMoreForARegistrationThatTheServiceHasRefused) {
+  World world;
+  world.service->usual = server_fault;
+  for (const char* text : {"a", "b", "c"}) {
+    world.send(kept(text));
+    co_await world.pass(1s);
+  }
+  world.service->usual =
+      std::unexpected(Permanent{ForceNoRetry{api_request::DetectedInvalidatedRegistration()}});
+  world.service->seen.clear();
+  co_await world.pass(5min);
+  co_await world.switch_to(2);
+  world.send({.text = "last report"});
+  world.send({.text = "of another", .registration = 2});
+  co_await world.pass(1s);
+  EXPECT_THAT(world.service->seen, ElementsAre("a", "of another"));
+  EXPECT_THAT(world.answers, testing::SizeIs(5));
+}
+
 ASYNC_TEST(ApiActor, KeepsNoUploadThatWasRefusedAndNoneForMoreThanADay) {
   World world;
   world.service->script = {std::unexpected(Permanent{ApiError{400, {}}})};

@@ -82,9 +82,12 @@ void ApiHandler::spawn_request(Pending pending) {
     LOG_WARN("Rejecting API request as package update in progress")
         .with("request_id", pending.id)
         .with("request_name", pending.request.name());
-    return skip(std::move(pending), PackageUpdateInProgress);
+    return skip(std::move(pending), Skipped{PackageUpdateInProgress});
   }
-  if (meets_rate_limit(pending)) return skip(std::move(pending), RateLimitedEndpoint);
+  if (has_refused_session(pending.request))
+    return skip(std::move(pending),
+                ForceNoRetry{DetectedInvalidatedRegistration{refusal_->reason}});
+  if (meets_rate_limit(pending)) return skip(std::move(pending), Skipped{RateLimitedEndpoint});
 
   if (ApiCall* existing = find_equivalent(pending.request)) {
     switch (pending.request.config().conflict_policy) {
@@ -92,7 +95,7 @@ void ApiHandler::spawn_request(Pending pending) {
       case ConflictPolicy::FirstSuccessWins:
         break;
       case ConflictPolicy::Restrictive:
-        return skip(std::move(pending), RestrictiveConflictPolicy);
+        return skip(std::move(pending), Skipped{RestrictiveConflictPolicy});
       case ConflictPolicy::AbortExisting:
         LOG_DEBUG("Aborting existing request due to conflict")
             .with("existing_id", existing->pending.id);
@@ -115,6 +118,15 @@ void ApiHandler::spawn_request(Pending pending) {
 void ApiHandler::replay() {
   for (Pending& pending : persistence_.extract_probes(active_reg_id_))
     spawn_request(std::move(pending));
+}
+
+// While the registration is active, the configuration actor has yet to hear of the refusal, or may
+// not act upon it now. Then the next one has to tell it again. Another token is another chance.
+bool ApiHandler::has_refused_session(const ApiRequest& request) const {
+  const auto* session = std::get_if<api_session::AnySessionContext>(&request.session_ctx());
+  return refusal_ && session && session->reg_id != active_reg_id_ &&
+         session->reg_id == refusal_->session.reg_id &&
+         session->api_token == refusal_->session.api_token;
 }
 
 bool ApiHandler::meets_rate_limit(const Pending& pending) const {
@@ -152,9 +164,9 @@ auto ApiHandler::new_call(Pending pending, ApiCall::State state) const -> ApiCal
           .wake_state = wake_state_};
 }
 
-void ApiHandler::skip(Pending pending, ApiRequestSkippedReason reason) {
+void ApiHandler::skip(Pending pending, ApiRequestError why) {
   REQUEST_SPAN(pending);
-  answer(new_call(std::move(pending), ApiCall::skipped), failure(Skipped{reason}));
+  answer(new_call(std::move(pending), ApiCall::skipped), failure(std::move(why)));
 }
 
 void ApiHandler::start(Pending pending) {
@@ -195,12 +207,14 @@ async::Task<> ApiHandler::on_ended(Ended ended) {
 
 async::Task<> ApiHandler::handle_response(ApiCall call, RequestOutcome outcome) {
   const auto reg_id = call.pending.request.session_ctx().reg_id();
-  if (auto reason = invalidation_in(outcome); reason && reg_id) {
+  const auto reason = invalidation_in(outcome);
+  if (reason && reg_id) {
     LOG_WARN("Detected invalidated registration. Notifying configuration actor.")
         .with("reg_id", *reg_id)
         .with("reason", *reason);
     const auto& session =
         std::get<api_session::AnySessionContext>(call.pending.request.session_ctx());
+    refusal_ = {session, *reason};
     co_await bus::send(
         registration::DetectedInvalidatedRegistration{*reg_id, *reason, session.api_token});
   }
@@ -216,7 +230,7 @@ async::Task<> ApiHandler::handle_response(ApiCall call, RequestOutcome outcome) 
   }
   const auto probe = call.pending.is_probe ? std::optional(call.pending.request) : std::nullopt;
   answer(std::move(call), std::move(outcome));
-  if (!probe) co_return;
+  if (!probe || reason) co_return;  // requests of a registration that goes are dropped
   for (Pending& kept : persistence_.extract_kind_of(*probe)) spawn_request(std::move(kept));
 }
 

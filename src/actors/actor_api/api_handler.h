@@ -16,7 +16,8 @@ namespace actor_api {
 //
 //   a request is   when                                            and then
 //   skipped        an update is installed, its endpoint limits     answered at once
-//                  the rate, or the same kind is running (Restrictive)
+//                  the rate, the same kind is running (Restrictive),
+//                  or the service has refused its registration
 //   waiting        the same kind is running (Coalesce)             answered as that one
 //   running        otherwise                                       answered, aborted, or kept
 //   kept           its retries ran out, and its kind is persisted  comes anew with a later replay
@@ -62,7 +63,8 @@ class ApiHandler {
   bool meets_rate_limit(const Pending& pending) const;
   ApiCall* find_equivalent(const api_endpoints::ApiRequest& request);
   ApiCall new_call(Pending pending, ApiCall::State state) const;
-  void skip(Pending pending, api_request::ApiRequestSkippedReason reason);
+  bool has_refused_session(const api_endpoints::ApiRequest& request) const;
+  void skip(Pending pending, api_request::ApiRequestError why);
   void start(Pending pending);
   void abort(ApiCall& call);
 
@@ -73,6 +75,13 @@ class ApiHandler {
 
   api_transport::ApiClientFactory clients_;
   std::optional<identifiers::RegistrationId> active_reg_id_;
+  // The latest session that the service has refused as that of no registration. Some actors send a
+  // last report when a registration goes, which would be refused too.
+  struct Refusal {
+    api_session::AnySessionContext session;
+    registration::RegistrationInvalidatedReason reason{};
+  };
+  std::optional<Refusal> refusal_;
   machine::WakeState wake_state_ = machine::WakeState::Awake;
   machine::PackageUpdateState package_update_ = machine::PackageUpdateState::Idle;
   PersistenceManager persistence_;

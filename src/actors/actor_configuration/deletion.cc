@@ -86,7 +86,8 @@ Deletion::Deletion(State& state, ActiveRegistration& active, Enrolment& enrolmen
 Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  if (!state_.is<registration::NewInProgress>()) CO_TRY(state_.ensure_registration());
+  if (!state_.is<registration::NewInProgress>() && !state_.awaits_config)
+    CO_TRY(state_.ensure_registration());
   auto active = state_.any_registration();
   auto delay = active && active->config.connector_config ? connector_delay : 0s;
   co_return StateRequestOutcome::deferred(tell_service(co_await delete_active(), delay));

@@ -22,7 +22,9 @@ constexpr Invalidated api_mismatch{registration::RegistrationInvalidatedReason::
 
 constexpr backoff::Exponential between_attempts{
     .min_delay = 30s, .max_delay = 15min, .jitter = true};
-constexpr backoff::Exponential between_disputes{.min_delay = 1min, .max_delay = 6h, .jitter = true};
+constexpr backoff::Exponential between_futile_enrolments{
+    .min_delay = 1min, .max_delay = 6h, .jitter = true};
+constexpr auto least_life = 1h;  // of a registration that was worth its enrolment
 
 // Checks that the answer is about the keys that were sent. Logs why it is of no use.
 Task<Outcome<Registration>> registration_from(Answered<NewRegistrationRequest> answered) {
@@ -75,7 +77,7 @@ Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,
       active_(active),
       posture_(posture),
       retries_(between_attempts),
-      disputes_(between_disputes) {
+      futile_pauses_(between_futile_enrolments) {
   serve(inbox, this, &Enrolment::on_new_registration);
   serve(inbox, this, &Enrolment::on_guild_registration);
   serve(inbox, this, &Enrolment::on_connector_registration);
@@ -153,25 +155,33 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 Task<> Enrolment::enrol_with_service_token() {
   auto token = service_token();
   if (!token || state_.awaits_config || state_.is_retired) co_return;
-  if (token == disputed_ && async::now() < next_attempt_) co_return;
+  review_last_enrolment(*token);
+  if (token == futile_ && async::now() < futile_until_) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
     next_attempt_ = async::after(retries_.next().value());
   }
 }
 
-void Enrolment::on_other_organization(const Registration& given_up) {
-  auto token = service_token();
-  bool is_from_token =
-      given_up.secrets.registration_id == enrolled_ && token == token_before_ &&
-      std::holds_alternative<registration::ServiceToken>(given_up.secrets.auth_method());
-  if (!token || !is_from_token) return;
-  if (disputed_ != token) disputes_ = backoff::Delays(between_disputes);
-  disputed_ = token;
-  next_attempt_ = async::after(disputes_.next().value());
-  LOG_WARN("The service has enrolled the device in another organization than the settings name")
-      .with("organization", given_up.config.organization())
-      .with("settings_organization", token->organization);
+// The service may take each enrolment and then refuse the device, or may name another organisation
+// than the policy does. The first time may be an administrator's doing.
+void Enrolment::review_last_enrolment(const api_session::ServiceTokenCredentials& token) {
+  const auto began = std::exchange(enrolled_at_, std::nullopt);
+  if (!began || token != token_before_) return;
+  if (async::now() - *began >= least_life) {
+    futile_.reset();
+  } else if (std::exchange(futile_, token) == token) {
+    next_attempt_ = futile_until_ = async::after(futile_pauses_.next().value());
+    LOG_WARN("Enrolling unattended brings no lasting registration; the next attempt has to wait")
+        .with("registration", state_.registration.value());
+  } else {
+    futile_pauses_ = backoff::Delays(between_futile_enrolments);
+  }
+}
+
+void Enrolment::forget_enrolments() {
+  forgotten_ = latest_;
+  enrolled_at_.reset();
 }
 
 bool Enrolment::may_enrol_unattended() const {
@@ -237,12 +247,14 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
     co_await active_.retire(registration->secrets);
     co_return is_overtaken ? IpcStatus::RegistrationExists : IpcStatus::RegistrationMismatch;
   }
+  const bool is_unattended =
+      std::holds_alternative<registration::ServiceToken>(registration->secrets.auth_method());
   auto status = co_await active_.activate_new(*std::move(registration));
   if (status != IpcStatus::Success) {
     co_await end(number, api_mismatch);
     co_return status;
   }
-  enrolled_ = id;
+  if (is_unattended) enrolled_at_ = async::now();
   next_attempt_ = {};
   retries_ = backoff::Delays(between_attempts);
   co_return status;

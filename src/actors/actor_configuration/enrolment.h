@@ -22,7 +22,9 @@ namespace actor_configuration {
 // a deletion.
 //
 // With a service token the state never stays Missing: the unattended enrolment is repeated, after a
-// failure with pauses that grow. Another network is another chance at once.
+// failure with pauses that grow. Another network is another chance at once. A device that was
+// deleted enrols again at once too, but with such pauses if that goes on: each attempt makes the
+// service another registration.
 class Enrolment {
  public:
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
@@ -31,12 +33,9 @@ class Enrolment {
   // Enrols with the service token of the settings, if they have one and no stored registration
   // waits for its config. Does nothing while this software is being removed.
   Task<> enrol_with_service_token();
-  // To be told of a registration that is given up because it is another organisation's than the
-  // settings name. If their own service token has brought it, policy and service disagree, and the
-  // next enrolment would end in the same way: that has to wait.
-  void on_other_organization(const registration::Registration& given_up);
-  // The registration that an enrolment under way brings is deleted.
-  void forget_enrolments() { forgotten_ = latest_; }
+  // To be called when a user has the registration deleted. One that an enrolment under way brings
+  // is deleted too.
+  void forget_enrolments();
 
   // The event that the run loop waits for: an unattended enrolment that is due.
   auto next() {
@@ -65,6 +64,7 @@ class Enrolment {
   Task<IpcStatus> fail(Number number, api_request::ApiRequestError error);
   std::optional<api_session::ServiceTokenCredentials> service_token() const;  // of the settings
   bool may_enrol_unattended() const;
+  void review_last_enrolment(const api_session::ServiceTokenCredentials& token);
 
   State& state_;
   ApiRequests& api_;
@@ -74,11 +74,15 @@ class Enrolment {
   Number forgotten_ = 0;  // the latest whose success does not count
   registration::RegistrationMissingReason reason_before_;
   std::optional<api_session::ServiceTokenCredentials> token_before_;
-  std::optional<identifiers::RegistrationId> enrolled_;  // by the latest enrolment that succeeded
 
   async::Instant next_attempt_{};  // at an unattended enrolment; in the past: at once
-  backoff::Delays retries_, disputes_;
-  std::optional<api_session::ServiceTokenCredentials> disputed_;
+  backoff::Delays retries_;
+  // When the latest unattended enrolment succeeded, until its registration has been missed.
+  std::optional<async::Instant> enrolled_at_;
+  // The service token whose last registration was soon gone. It is not used again before that time.
+  std::optional<api_session::ServiceTokenCredentials> futile_;
+  async::Instant futile_until_{};
+  backoff::Delays futile_pauses_;
 };
 
 }  // namespace actor_configuration

@@ -6,6 +6,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 
 namespace actor_configuration {
 
@@ -148,8 +149,8 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
       state_.end_refresh(due_for_refresh(*state_.any_registration()));
     co_return IpcStatus::of(error);
   }
-  attempts_.has_fetch_failed = false;
   auto status = co_await apply_fetched(*std::move(answered.result), std::move(key));
+  attempts_.has_fetch_failed = status != IpcStatus::Success;
   state_.end_refresh(state_.any_registration());
   co_return status;
 }
@@ -194,11 +195,13 @@ void RegistrationFetch::on_network_changed(const network_info::NetworkInfoChange
   if (is_connecting_) attempts_.next_check = async::after(until_key_check);
 }
 
-// Between two attempts the status is Unable. The same status lasts while nothing is tried, which is
-// why checks wait for the next attempt.
+// Between two attempts the status is Unable and then, for a moment, Disconnected. The same statuses
+// last while nothing is tried, which is why checks wait for the next attempt.
 void RegistrationFetch::follow_attempts(const daemon_status::DaemonStatus& status) {
   is_connecting_ = std::holds_alternative<daemon_status::Connecting>(status);
-  if (!is_connecting_ && !std::holds_alternative<daemon_status::Unable>(status)) {
+  const bool is_switched_off = std::holds_alternative<daemon_status::Disconnected>(status) &&
+                               !settings::is_switched_on(*state_.settings());
+  if (is_switched_off || std::holds_alternative<daemon_status::Connected>(status)) {
     attempts_ = {};
   } else if (is_connecting_ && attempts_.next_check == async::never) {
     attempts_.next_check = async::after(until_key_check);

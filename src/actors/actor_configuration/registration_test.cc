@@ -387,6 +387,22 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   EXPECT_EQ(device.active()->secrets.public_key, key);
 }
 
+ASYNC_TEST(Rotation, WhoseRepairGetsNoAnswerEitherIsToldAsAFailure) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto rotation = device.client_asks(request::RotateKeys{});
+  auto with_another_key = response_for(registration_with(""));
+  with_another_key.id = stored.secrets.registration_id.to_text();
+  for (bool is_repair : {false, true}) {
+    co_await settle();
+    device.take<RotateKeysRequest>().fail(api_request::Timeout());
+    co_await async::sleep(11s);
+    answer(device.take<Fetch>(), is_repair ? response_for(stored) : with_another_key);
+  }
+  EXPECT_EQ(co_await rotation.wait(), "Timeout");
+}
+
 ASYNC_TEST(Rotation, ThatHasNotReachedTheServiceIsToldAsAFailure) {
   TestDevice device;
   int reconnections = 0;
@@ -691,15 +707,19 @@ ASYNC_TEST(Switch, WaitsForTheConfigOfTheRegistrationThatItPutsAside) {
 }
 
 ASYNC_TEST(StartUp, RevivesNoRegistrationThatHasBeenDeletedMeanwhile) {
-  TestDevice device;
-  auto stored = registration_with("acme");
-  auto late = co_await start_without_config(&device, stored);
-  auto by_root = co_await bus::ask(ConfigRequest<request::ResetSettings>{{}, false}, 1h);
-  EXPECT_TRUE(by_root.value().is_success());
-  answer(std::move(late), response_for(stored));
-  co_await settle();
-  EXPECT_TRUE(is<Missing>(device));
-  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+  for (bool is_reset : {true, false}) {
+    TestDevice device;
+    auto stored = registration_with("acme");
+    auto late = co_await start_without_config(&device, stored);
+    auto by_root =
+        is_reset ? co_await bus::ask(ConfigRequest<request::ResetSettings>{{}, false}, 1h)
+                 : co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
+    EXPECT_TRUE(by_root.value().is_success());
+    answer(std::move(late), response_for(stored));
+    co_await settle();
+    EXPECT_TRUE(is<Missing>(device));
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+  }
 }
 
 ASYNC_TEST(Switch, OfUsersTriesHarderAndThenMakesDoWithWhatWasStored) {

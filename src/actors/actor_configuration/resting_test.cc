@@ -20,14 +20,15 @@ struct Rest {
 
 const DaemonStatus connecting = daemon_status::Connecting();
 const DaemonStatus failed = daemon_status::Unable{daemon_status::HappyEyeballsFailed()};
+const DaemonStatus between = daemon_status::Disconnected{daemon_status::Manual()};
 
 const Rest rests[] = {
     {"connected", {connecting, daemon_status::Connected()}},
     {"trusted network", {daemon_status::Disconnected{daemon_status::DisabledForWiFi()}}},
     {"extension denied",
      {connecting, daemon_status::Unable{daemon_status::PacketTunnelSetupRequired()}}},
-    {"edge down", {connecting, failed}, true, 40},
-    {"no internet", {connecting, failed}, false, 40},
+    {"edge down", {between, connecting, failed}, true, 40},
+    {"no internet", {between, connecting, failed}, false, 40},
 };
 
 // Answers the fetches that wait, and gives their number.
@@ -79,21 +80,28 @@ ASYNC_TEST(Resting, WithAServiceTokenThatIsRefusedTriesAFewTimesAnHour) {
   EXPECT_LE(attempts, 110);
 }
 
-// The device API has another name for the organisation than the policy.
-ASYNC_TEST(Resting, InADisagreementEnrolsAFewTimesADay) {
-  TestDevice device;
-  co_await offer(configuration("work", "acme", service_token));
-  co_await device.start();
-  int enrolments = 0;
-  for (const auto end = async::after(24h); async::now() < end; co_await async::sleep(10s)) {
-    if (device.waiting<ServiceTokenRegistrationRequest>() == 0) continue;
-    auto enrolled = registration_with("acme-inc");
-    enrolled.config.policy->support_url = "https://help.acme.example";
-    accept(co_await sign_in(&device), enrolled);
-    ++enrolments;
+ASYNC_TEST(Resting, WithAServiceTokenThatBringsNothingEnrolsAFewTimesADay) {
+  // The device API refuses each new device, or has another name for the organisation than the
+  // policy.
+  for (std::string enrolled_in : {"acme", "acme-inc"}) {
+    SCOPED_TRACE(enrolled_in);
+    TestDevice device;
+    co_await offer(configuration("work", "acme", service_token));
+    co_await device.start();
+    int enrolments = 0;
+    for (const auto end = async::after(24h); async::now() < end; co_await async::sleep(10s)) {
+      if (device.waiting<ServiceTokenRegistrationRequest>() == 0) continue;
+      auto enrolled = registration_with(enrolled_in);
+      enrolled.config.policy->support_url = "https://help.acme.example";
+      accept(co_await sign_in(&device), enrolled);
+      co_await settle();
+      co_await bus::send(
+          registration::DetectedInvalidatedRegistration{enrolled.config.registration_id});
+      ++enrolments;
+    }
+    EXPECT_GE(enrolments, 5);
+    EXPECT_LE(enrolments, 15);
   }
-  EXPECT_GE(enrolments, 5);
-  EXPECT_LE(enrolments, 15);
 }
 
 }  // namespace

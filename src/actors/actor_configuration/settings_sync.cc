@@ -65,12 +65,10 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
 }
 
 Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReason reason) {
-  bool is_other_organization = reason == RegistrationInvalidatedReason::AccountMismatch;
-  bool is_kept = may_return(*old) && is_other_organization;
+  bool is_kept = may_return(*old) && reason == RegistrationInvalidatedReason::AccountMismatch;
   // A switch has put it aside already, an edited policy has not.
   if (is_kept && !co_await active_.is_place_taken(old) && !co_await active_.put_aside(old))
     co_return false;
-  if (is_other_organization) enrolment_.on_other_organization(*old);
   co_await active_.force_new_registration(reason);
   if (is_kept) co_return true;
   co_await active_.retire(old->secrets);

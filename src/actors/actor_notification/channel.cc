@@ -18,7 +18,9 @@ using async::Task;
 
 namespace {
 
-constexpr auto attempt_period = 15s;
+constexpr auto least_pause = 15s;  // between two attempts to connect
+constexpr backoff::Exponential between_attempts{
+    .min_delay = least_pause, .max_delay = 5min, .jitter = true};
 constexpr auto time_for_pong = 30s;
 constexpr auto time_to_send = 5s;
 constexpr auto acknowledgement_delay = 1s;
@@ -49,7 +51,8 @@ NotificationChannel::NotificationChannel(api_session::GuildSessionContext sessio
     : session_(std::move(session)),
       connector_(std::move(connector)),
       doubts_(std::move(doubts)),
-      handler_(std::move(handler)) {}
+      handler_(std::move(handler)),
+      pauses_(between_attempts) {}
 
 Task<> NotificationChannel::run() {
   for (;;) {
@@ -60,14 +63,20 @@ Task<> NotificationChannel::run() {
     hang_up();
 
     // Connects anew at once, but not again and again to a service that hangs up each time.
-    if (async::now() - connected_at >= attempt_period) has_hurried_ = false;
+    if (async::now() - connected_at >= least_pause) {
+      has_hurried_ = false;
+      pauses_ = backoff::Delays(between_attempts);
+    }
     if (!std::exchange(has_hurried_, true)) next_attempt_ = async::now();
   }
 }
 
 Task<> NotificationChannel::connect() {
-  co_await async::sleep_until(next_attempt_);
-  next_attempt_ = async::after(attempt_period);
+  co_await async::select(on(async::sleep_until(next_attempt_), [] {}),
+                         on(doubts_->notified(), [] {}));
+  co_await async::sleep_until(std::min(next_attempt_, last_attempt_ + least_pause));
+  last_attempt_ = async::now();
+  next_attempt_ = async::after(pauses_.next().value());
   auto connected = co_await connector_->connect(session_);
   if (connected) {
     transport_ = *std::move(connected);

@@ -6,6 +6,7 @@
 #include "actor_notification/transport.h"
 #include "async/notify.h"
 #include "async/time.h"
+#include "backoff/backoff.h"
 #include "notifications/notification.h"
 
 namespace actor_notification {
@@ -14,7 +15,7 @@ namespace actor_notification {
 // is lost; hands over each notification, and acknowledges those that were handled.
 //
 //   connecting ---- connected ------------------> serving
-//      ^ | failed: every 15 s                        |
+//      ^ | failed: after a pause that grows          |
 //      | +--+                                        | closed, failed, or no answer to a ping
 //      +----+----------------------------------------+
 //
@@ -24,7 +25,8 @@ class NotificationChannel {
  public:
   using Handler = std::function<async::Task<>(notifications::Notification)>;
 
-  // `doubts` is notified when the connection may have been cut off: it is then tried at once.
+  // `doubts` is notified when the connection may have been cut off, or may be possible again: it is
+  // then tried at once.
   NotificationChannel(api_session::GuildSessionContext session,
                       std::shared_ptr<const NotificationConnector> connector,
                       std::shared_ptr<async::Notify> doubts, Handler handler);
@@ -52,6 +54,8 @@ class NotificationChannel {
   std::unique_ptr<NotificationTransport> transport_;  // null while there is no connection
   std::optional<TransportError> end_;
   async::Instant next_attempt_ = async::now();
+  async::Instant last_attempt_{};
+  backoff::Delays pauses_;
   bool has_hurried_ = false;  // has connected anew at once, and no connection has lasted since
 
   async::Interval pings_{ping_period, async::MissedTicks::delay};

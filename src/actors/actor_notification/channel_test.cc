@@ -82,24 +82,38 @@ Task<> listen(std::shared_ptr<const NotificationConnector> service,
 }
 Task<> ignore(notifications::Notification) { co_return; }
 
-ASYNC_TEST(Channel, KeepsItsPaceHoweverTheConnectionFails) {
+ASYNC_TEST(Channel, TriesLessAndLessOftenWhileItIsRefused) {
   events::Capture log("actor_notification");
   auto service = std::make_shared<Service>();
   service->accepts = false;
-  auto channel = async::spawn("channel", listen(service, ignore));
-  co_await async::sleep(31s);
-  EXPECT_THAT(service->take_log(), ElementsAre("0 connect", "15 connect", "30 connect"));
+  auto doubts = std::make_shared<async::Notify>();
+  auto channel = async::spawn("channel", listen(service, ignore, doubts));
+  co_await async::sleep(59min);
+  EXPECT_THAT(service->take_log(),
+              testing::SizeIs(testing::AllOf(testing::Ge(8), testing::Le(16))));
   EXPECT_THAT(log.lines(), testing::Contains(testing::StartsWith("WARN")).Times(1));
 
-  // One that is hung up on at once tries again at once, but not for ever.
-  service->accepts = true;
+  // The network may be another. That is no reason to ask in a circle, though.
+  for (int i = 0; i < 10; ++i) {
+    doubts->notify_one();
+    co_await async::sleep(1s);
+  }
+  EXPECT_THAT(service->take_log(), testing::SizeIs(testing::Le(2)));
+  co_await async::sleep(15s);
+  EXPECT_THAT(service->take_log(), testing::SizeIs(1));
+}
+
+ASYNC_TEST(Channel, ThatIsHungUpOnConnectsAnewAtOnceButNotForEver) {
+  auto service = std::make_shared<Service>();
   for (int i = 0; i < 3; ++i) service->push.send("end");
-  co_await async::sleep(60s);
-  EXPECT_THAT(service->take_log(),
-              ElementsAre("45 connect", "45 connect", "60 connect", "75 connect"));
+  auto channel = async::spawn("channel", listen(service, ignore));
+  co_await async::sleep(14s);
+  EXPECT_THAT(service->take_log(), ElementsAre("0 connect", "0 connect"));
+  co_await async::sleep(5min);
+  EXPECT_THAT(service->take_log(), testing::SizeIs(2));
   service->push.send("end");
   co_await async::sleep(1s);
-  EXPECT_THAT(service->take_log(), ElementsAre("91 connect"));
+  EXPECT_THAT(service->take_log(), ElementsAre("314 connect"));
 }
 
 ASYNC_TEST(Channel, HangsUpOnAServiceThatIsSilent) {

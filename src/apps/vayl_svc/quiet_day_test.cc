@@ -28,7 +28,7 @@ using actor_connection::test::PlayedHost;
 using async::Task;
 using connection_errors::VaylStartupError;
 
-enum class Api : std::uint8_t { answers, fails };
+enum class Api : std::uint8_t { answers, fails, refuses };  // refuses: it knows no such device
 
 // One state of a Mac, and the most that a day in it may cost.
 struct State {
@@ -37,6 +37,8 @@ struct State {
   const char* settings = R"({"version":1,"organization":"acme","always_on":true})";  // the user's
   bool is_enrolled = true;
   bool has_network = true;
+  bool has_internet = true;
+  bool has_portal = false;
   Api api = Api::answers;
   std::optional<VaylStartupError> connecting_fails = {};
   async::Duration lasts = 24h;
@@ -78,6 +80,15 @@ struct SilentService : actor_notification::NotificationConnector {
   }
 };
 
+Task<> refuse(api_client::ApiActorCommand command) {
+  using api_request::DetectedInvalidatedRegistration;
+  if (auto id = command.request.session_ctx().reg_id())
+    co_await bus::send(registration::DetectedInvalidatedRegistration{*id});
+  command.reply.send(
+      {.result = std::unexpected(api_request::ForceNoRetry{DetectedInvalidatedRegistration()}),
+       .context = {.session_ctx = command.request.session_ctx()}});
+}
+
 Task<> fail_later(api_client::ApiActorCommand command) {
   co_await async::sleep(26s);  // as long as the usual attempts take
   command.reply.send({.result = std::unexpected(api_request::Timeout()),
@@ -96,6 +107,8 @@ class Mac {
     EXPECT_TRUE(vayl_db::run_migrations(paths::vayl_db_path()));
     std::ofstream(paths::app_settings_path()) << state.settings;
     if (state.connecting_fails) host_->start_failures.assign(100000, *state.connecting_fails);
+    host_->network_works = state.has_internet;
+    host_->has_portal = state.has_portal;
     bus_.fake([this](api_client::ApiActorCommand command) { serve(std::move(command)); });
     bus_.fake([this](network_info::GetNetworkInfo) { return network(); });
     bus_.fake([this](const daemon_status::StatusChanged& update) { status_ = update.status; });
@@ -144,6 +157,7 @@ class Mac {
     ++requests_[std::string(command.request.name())];
     if (state_.api == Api::fails)
       return async::spawn("API", fail_later(std::move(command))).detach();
+    if (state_.api == Api::refuses) return async::spawn("API", refuse(std::move(command))).detach();
     if (command.request.as<actor_configuration::Fetch>())
       return actor_configuration::answer({std::move(command)},
                                          actor_configuration::response_for(registration_));
@@ -257,6 +271,18 @@ TEST_P(QuietDay, CostsLittle) {
   EXPECT_LE(log->lines(), state.lines) << log->most();
 }
 
+const VaylStartupError edge_is_silent{
+    VaylStartupError::HappyEyeballsFailure,
+    tunnel_protocol::TunnelConnectionError{tunnel_protocol::TunnelConnectionError::TimedOut}};
+
+// In an hour. The edge may have another key than the device, so the registration is fetched again,
+// but less and less often.
+const std::map<std::string, int> while_connecting = {{"device_state", 13},
+                                                     {"get_registration_config", 10},
+                                                     {"get_posture_rules", 10},
+                                                     {"get_emergency_disconnect", 10},
+                                                     {"get_certificates", 7}};
+
 const State states[] = {
     {.name = "NoRegistration", .status = "RegistrationMissing", .is_enrolled = false},
     {.name = "Connected", .status = "Connected"},
@@ -273,7 +299,22 @@ const State states[] = {
      .api = Api::fails,
      .connecting_fails = VaylStartupError{VaylStartupError::NoNetwork},
      .troubles = 700},
+    {.name = "NoInternet",
+     .status = "HappyEyeballsFailed",
+     .has_internet = false,
+     .api = Api::fails,
+     .connecting_fails = edge_is_silent,
+     .lasts = 1h,
+     .troubles = 800},
+    {.name = "CaptivePortal",
+     .status = "Connecting",
+     .has_portal = true,
+     .api = Api::fails,
+     .lasts = 1h,
+     .requests = while_connecting,
+     .troubles = 700},
     {.name = "ApiUnreachable", .status = "Connected", .api = Api::fails, .troubles = 700},
+    {.name = "DeviceRemoved", .status = "RegistrationMissing", .api = Api::refuses, .requests = {}},
     {.name = "ExtensionDenied",
      .status = "PacketTunnelSetupRequired",
      .connecting_fails =
@@ -286,8 +327,9 @@ const State states[] = {
                                   connection_errors::PacketTunnelStartFailure::SetupRequired}}}}},
     {.name = "EdgeDown",
      .status = "Connecting",
-     .connecting_fails = VaylStartupError{VaylStartupError::FailedToConnectDns},
+     .connecting_fails = edge_is_silent,
      .lasts = 1h,
+     .requests = while_connecting,
      .troubles = 700},
 };
 

@@ -71,7 +71,7 @@ void OnboardingKeeper::on_policy_changed() {
 
 void OnboardingKeeper::start() {
   stop();
-  work_ = async::spawn_local("beginning the onboarding", find_first_stage());
+  work_ = async::spawn_local("beginning the onboarding", find_first_stage(false));
 }
 
 void OnboardingKeeper::stop() {
@@ -95,7 +95,7 @@ void OnboardingKeeper::go_back() {
 
 // ---- The first stage ----
 
-Task<> OnboardingKeeper::find_first_stage() {
+Task<> OnboardingKeeper::find_first_stage(bool is_retry) {
   while (true) {
     auto settings = co_await calls_.get_app_settings();
     auto configurations = co_await calls_.get_mdm_configurations();
@@ -107,6 +107,10 @@ Task<> OnboardingKeeper::find_first_stage() {
     environment_ = settings->compliance_environment;
     if (settings->daemon_guild_auth) {
       enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
+      // The daemon tries by itself, but after failures only every quarter of an hour. Without an
+      // organisation this request would enrol a consumer.
+      if (is_retry && !organization->empty())
+        std::ignore = co_await calls_.create_consumer_registration();
       co_return co_await wait_for_daemon();
     }
     auto team = browser_sign_in::team_from_text(*organization);
@@ -264,8 +268,9 @@ void OnboardingKeeper::retry() {
   if (!current || current->step == SignInStage::authenticating ||
       current->step == SignInStage::registering)
     return;
-  if (current->is_service_token) return start();
-  sign_in(team_);
+  if (!current->is_service_token) return sign_in(team_);
+  stop();
+  work_ = async::spawn_local("beginning the onboarding", find_first_stage(true));
 }
 
 }  // namespace onboarding

@@ -105,7 +105,7 @@ class OnboardingKeeper {
   void set_step(Step step);
 
   void on_policy_changed();
-  async::Task<> find_first_stage();
+  async::Task<> find_first_stage(bool is_retry);
   async::Task<> leave_organization_if_free();
   async::Task<> activate(std::string configuration);
   async::Task<> run_sign_in(std::optional<secret::Text> token);

@@ -164,6 +164,18 @@ ASYNC_TEST(Onboarding, AsksAManagedDeviceOnlyForWhatItsPolicyLeavesOpen) {
   EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
 }
 
+ASYNC_TEST(Onboarding, HasTheDaemonUseItsServiceTokenAtOnceWhenTheUserRetries) {
+  World world;
+  world.organization = "acme";
+  world.settings.daemon_guild_auth = true;
+  co_await world.start();
+  co_await async::sleep(std::chrono::minutes(2));
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registration_timed_out);
+  world.keeper.retry();
+  co_await world.soon();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+}
+
 ASYNC_TEST(Onboarding, ShowsWhyNothingHasComeOfIt) {
   World world;
   world.daemon.calls.create_consumer_registration =
