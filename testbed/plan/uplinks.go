@@ -36,7 +36,7 @@ func WithLength(address netip.Addr) netip.Prefix {
 }
 
 // Dock is the network at the end of a cable, which the Mac can have beside an uplink.
-var Dock = Uplink{Router: addresses("192.168.7.1 2001:db8:7::1"), Mac: addresses("192.168.7.2 2001:db8:7::2")}
+var Dock = Uplink{Router: addresses("192.168.7.1 2001:db8:9::1"), Mac: addresses("192.168.7.2 2001:db8:9::2")}
 
 // The two ends of the link between the router and the internet.
 var (

@@ -169,14 +169,19 @@ func TestWorldFaults(t *testing.T) {
 
 func TestWorldUplinksAndSleep(t *testing.T) {
 	b := newBed(t)
-	seenAs := func() string {
-		trace, _ := b.try("mac", "curl", "-m60", "-s", "https://probe.quorvane.example/edge-cgi/trace")
+	seenAs := func(options ...string) string {
+		fetch := append([]string{"mac", "curl", "-m60", "-s", "https://probe.quorvane.example/edge-cgi/trace"}, options...)
+		trace, _ := b.try(fetch...)
 		return regexp.MustCompile(`ip=\S+`).FindString(trace)
 	}
 	for uplink, wanted := range map[string]string{"v4only": "ip=192.168.4.2", "v6only": "ip=2001:db8:6::2", "none": ""} {
 		b.do("uplink", uplink)
 		b.equal(seenAs(), wanted)
 	}
+	b.do("dock")
+	b.equal(seenAs("-4"), "ip=192.168.7.2")
+	b.equal(seenAs("-6"), "ip=2001:db8:9::2")
+	b.do("undock")
 	b.do("uplink", "v4only")
 	b.do("sleep")
 	b.equal(seenAs(), "")

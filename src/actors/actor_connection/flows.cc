@@ -7,6 +7,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
+#include "network_info/same_network.h"
 #include "product/service_addresses.h"
 #include "settings/global_configuration.h"
 

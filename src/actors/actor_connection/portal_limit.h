@@ -10,15 +10,16 @@ namespace actor_connection {
 // For how long the firewall may be opened for the login to a network's captive portal. An
 // organisation limits that (`captive_portal`), or a portal that nobody logs in to would keep it
 // open for good. The time runs from when the network's portal was first seen, through all attempts
-// that the daemon makes by itself. Another network, or somebody who asks for the connection, begins
-// it anew.
+// that the daemon makes by itself. It begins anew in another network, for somebody who asks for the
+// connection, and where the portal wants another login some time after the last one.
 //
 // For the run loop only.
 class PortalLimit {
  public:
   void on_portal(connect_attempt::PortalSighting seen);
+  void on_connected();
   void on_network(const network_info::NetworkInfo& network);
-  void begin_anew() { first_.reset(); }
+  void begin_anew() { *this = {}; }
 
   // Until when a connect that begins now may keep the firewall open. Nothing once the time is over.
   settings::EndTime window(const Situation& situation) const;
@@ -28,10 +29,7 @@ class PortalLimit {
   settings::EndTime until(const Situation& situation) const;
 
   std::optional<connect_attempt::PortalSighting> first_;
+  std::optional<platform::ContinuousClock::time_point> login_;  // the first after it
 };
-
-// Whether both snapshots are of one network, whatever addresses have come or gone. False if one of
-// them has no interface.
-bool is_same_network(const network_info::NetworkInfo& one, const network_info::NetworkInfo& other);
 
 }  // namespace actor_connection

@@ -7,6 +7,7 @@
 #include "bus/send.h"
 #include "edge_dialer/idle_timeout.h"
 #include "events/log.h"
+#include "network_info/same_network.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"

@@ -161,6 +161,14 @@ ASYNC_TEST(Network, ReconnectsOnlyWhenTheTunnelHasLostItsAddress) {
 }
 
 // The Wi-Fi keeps its address beside the better way.
+NetworkInfo docked_at_home() {
+  NetworkInfo network = home();
+  network.v4_ifaces.insert(network.v4_ifaces.begin(), wifi("", 7).v4_ifaces[0]);
+  network.v4_ifaces[0].name = network.v4_ifaces[0].id = "en5";
+  network.v4_ifaces[0].kind = machine::Ethernet();
+  return network;
+}
+
 ASYNC_TEST(Network, ThatIsPluggedInHasTheNextTunnelLeaveTheWifi) {
   World world;
   co_await world.start_connected();
@@ -178,10 +186,7 @@ ASYNC_TEST(Network, ThatIsPluggedInHasTheNextTunnelLeaveTheWifi) {
   co_await sleep(1min);
   const std::size_t attempts = world.attempts();
   reach_edge(2);
-  NetworkInfo docked = home();
-  docked.v4_ifaces.insert(docked.v4_ifaces.begin(), wifi("", 7).v4_ifaces[0]);
-  docked.v4_ifaces[0].name = docked.v4_ifaces[0].id = "en5";
-  co_await world.move_to(docked);
+  co_await world.move_to(docked_at_home());
   EXPECT_EQ(world.attempts(), attempts + 1);
   EXPECT_FALSE(world.host->orders.back().connection_id_cache.get(key));
 }
@@ -296,20 +301,40 @@ ASYNC_TEST(Portal, HasTheFirewallOpenForAsLongAsTheOrganisationAllows) {
   EXPECT_EQ(world.story.back(), "Connected");
 }
 
-ASYNC_TEST(Portal, KeepsItsOpenFirewallForItsOwnNetworkAndThroughOtherSettings) {
+ASYNC_TEST(Portal, WantsALoginAgainAndGetsTheTimeForItUnlessItDoesSoAtOnce) {
   World world;
-  world.settings.captive_portal = 600;
+  world.settings.captive_portal = 60;
   world.host->has_portal = true;
   co_await world.start();
-  world.settings.support_url = "https://help.example";
-  co_await world.publish_settings();
-  EXPECT_EQ(world.rules(), "");
+  const std::pair<async::Duration, int> cases[] = {{1min, 0}, {24h, 60}, {24h, 60}};
+  for (auto [works_for, seconds] : cases) {
+    world.host->has_portal = false;  // somebody logs in
+    co_await sleep(70s);
+    EXPECT_EQ(world.story.back(), "Connected");
+    co_await sleep(works_for);
+    world.host->has_portal = true;
+    world.host->failures.sender.send({VaylRuntimeError::GlissadeTimer});
+    EXPECT_NEAR(co_await world.seconds_open(5min), seconds, 1);
+    EXPECT_EQ(world.story.back(), "CaptivePortalTimedOut");
+  }
+}
 
-  world.host->has_portal = false;
-  co_await world.move_to(cafe());
-  EXPECT_THAT(world.rules(), HasSubstr("block return out from any to any"));
-  co_await sleep(start_takes);
-  EXPECT_EQ(world.story.back(), "Connected");
+ASYNC_TEST(Portal, KeepsItsOpenFirewallForItsOwnNetworkAndThroughOtherSettings) {
+  for (const NetworkInfo& next : {cafe(), docked_at_home()}) {
+    World world;
+    world.settings.captive_portal = 600;
+    world.host->has_portal = true;
+    co_await world.start();
+    world.settings.support_url = "https://help.example";
+    co_await world.publish_settings();
+    EXPECT_EQ(world.rules(), "");
+
+    world.host->has_portal = false;
+    co_await world.move_to(next);
+    EXPECT_THAT(world.rules(), HasSubstr("block return out from any to any"));
+    co_await sleep(start_takes);
+    EXPECT_EQ(world.story.back(), "Connected");
+  }
 }
 
 ASYNC_TEST(Portal, ThatTheSystemReportsIsFollowedWhereNoTunnelWouldNotice) {

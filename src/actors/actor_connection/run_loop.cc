@@ -143,6 +143,9 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
   } else {
     attempts_.begin_anew();
     LOG_DEBUG("Connection startup completed");
+    follow_portal();
+    portal_limit_.on_connected();
+    attempt_context_ = {};
     if (auto desired = std::exchange(pending_qlog_, std::nullopt)) co_await apply_qlog(*desired);
     co_await catch_up_with_network();
   }

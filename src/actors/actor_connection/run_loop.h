@@ -197,7 +197,7 @@ class ConnectionRunLoop {
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
   events::Repetition attempts_{"Connecting"};
-  // The facts of the last start, also while it runs.
+  // The facts of the start that runs, or of the last one if it has failed.
   connect_attempt::ConnectionAttemptContext attempt_context_;
   std::optional<timing::WallTime> qlog_until_;  // none: the connection's log is off
   network_info::NetworkInfo network_at_start_;

@@ -32,7 +32,7 @@ TEST_P(Docking, HasTheTunnelTakeTheCableThoughTheWifiStaysOn) {
   bed::wait_until("a tunnel over the cable", [&] {
     auto tunnels = bed.tunnels();
     return !tunnels.empty() && (tunnels.back().client.starts_with("192.168.7.2:") ||
-                                tunnels.back().client.starts_with("[2001:db8:7::2]:"));
+                                tunnels.back().client.starts_with("[2001:db8:9::2]:"));
   });
   wait_for_protection();
 }

@@ -7,6 +7,7 @@
 #include "daemon_status/messages.h"
 #include "events/log.h"
 #include "events/repetition.h"
+#include "network_info/same_network.h"
 #include "vayl_ipc/transient_update.h"
 
 namespace captive_retry {
@@ -46,8 +47,9 @@ class RetryLoop {
   async::Task<bool> run();
 
  private:
-  async::Task<AttemptOutcome> connect_and_detect(network_info::NetworkInfo network);
-  async::Task<> detect(network_info::NetworkInfo network);
+  async::Task<AttemptOutcome> connect_and_detect();
+  async::Task<> detect();
+  bool has_left(const network_info::NetworkInfo& network) const;
   async::Task<> open_for_login();
   void advance_stage();
   async::Task<bool> should_try_again(AttemptFailure failure);
@@ -67,11 +69,10 @@ class RetryLoop {
 async::Task<bool> RetryLoop::run() {
   auto scope = passes_.enter();
   while (true) {
-    network_info::NetworkInfo network = config_->network_info.value();
-    context_.set(&AttemptFacts::captive_portal_ssid, network.ssid());
+    context_.set(&AttemptFacts::captive_portal_ssid, config_->network_info.value().ssid());
     if (!lock_) lock_ = co_await CaptiveLock::allow_captive_detection(config_->firewall);
 
-    AttemptOutcome outcome = co_await connect_and_detect(std::move(network));
+    AttemptOutcome outcome = co_await connect_and_detect();
     bool again = false;
     if (outcome) {
       passes_.begin_anew();
@@ -86,10 +87,10 @@ async::Task<bool> RetryLoop::run() {
 }
 
 // After a failure there is a verdict.
-async::Task<AttemptOutcome> RetryLoop::connect_and_detect(network_info::NetworkInfo network) {
+async::Task<AttemptOutcome> RetryLoop::connect_and_detect() {
   verdict_.reset();
   async::PinnedTask attempt(attempt_.run(stage_));
-  async::PinnedTask detection(detect(std::move(network)));
+  async::PinnedTask detection(detect());
   auto outcome = co_await async::select(
       async::on(attempt, [](AttemptOutcome first) { return std::optional(std::move(first)); }),
       async::on(detection, [] { return std::optional<AttemptOutcome>(); }));
@@ -98,9 +99,15 @@ async::Task<AttemptOutcome> RetryLoop::connect_and_detect(network_info::NetworkI
   co_return std::move(*outcome);
 }
 
-async::Task<> RetryLoop::detect(network_info::NetworkInfo network) {
-  captive_portal::Verdict verdict =
-      co_await detect_(config_->platform->captive_portal_config(network));
+// A portal that the Mac has left during the detection does not open the firewall any more: the next
+// network may have none.
+async::Task<> RetryLoop::detect() {
+  network_info::NetworkInfo network;
+  captive_portal::Verdict verdict;
+  do {
+    network = config_->network_info.value();
+    verdict = co_await detect_(config_->platform->captive_portal_config(network));
+  } while (is_portal(verdict) && has_left(network));
   if (is_portal(verdict)) {
     if (!context_.facts().captive_portal)
       context_.set(&AttemptFacts::captive_portal, {{std::move(network), async::now()}});
@@ -111,6 +118,11 @@ async::Task<> RetryLoop::detect(network_info::NetworkInfo network) {
     lock_.reset();
   }
   verdict_ = std::move(verdict);
+}
+
+bool RetryLoop::has_left(const network_info::NetworkInfo& network) const {
+  network_info::NetworkInfo now = config_->network_info.value();
+  return now != network && !is_same_network(now, network);
 }
 
 async::Task<> RetryLoop::open_for_login() {

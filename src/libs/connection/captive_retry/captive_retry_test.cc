@@ -69,6 +69,7 @@ class Network final : public connect_attempt::ConnectAttempt {
   std::vector<std::string> firewall;  // at the end of each attempt
   std::vector<std::string> told;      // to the clients, after so many seconds
   int portals_reported = 0;
+  std::optional<std::string> moves_to;  // during the first detection, which finds a portal
   async::Duration took{};
 
  private:
@@ -84,7 +85,9 @@ class Network final : public connect_attempt::ConnectAttempt {
   Task<Verdict> detect() {
     EXPECT_NE(firewall_state(), "closed");
     co_await async::sleep(pass().detection_takes);
-    co_return pass().verdict;
+    if (!moves_to) co_return pass().verdict;
+    around_.network.send(around_.wifi(*std::exchange(moves_to, std::nullopt)));
+    co_return portal;
   }
 
   std::string firewall_state() {
@@ -148,6 +151,14 @@ ASYNC_TEST(Retry, OpensTheFirewallUntilThePortalIsPassed) {
   EXPECT_THAT(network.told, ElementsAre("1 http://portal/", "218 http://portal/"));
   EXPECT_EQ(network.portals_reported, 3);
   EXPECT_EQ(network.context.facts().captive_portal_ssid, "Cafe");
+}
+
+ASYNC_TEST(Retry, KeepsTheFirewallClosedWhenThePortalIsLeftDuringTheDetection) {
+  Network network({{is_refused, no_portal, 20s, 4s}});
+  network.moves_to = "Train";
+  EXPECT_EQ(co_await network.retry(), AttemptFailed);
+  EXPECT_THAT(network.firewall, ElementsAre("closed"));
+  EXPECT_TRUE(network.told.empty());
 }
 
 ASYNC_TEST(Retry, RemindsOfTheLatestPortalUntilTheTimeIsUp) {

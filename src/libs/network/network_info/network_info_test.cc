@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "network_info/changes.h"
+#include "network_info/same_network.h"
 #include "record/outcome.h"
 #include "test_network/test_network.h"
 
@@ -82,6 +83,42 @@ TEST(NetworkInfo, EitherPrimaryInterfaceCanBeTrusted) {
   EXPECT_EQ(info.ssid(), "Office");
   EXPECT_TRUE(info.is_trusted({"Home"}));
   EXPECT_FALSE(info.is_trusted({"office", "Cafe"}));
+}
+
+TEST(NetworkInfo, IsOfTheSameNetworkWhileItsPrimaryInterfacesLeadThere) {
+  const ip::Address v6_router = address("fe80::1");
+  const Interface wifi = office().v4_ifaces[0];
+  const Interface wifi_v6{
+      .name = "en0", .addr = address("2001:db8::2"), .kind = wifi.kind, .gateway = v6_router};
+  const Interface cable{.name = "en5", .kind = machine::Ethernet(), .gateway = wifi.gateway};
+  const Interface cable_v6{.name = "en5", .kind = machine::Ethernet(), .gateway = v6_router};
+  const Interface tunnel{.name = "utun4", .gateway = address("100.96.0.2")};
+  Interface other_router = cable;
+  other_router.gateway = address("10.0.0.1");
+
+  struct Ways {
+    std::vector<Interface> v4, v6;
+    NetworkInfo info() const { return {.v4_ifaces = v4, .v6_ifaces = v6}; }
+  };
+  struct Case {
+    Ways one, other;
+    bool is_same;
+  };
+  for (const auto& [one, other, is_same] : std::vector<Case>{
+           {{{wifi}, {}}, {{wifi}, {wifi_v6}}, true},
+           {{{wifi}, {}}, {{}, {wifi_v6}}, true},
+           {{{wifi}, {}}, {{cable, wifi}, {}}, false},
+           {{{wifi}, {wifi_v6}}, {{cable, wifi}, {wifi_v6}}, false},
+           {{{cable}, {cable_v6}}, {{cable}, {}}, true},
+           {{{wifi}, {}}, {{tunnel, wifi}, {tunnel}}, true},
+           {{{cable}, {cable_v6}}, {{other_router}, {cable_v6}}, false},
+           {{{wifi}, {}}, {{}, {}}, false},
+           {{{}, {}}, {{}, {}}, false},
+       }) {
+    EXPECT_EQ(is_same_network(one.info(), other.info()), is_same)
+        << one.info().to_line() << " and " << other.info().to_line();
+    EXPECT_EQ(is_same_network(other.info(), one.info()), is_same);
+  }
 }
 
 TEST(NetworkInfo, OnlyForeignOrNoServersNeedReapplying) {

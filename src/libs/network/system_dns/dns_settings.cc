@@ -55,8 +55,7 @@ std::vector<ip::Address> without_vayl_stubs(std::vector<ip::Address> servers) {
 
 // A lock file that is still there holds what an earlier restore failed to put back. The services
 // then show the daemon's own values, or none, and not the user's.
-RestoreDNS with_what_is_still_owed(RestoreDNS backup) {
-  auto owed = read_backup();
+RestoreDNS with_what_is_still_owed(RestoreDNS backup, error::Result<RestoreDNS> owed) {
   if (!owed) return backup;
   for (auto& [id, servers] : owed->name_servers) {
     if (backup.name_servers[id].empty()) backup.name_servers[id] = std::move(servers);
@@ -79,11 +78,13 @@ bool all_services_resolve_here(const network_info::NetworkInfo& info) {
 
 std::expected<DnsSettings, DnsRecoveryError> DnsSettings::create(
     const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) {
+  // Read before the services: a late restore may end between the two, and removes the file.
+  auto owed = read_backup();
   Services services = network_info::services_of(info);
   RestoreDNS backup = TRY(or_failed(network_info::backup_dns(services, search_domains)));
   for (auto& [id, servers] : backup.name_servers) servers = without_vayl_stubs(servers);
 
-  DnsSettings settings(services, with_what_is_still_owed(std::move(backup)));
+  DnsSettings settings(services, with_what_is_still_owed(std::move(backup), std::move(owed)));
   TRY(write_settings(services, search_domains));
   return settings;
 }
