@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include "actor_ipc/interface_state.h"
 #include "events/log.h"
 #include "platform/peer.h"
 #include "settings/global_configuration.h"
@@ -79,6 +80,8 @@ void IpcActor::replace_lost_socket() {
 }
 
 Task<> IpcActor::run() {
+  co_await switch_on_again();  // what the clients of a daemon that has crashed had switched off
+
   // Clients are accepted only in the loop below. By then the bus runs, and can carry their
   // requests.
   if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, 10s))

@@ -184,6 +184,10 @@ OnBehalf::~OnBehalf() {
   requests().on_behalf.erase(process_);
 }
 
+users::UserId user_behind(const Requester& requester) {
+  return scope_of(requester).first.user.value_or(users::UserId());
+}
+
 Task<std::string> handle_daemon_info_collection(Requester requester, async::Duration limit) {
   auto start = async::now();
   auto admission = Admission::of(requester);
