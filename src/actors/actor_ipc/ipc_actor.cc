@@ -80,7 +80,8 @@ void IpcActor::replace_lost_socket() {
 }
 
 Task<> IpcActor::run() {
-  co_await switch_on_again();  // what the clients of a daemon that has crashed had switched off
+  // Programs may have had interfaces off when the last daemon crashed.
+  co_await switch_on_again();
 
   // Clients are accepted only in the loop below. By then the bus runs, and can carry their
   // requests.

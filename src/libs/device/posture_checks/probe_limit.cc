@@ -19,7 +19,7 @@ struct Running {
 // The longest-running probe of each set of files.
 class Probes {
  public:
-  // Null while one is overdue.
+  // Returns null while a probe of the same files is overdue.
   std::shared_ptr<const Running> begin(const std::string& files, async::Duration limit) {
     auto begun = std::make_shared<const Running>(async::after(limit));
     std::lock_guard lock(mutex_);

@@ -229,7 +229,7 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, GivesEachTheirCapturesAndAdministrat
   Mac mac;
   const std::string folder = paths::packet_capture_path();
   Mac::write(folder + "/en0.a.pcap", "packets", mac.daemon.id);
-  // So many that only theirs are among the newest.
+  // An archive takes no more than six captures, and these are newer.
   for (std::string name : {"b", "c", "d", "e", "f", "g"}) {
     std::this_thread::sleep_for(15ms);
     Mac::write(folder + "/en0." + name + ".pcap", "packets of others", mac.games.id);
