@@ -16,8 +16,6 @@ namespace {
 using namespace std::chrono_literals;
 namespace mutators = settings_manager;
 
-users::UserId user_of(const Call& call) { return {call.client.user_id}; }
-
 // Users forget to switch logs off again. Those of connections grow fast.
 constexpr async::Duration longest_dns_log = 7 * 24h;
 constexpr async::Duration longest_connection_log = 24h;
@@ -37,7 +35,7 @@ Task<Outcome<>> order(Order message) {
 Task<Outcome<std::string>> start_packet_capture(request::StartPacketCapture request, Call call) {
   auto& wanted = request.value;
   auto started = co_await bus::ask(
-      debugging::StartPacketCapture{.user = user_of(call),
+      debugging::StartPacketCapture{.user = call.user(),
                                     .options = {.interfaces = std::move(wanted.interfaces),
                                                 .packet_size = wanted.packet_size,
                                                 .size_limit_mb = wanted.size_limit_mb,
@@ -57,7 +55,7 @@ Task<Outcome<std::string>> stop_packet_capture(request::StopPacketCapture, Call)
 Task<Outcome<vayl_ipc::FileWritten>> dump_privileged_information(request::DumpPrivilegedInformation,
                                                                  Call call) {
   auto archive = co_await privileged_collection::handle_daemon_info_collection(
-      {.process = call.client.process_id, .user = user_of(call)});
+      {.process = call.client.process_id, .user = {call.client.user_id}});
   if (!archive) co_return vayl_ipc::Failed{archive.error().to_text()};
   co_return vayl_ipc::Saved{platform::unresolve(*archive)};
 }
@@ -79,14 +77,14 @@ void add_debugging_requests(Dispatcher& dispatcher) {
   dispatcher.on<FlushQlog>(
       [](auto, const Call&) { return order(connection_requests::FlushConnectionLog{}); });
   dispatcher.on<SetDynamicLogFilter>([](auto request, const Call& call) {
-    return order(debugging::SetDynamicLogFilter{user_of(call), std::move(request.value)});
+    return order(debugging::SetDynamicLogFilter{call.user(), std::move(request.value)});
   });
   dispatcher.on<StartPacketCapture>(start_packet_capture);
   dispatcher.on<StopPacketCapture>(stop_packet_capture);
   dispatcher.on<StartExtraLogging>(
-      [](auto, const Call& call) { return order(debugging::StartExtraLogging{user_of(call)}); });
+      [](auto, const Call& call) { return order(debugging::StartExtraLogging{call.user()}); });
   dispatcher.on<StopExtraLogging>(
-      [](auto, const Call& call) { return order(debugging::StopExtraLogging{user_of(call)}); });
+      [](auto, const Call& call) { return order(debugging::StopExtraLogging{call.user()}); });
   dispatcher.on<ReconnectExtraLogging>([](auto request, const Call&) {
     return order(debugging::ReconnectExtraLogging{request.value.force, request.value.keep_state});
   });

@@ -4,6 +4,7 @@
 
 #include "actor_configuration/state.h"
 #include "events/log.h"
+#include "privileged_collection/privileged_collection.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
 
@@ -24,6 +25,11 @@ Outcome<> check_access(vayl_ipc::Access access, const Call& call) {
 
 Task<Outcome<>> outcome_when_made(Task<settings_manager::Answer> change) {
   co_return actor_configuration::outcome_of(co_await std::move(change));
+}
+
+users::UserId Call::user() const {
+  return privileged_collection::user_behind(
+      {.process = client.process_id, .user = {client.user_id}});
 }
 
 bool Call::is_managed() const {

@@ -9,6 +9,7 @@
 #include "bus/send.h"
 #include "dns_log/entry.h"
 #include "ipc_socket/ipc_socket.h"
+#include "users/users.h"
 #include "vayl_ipc/messages.h"
 
 namespace stats {
@@ -41,6 +42,9 @@ struct Call {
   std::shared_ptr<const registration::Registration> registration;  // null when there is none
 
   bool is_root() const { return client.exec_context == ipc_socket::ExecContext::Privileged; }
+  // The person for whom the client works. A collector that the daemon runs as "nobody" works for
+  // whoever has asked for it.
+  users::UserId user() const;
   bool is_managed() const;  // by an organisation: enrolled with one, or told by policy to be
   const settings_manager::VaylSettingsManager& manager() const {
     return daemon.configuration.settings;

@@ -1,17 +1,20 @@
 #include "actor_ipc/dispatcher.h"
 
 #include <gmock/gmock.h>
-#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "actor_ipc/interface_state.h"
 #include "actor_ipc/test_daemon.h"
 #include "async/join.h"
 #include "async/testing.h"
 #include "connection_requests/requests.h"
+#include "debugging/messages.h"
 #include "events/capture.h"
 #include "platform/paths.h"
+#include "privileged_collection/privileged_collection.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
 #include "settings/network_policy_settings.h"
@@ -332,21 +335,77 @@ TEST(InterfaceState, FindsTheServiceOfExactlyThisInterface) {
   EXPECT_EQ(parse_hardware_report_for_network_service("en1", "Device: en1\n"), std::nullopt);
 }
 
+// The system's tool for an interface of each kind; the service that is off has a file.
+struct NetworkSetup {
+  NetworkSetup() {
+    std::filesystem::create_directories(std::filesystem::path(tool).parent_path());
+    std::ofstream(tool) << R"(#!/bin/sh
+case $1 in
+  -list*) printf 'Hardware Port: Wi-Fi\nDevice: en0\n\nHardware Port: USB LAN\nDevice: en1\n' ;;
+  -get*) if [ -e "$0.$2" ]; then echo Disabled; else echo Enabled; fi ;;
+  *) if [ "$3" = off ]; then : >"$0.$2"; else rm -f "$0.$2"; fi ;;
+esac
+)";
+    std::filesystem::permissions(tool, std::filesystem::perms(0755));
+  }
+  bool is_on(const std::string& service) const {
+    return !std::filesystem::exists(tool + '.' + service);
+  }
+
+  const std::string tool = platform::resolve("/usr/sbin/networksetup");
+};
+
 ASYNC_TEST_ON_THREADS(InterfaceState, IsSwitchedByItsService) {
   platform::TemporaryRoot root;
   EXPECT_FALSE(co_await set_interface_enabled("en1", false));
-  auto tool =
-      *co_await fs::async_::create_dir_all_safe(platform::resolve("/usr/sbin")) + "/networksetup";
-  CO_ASSERT(co_await fs::async_::write(tool, R"(#!/bin/sh
-printf '%s|' "$@" >> "$0.calls"
-printf 'Hardware Port: USB LAN\nDevice: en1\n'
-)"));
-  ::chmod(tool.c_str(), 0755);
+  const NetworkSetup mac;
   EXPECT_FALSE(co_await set_interface_enabled("en1", false, Interfaces::wifi));
-  std::filesystem::remove(tool + ".calls");
+  EXPECT_TRUE(mac.is_on("USB LAN"));
   EXPECT_TRUE(co_await set_interface_enabled("en1", false));
-  EXPECT_EQ((co_await fs::async_::read_to_string_nofollow(tool + ".calls")).value(),
-            "-listallhardwareports|-setnetworkserviceenabled|USB LAN|off|");
+  EXPECT_FALSE(mac.is_on("USB LAN"));
+  EXPECT_TRUE(mac.is_on("Wi-Fi"));
+}
+
+ASYNC_TEST_ON_THREADS(InterfaceState, ComesBackWithTheNextDaemonUnlessTheUserHadSwitchedItOff) {
+  for (bool was_on : {true, false}) {
+    TestDaemon daemon;
+    const NetworkSetup mac;
+    EXPECT_TRUE(co_await set_interface_enabled("en0", was_on));
+    EXPECT_TRUE(co_await switch_off_for_now("en0", Interfaces::wifi));
+    EXPECT_FALSE(mac.is_on("Wi-Fi"));
+    co_await daemon.start();
+    co_await daemon.connect();
+    EXPECT_EQ(mac.is_on("Wi-Fi"), was_on);
+  }
+}
+
+ASYNC_TEST_ON_THREADS(Collector, WorksForWhoeverHasTheDaemonRunIt) {
+  constexpr std::uint32_t ada = 501, nobody = 65534;
+  const ipc_socket::ClientInfo collector{.process_id = 4711, .user_id = nobody};
+  Desk desk;
+  const NetworkSetup mac;
+  const std::string console = platform::resolve("/dev/console");
+  std::filesystem::create_directories(platform::resolve("/dev"));
+  std::ofstream(console).close();
+  CO_ASSERT(::chown(console.c_str(), ada, ada) == 0);
+  users::UserId owner;
+  desk.bus.fake([&](const debugging::StartPacketCapture& order) {
+    owner = order.user;
+    return std::string("/captures");
+  });
+  co_await desk.open();
+  auto ask = [&](IpcRequest request) {
+    return desk.server->dispatcher.handle_ipc_request(std::move(request), collector);
+  };
+
+  const SetInterfaceState turn_off{{"en0", vayl_ipc::InterfaceState::Down}};
+  EXPECT_FALSE((co_await ask(turn_off)).is_success());
+  const privileged_collection::OnBehalf order(collector.process_id,
+                                              privileged_collection::Scope::of({ada}));
+  EXPECT_TRUE((co_await ask(turn_off)).is_success());
+  EXPECT_FALSE(mac.is_on("Wi-Fi"));
+  co_await ask(StartPacketCapture{});
+  EXPECT_EQ(owner.value, ada);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "actor_ipc/ipc_actor.h"
 
+#include "actor_ipc/interface_state.h"
 #include "events/log.h"
 #include "platform/peer.h"
 #include "settings/global_configuration.h"
@@ -79,6 +80,9 @@ void IpcActor::replace_lost_socket() {
 }
 
 Task<> IpcActor::run() {
+  // Programs may have had interfaces off when the last daemon crashed.
+  co_await switch_on_again();
+
   // Clients are accepted only in the loop below. By then the bus runs, and can carry their
   // requests.
   if (auto status = co_await bus::ask(daemon_status::GetDaemonStatus{}, 10s))

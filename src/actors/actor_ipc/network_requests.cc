@@ -11,7 +11,6 @@
 #include "managed_networks/messages.h"
 #include "network_info/messages.h"
 #include "network_info/tunnel_interface.h"
-#include "privileged_collection/privileged_collection.h"
 
 namespace actor_ipc {
 namespace {
@@ -31,20 +30,19 @@ Task<Outcome<std::string>> get_alternate_network(request::GetAlternateNetwork, C
 }
 
 // Cuts off everybody who uses this computer, so users may only do it to the Wi-Fi of the computer
-// at which they sit. The session switches it on again when they go. A collector that the daemon
-// runs for such a user may do the same.
+// at which they sit. It comes on again when the program that has switched it off goes.
 Task<Outcome<>> set_interface_state(request::SetInterfaceState request, Call call) {
   const auto& [name, state] = request.value;
-  const auto scope = privileged_collection::scope_of(
-      {.process = call.client.process_id, .user = {call.client.user_id}});
-  if (scope.user) {
+  if (call.user() != users::UserId()) {
     auto console_user = child_process::current_console_user();
-    if (!console_user || *console_user != scope.user->value)
+    if (!console_user || *console_user != call.user().value)
       co_return std::unexpected(IpcStatus::NotAuthorized);
   }
-  auto switched =
-      co_await set_interface_enabled(name, state == vayl_ipc::InterfaceState::Up,
-                                     call.is_root() ? Interfaces::all : Interfaces::wifi);
+  const auto allowed = call.is_root() ? Interfaces::all : Interfaces::wifi;
+  const bool is_for_now = state == vayl_ipc::InterfaceState::Down && !call.is_root();
+  auto switched = co_await (
+      is_for_now ? switch_off_for_now(name, allowed)
+                 : set_interface_enabled(name, state == vayl_ipc::InterfaceState::Up, allowed));
   if (switched) co_return {};
   LOG_ERROR("Failed to set interface state").with("error", switched.error());
   co_return std::unexpected(IpcStatus::FailedToSetInterfaceState);

@@ -127,7 +127,7 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
         .with("result", result);
   }
   while (!session.answers_.empty()) co_await session.answers_.next();
-  co_await session.switch_interfaces_on();
+  for (const std::string& interface : session.switched_off_) co_await switch_on_again(interface);
   if (session.has_collection_)
     co_await bus::send(user_jobs::ForgetLocalDiagnostics{session.info_.process_id});
   if (session.has_archive_)
@@ -208,15 +208,6 @@ void Session::note_interface(const vayl_ipc::IpcRequest& request) {
     switched_off_.insert(name);
   } else {
     switched_off_.erase(name);
-  }
-}
-
-// Whoever may switch them may have changed since, so this asks for no right.
-Task<> Session::switch_interfaces_on() {
-  for (const std::string& name : std::exchange(switched_off_, {})) {
-    LOG_INFO("Switching an interface on again, since its client has gone").with("interface", name);
-    if (auto switched = co_await set_interface_enabled(name, true); !switched)
-      LOG_ERROR("Failed to switch an interface on again").with("error", switched.error());
   }
 }
 

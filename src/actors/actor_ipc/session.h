@@ -76,7 +76,6 @@ class Session {
   Task<std::expected<Incoming, std::string>> read_request(ipc_socket::FramedRead* reader);
   Task<> handle_request(Incoming request);
   void note_interface(const vayl_ipc::IpcRequest& request);
-  Task<> switch_interfaces_on();
   Task<> reply_with_status(uuid::Uuid id);
   Task<> tell_of_sign_in();
   Task<> answer(Incoming request, async::Semaphore::Permit in_flight);

@@ -7,6 +7,7 @@
 #include <chrono>
 #include <filesystem>
 
+#include "network_info/tunnel_interface.h"
 #include "vayl_dex/interface_capture.h"
 
 namespace vayl_dex {
@@ -60,6 +61,7 @@ struct Started {
 Started start_all(const CaptureOptions& options) {
   Started started;
   std::vector<std::string> names;
+  const auto tunnel = network_info::VaylTunnelInterface::find();
   for (const DexCommandInterfaceArg& wanted : options.interfaces) {
     auto found = find_interfaces(wanted, /*for_root=*/options.owner == 0);
     if (!found) {
@@ -69,7 +71,7 @@ Started start_all(const CaptureOptions& options) {
     for (const std::string& name : *found) {
       if (std::ranges::find(names, name) != names.end()) continue;
       names.push_back(name);
-      auto capture = InterfaceCapture::start(name, is_tunnel(wanted), options);
+      auto capture = InterfaceCapture::start(name, tunnel && tunnel->name == name, options);
       if (capture) {
         started.captures.push_back(*std::move(capture));
       } else {

@@ -12,6 +12,8 @@
 #include <thread>
 
 #include "fs/temporary_file.h"
+#include "ip/address.h"
+#include "network_info/own_service.h"
 #include "platform/temporary_network.h"
 #include "platform/temporary_root.h"
 #include "text/bytes.h"
@@ -73,21 +75,25 @@ CaptureOptions capture_of(const char* interface, std::uint32_t owner) {
           .owner = owner};
 }
 
+// A network whose links lead to nobody.
+struct Network : platform::TemporaryNetwork {
+  void plug_in(const std::string& name) {
+    run("ip link add " + name + " type veth peer name other && ip addr add 10.7.0.1/24 dev " +
+        name + " && ip link set other up && ip link set " + name + " up");
+  }
+  void send() { run("ping -q -c 1 -W 0.01 10.7.0.2 >/dev/null || true"); }
+};
+
 TEST(Capture, OutlivesItsInterfaceButNotWhoeverHasOrderedIt) {
-  platform::TemporaryNetwork network;
+  Network network;
   if (!network) GTEST_SKIP() << "this process may not make networks";
-  const auto plug_in = [&] {
-    network.run(
-        "ip link add en7 type veth peer name other && ip addr add 10.7.0.1/24 dev en7 && "
-        "ip link set other up && ip link set en7 up");
-  };
-  const auto send = [&] { network.run("ping -q -c 1 -W 0.01 10.7.0.2 >/dev/null || true"); };
-  plug_in();
+  const auto send = [&] { network.send(); };
+  network.plug_in("en7");
   Capture capture(capture_of("en7", 65534));
   EXPECT_TRUE(capture.grows_while(send));
   network.run("ip link del en7");
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
-  plug_in();
+  network.plug_in("en7");
   EXPECT_TRUE(capture.grows_while(send));
 
   ASSERT_EQ(capture.results().size(), 1u);
@@ -97,6 +103,27 @@ TEST(Capture, OutlivesItsInterfaceButNotWhoeverHasOrderedIt) {
   ::stat(output->pcap.c_str(), &status);
   EXPECT_EQ(status.st_uid, 65534u);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
+}
+
+TEST(Capture, FollowsTheTunnelToItsNextNameHoweverItWasNamed) {
+  platform::TemporaryRoot root;
+  Network network;
+  if (!network) GTEST_SKIP() << "this process may not make networks";
+  const auto send = [&] { network.send(); };
+  const auto connect = [&](const std::string& name) {
+    network.plug_in(name);
+    ASSERT_TRUE(network_info::create_service(name, ip::Address(10, 7, 0, 1),
+                                             ip::Address(0xfd07, 0, 0, 0, 0, 0, 0, 1), {}));
+  };
+  for (const char* wanted : {"_tun", "utun0"}) {
+    connect("utun0");
+    Capture capture(capture_of(wanted, 0));
+    EXPECT_TRUE(capture.grows_while(send));
+    network.run("ip link del utun0");
+    connect("utun1");
+    EXPECT_TRUE(capture.grows_while(send)) << wanted;
+    network.run("ip link del utun1");
+  }
 }
 
 TEST(Capture, OfTheLoopbackInterfaceIsForRoot) {

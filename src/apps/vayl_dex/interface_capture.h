@@ -26,6 +26,7 @@ struct Room {
 // that goes, as the tunnel's does when that reconnects, is captured again when it comes back.
 class InterfaceCapture {
  public:
+  // The tunnel's interface is found again also when it comes back under another name.
   static std::expected<InterfaceCapture, api_dex::CaptureError> start(
       const std::string& interface, bool is_tunnel, const CaptureOptions& options);
 

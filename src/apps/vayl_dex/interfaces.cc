@@ -38,12 +38,12 @@ bool is_wanted(const routing::Link& link, const DexCommandInterfaceArg& wanted,
   return link.name == name->name;
 }
 
-}  // namespace
-
 bool is_tunnel(const DexCommandInterfaceArg& wanted) {
   const auto* name = std::get_if<dex_commands::InterfaceName>(&wanted);
   return name && name->name == "_tun";
 }
+
+}  // namespace
 
 std::expected<std::vector<std::string>, api_dex::CaptureError> find_interfaces(
     const DexCommandInterfaceArg& wanted, bool for_root) {

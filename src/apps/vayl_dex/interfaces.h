@@ -17,7 +17,4 @@ using dex_commands::DexCommandInterfaceArg;
 std::expected<std::vector<std::string>, api_dex::CaptureError> find_interfaces(
     const DexCommandInterfaceArg& wanted, bool for_root);
 
-// The tunnel's interface may come back under another name.
-bool is_tunnel(const DexCommandInterfaceArg& wanted);
-
 }  // namespace vayl_dex

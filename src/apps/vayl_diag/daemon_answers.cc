@@ -3,6 +3,7 @@
 #include "async/join.h"
 #include "events/span.h"
 #include "text/quote.h"
+#include "url/passwords.h"
 
 namespace vayl_diag {
 namespace {
@@ -70,10 +71,11 @@ Task<DaemonState> ask_daemon(Daemon* daemon) {
 }
 
 Entries daemon_state_files(const DaemonState& state) {
+  // Settings may hold URLs that open something.
   auto text = [&](auto DaemonAnswers::* field) -> std::string {
     if (!state) return state.error();
     const auto& answer = (*state).*field;
-    return answer ? words(*answer) : answer.error();
+    return answer ? url::without_passwords(words(*answer)) : answer.error();
   };
   auto status = [&]() -> std::string {
     if (!state) return state.error();

@@ -10,7 +10,9 @@
 #include "json/value.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
+#include "settings/global_configuration.h"
 #include "settings/split_tunnel.h"
+#include "vayl_diag/daemon_answers.h"
 #include "vayl_diag/installed_applications.h"
 #include "vayl_diag/options.h"
 #include "vayl_diag/processes.h"
@@ -48,6 +50,15 @@ ASYNC_TEST_ON_THREADS(Inventory, HasThePackagesOfAManagerThatNeedsAHome) {
   EXPECT_THAT(co_await installed_applications(),
               testing::ContainsRegex("brew Applications  \\|\n.*\njq 1.7\n"));
   ::setenv("PATH", search_path.c_str(), 1);
+}
+
+TEST(DaemonStateFiles, HaveNoPasswordsOfThePolicy) {
+  auto configuration = std::make_shared<settings::GlobalConfiguration>();
+  configuration->support_url = "https://ada:s3cret@help.example/x?key=t0ken";
+  DaemonAnswers answers;
+  answers.settings = settings::ConfigurationWithSources{.config = configuration};
+  const auto shown = std::get<std::string>(daemon_state_files(answers).at("vayl-settings.txt"));
+  EXPECT_THAT(shown, HasSubstr("https://ada:REDACTED@help.example/x?REDACTED"));
 }
 
 TEST(Processes, ShowNoTokensOfTheClient) {

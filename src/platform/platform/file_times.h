@@ -14,6 +14,7 @@ struct FileTimes {
   enum Kind : std::uint8_t { regular_file, directory, other } kind = other;
   Time modified;
   Time created;
+  std::uint32_t owner = 0;  // the user's number
 };
 
 // The times of the entry at the path itself, also when that is a symbolic link.

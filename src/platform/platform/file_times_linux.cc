@@ -15,7 +15,7 @@ FileTimes::Time to_time(const statx_timestamp& time) {
 
 Result<FileTimes> file_times_nofollow(const std::string& path) {
   struct statx status = {};
-  constexpr unsigned wanted = STATX_TYPE | STATX_MTIME | STATX_BTIME;
+  constexpr unsigned wanted = STATX_TYPE | STATX_MTIME | STATX_BTIME | STATX_UID;
   if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, wanted, &status) != 0) {
     return last_error();
   }
@@ -24,7 +24,8 @@ Result<FileTimes> file_times_nofollow(const std::string& path) {
                            : S_ISDIR(status.stx_mode) ? FileTimes::directory
                                                       : FileTimes::other,
                    .modified = to_time(status.stx_mtime),
-                   .created = to_time(has_creation ? status.stx_btime : status.stx_mtime)};
+                   .created = to_time(has_creation ? status.stx_btime : status.stx_mtime),
+                   .owner = status.stx_uid};
 }
 
 }  // namespace platform

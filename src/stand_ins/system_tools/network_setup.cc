@@ -74,8 +74,13 @@ std::string commands_to_restore(const std::string& device) {
   return commands;
 }
 
+// The file that exists while a device's service is off.
+std::string file_for(const std::string& device) {
+  return platform::resolve("/var/db/platform/network_services/" + device);
+}
+
 bool turn(const std::string& device, bool on) {
-  const std::string kept = platform::resolve("/var/db/platform/network_services/" + device);
+  const std::string kept = file_for(device);
   if (!on) {
     // If the device is off already, the state that was kept first counts.
     if (!platform::read_private_file(kept) &&
@@ -104,11 +109,16 @@ int networksetup(const Arguments& arguments) {
     }
     return 0;
   }
-  if (arguments.size() != 3 || arguments[0] != "-setnetworkserviceenabled")
+  const bool is_question = arguments.size() == 2 && arguments[0] == "-getnetworkserviceenabled";
+  if (!is_question && (arguments.size() != 3 || arguments[0] != "-setnetworkserviceenabled"))
     return fail("The command is not recognized.");
   for (const auto& [name, link] : services()) {
-    if (name == arguments[1])
-      return turn(link.name, arguments[2] == "on") ? 0 : fail("The service could not be changed.");
+    if (name != arguments[1]) continue;
+    if (is_question) {
+      fmt::print("{}\n", platform::read_private_file(file_for(link.name)) ? "Disabled" : "Enabled");
+      return 0;
+    }
+    return turn(link.name, arguments[2] == "on") ? 0 : fail("The service could not be changed.");
   }
   return fail(arguments[1] + " is not a recognized network service.");
 }

@@ -1,5 +1,8 @@
 #include "posture_checks/evaluation.h"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include "async/blocking.h"
 #include "device_info/identity.h"
 #include "device_info/protection.h"
@@ -20,18 +23,20 @@ Task<Verdict> look_up(rule::ClientCertificateV2 wanted) {
   co_return co_await async::blocking([wanted] { return certificate_exists(wanted); });
 }
 
-Task<Verdict> expand_and_look_up(rule::ClientCertificateV2 wanted) {
+using ExpandedRule = std::expected<rule::ClientCertificateV2, ClientCertificateError>;
+
+Task<ExpandedRule> expanded(rule::ClientCertificateV2 wanted) {
   if (wanted.cn) wanted.cn = CO_TRY(co_await expand_template_variables(*wanted.cn));
   if (wanted.subject_alternative_names) {
     for (auto& name : *wanted.subject_alternative_names) {
       name = CO_TRY(co_await expand_template_variables(name));
     }
   }
-  co_return co_await look_up(std::move(wanted));
+  co_return wanted;
 }
 
 template <class Measured>
-Measurement reported(const std::string& certificate_id, Verdict verdict) {
+Measurement reported(const std::string& certificate_id, const Verdict& verdict) {
   if (verdict) return Measured{.certificate_id = certificate_id, .exists = true};
   if (verdict.error() != ClientCertificateError::AwaitingUserLogon) {
     return Measured{.certificate_id = certificate_id, .error = verdict.error()};
@@ -84,8 +89,14 @@ Task<Measurement> measure(rule::ClientCertificate inputs) {
 }
 
 Task<Measurement> measure(rule::ClientCertificateV2 inputs) {
-  auto verdict = co_await expand_and_look_up(inputs);
-  co_return reported<measured::ClientCertificateV2>(inputs.certificate_id, verdict);
+  using Measured = measured::ClientCertificateV2;
+  const std::string id = inputs.certificate_id;
+  auto wanted = co_await expanded(std::move(inputs));
+  if (!wanted) co_return reported<Measured>(id, std::unexpected(wanted.error()));
+  const std::string files = fmt::format("{}", fmt::join(wanted->locations.paths, ", "));
+  co_return co_await measure_in_time(files, [id, rule = *std::move(wanted)] {
+    return reported<Measured>(id, certificate_exists(rule));
+  });
 }
 
 // A Mac is asked for neither its domain nor its virus scanner.

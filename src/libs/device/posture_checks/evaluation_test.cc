@@ -2,12 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <filesystem>
 #include <semaphore>
 #include <thread>
 
 #include "async/child.h"
 #include "async/runtime.h"
+#include "async/time.h"
 #include "cert_manager/identity.h"
 #include "fs/file.h"
 #include "platform/code_signature.h"
@@ -92,24 +94,38 @@ TEST_F(Mac, AToolThatHangsIsGivenUp) {
             R"({"type":"firewall","firewall":false})");
 }
 
-TEST(MeasureInTime, GivesUpAVolumeThatHangsAndAsksItAgainWhenItAnswers) {
-  std::counting_semaphore<2> server(0);
-  int asked = 0;
-  auto probe = [&]() -> Measurement {
-    ++asked;
-    server.acquire();
-    return measured::File{.path = "/share/x", .exists = true};
-  };
-  async::Runtime runtime({.threads = 1});
-  auto measure = [&](async::Duration limit) {
-    return runtime.block_on(measure_in_time("/share/x", probe, limit));
-  };
-  EXPECT_FALSE(measure(10ms));
-  EXPECT_FALSE(measure(1h));  // returns at once, and takes no second thread
-  EXPECT_EQ(asked, 1);
-  server.release(2);
-  while (!measure(1h)) std::this_thread::yield();
-  EXPECT_EQ(asked, 2);
+async::Task<> drop_after(async::Duration time, async::Task<Measurement> work) {
+  std::ignore = co_await async::timeout(time, std::move(work));
+}
+
+TEST_F(Mac, AVolumeThatHangsIsGivenUpAndAskedAgainWhenItAnswers) {
+  // The passes begin anew each time the Mac wakes, and it may sleep again before the limit.
+  for (bool is_dropped : {false, true}) {
+    std::counting_semaphore<2> server(0);
+    std::atomic<int> asked = 0;
+    auto probe = [&]() -> Measurement {
+      ++asked;
+      server.acquire();
+      return measured::File{.path = "/share/x", .exists = true};
+    };
+    async::Runtime runtime({.threads = 1});
+    auto measure_within = [&](async::Duration limit) {
+      return measure_in_time("/share/x", probe, limit);
+    };
+    if (is_dropped) {
+      runtime.block_on(drop_after(10ms, measure_within(50ms)));
+      std::this_thread::sleep_for(50ms);
+    } else {
+      EXPECT_FALSE(runtime.block_on(measure_within(10ms)));
+    }
+    while (asked == 0) std::this_thread::yield();
+    EXPECT_FALSE(runtime.block_on(measure_within(100ms)));
+    EXPECT_EQ(asked, 1) << "takes no second thread";
+    EXPECT_EQ(measure(rule::ClientCertificateV2{.locations = {{}, {"/share/x"}}}), "nothing");
+    server.release(2);
+    while (!runtime.block_on(measure_within(1h))) std::this_thread::yield();
+    EXPECT_EQ(asked, 2);
+  }
 }
 
 TEST_F(Mac, FilesAndApplications) {

@@ -11,41 +11,40 @@
 namespace posture_checks {
 namespace {
 
-struct Running {};
+// Each probe holds one until it returns.
+struct Running {
+  async::Instant deadline;
+};
 
-// The probes that were given up, by their paths. Each holds its Running until it returns.
-class GivenUp {
+// The longest-running probe of each set of files.
+class Probes {
  public:
-  bool has(const std::string& path) {
+  // Returns null while a probe of the same files is overdue.
+  std::shared_ptr<const Running> begin(const std::string& files, async::Duration limit) {
+    auto begun = std::make_shared<const Running>(async::after(limit));
     std::lock_guard lock(mutex_);
-    std::erase_if(probes_, [](const auto& probe) { return probe.second.expired(); });
-    return probes_.contains(path);
-  }
-  void add(const std::string& path, std::weak_ptr<Running> probe) {
-    std::lock_guard lock(mutex_);
-    probes_[path] = std::move(probe);
+    std::erase_if(oldest_, [](const auto& probe) { return probe.second.expired(); });
+    const auto oldest = oldest_.try_emplace(files, begun).first->second.lock();
+    return oldest && oldest != begun && oldest->deadline <= async::now() ? nullptr : begun;
   }
 
  private:
   std::mutex mutex_;
-  std::map<std::string, std::weak_ptr<Running>> probes_;
+  std::map<std::string, std::weak_ptr<const Running>> oldest_;
 };
 
 }  // namespace
 
-async::Task<Measurement> measure_in_time(std::string path, std::function<Measurement()> probe,
+async::Task<Measurement> measure_in_time(std::string files, std::function<Measurement()> probe,
                                          async::Duration limit) {
-  static GivenUp given_up;
-  if (!given_up.has(path)) {
-    auto running = std::make_shared<Running>();
-    const std::weak_ptr<Running> seen = running;
+  static Probes probes;
+  if (auto running = probes.begin(files, limit)) {
     const auto measured = co_await async::timeout(
         limit, async::blocking([probe, running = std::move(running)] { return probe(); }));
     if (measured) co_return *measured;
-    given_up.add(path, seen);
   }
-  LOG_WARN_TO("device_posture", "The volume of a rule's file does not answer")
-      .with("path", text::quoted(path));
+  LOG_WARN_TO("device_posture", "The volume of a rule's files does not answer")
+      .with("files", text::quoted(files));
   co_return std::nullopt;
 }
 

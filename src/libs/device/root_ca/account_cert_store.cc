@@ -84,13 +84,14 @@ async::Task<Result<>> AccountCertStore::install(
 
   CO_TRY(co_await write_managed_file(ours, stale));
   LOG_TRACE_TO(target, "Deleting certs from store").with("total", stale.size());
-  if (auto left = co_await delete_from_store(stale); left != stale) {
-    CO_TRY(co_await write_managed_file(ours, left));
-  }
+  const std::set<CertPem> left = co_await delete_from_store(stale);
+  if (left != stale) CO_TRY(co_await write_managed_file(ours, left));
   LOG_TRACE_TO(target, "Writing certs to store").with("total", missing.size());
   CO_TRY(co_await write_to_store(missing));
   LOG_TRACE_TO(target, "Writing certs to cached file").with("total", account.size());
   CO_TRY(co_await write_to_cached_file(account));
+  if (!left.empty())
+    co_return std::unexpected(CustomCertError{RemovalFailed, "the system still trusts it"});
   LOG_DEBUG_TO(target, "Done installing certificate(s)").with("total", certificates.size());
   co_return {};
 }

@@ -15,7 +15,8 @@
 
 namespace root_ca {
 
-// Holds no state and no lock: run one operation at a time. What fails is tried again by the next.
+// Holds no state and no lock: run one operation at a time. One that has failed, also in removing a
+// certificate, has done what it could; the next tries the rest again.
 class AccountCertStore {
  public:
   static async::Task<Result<>> install(std::vector<cert_utils::AccountCertificate> certificates);

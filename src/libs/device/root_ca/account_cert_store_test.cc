@@ -79,7 +79,7 @@ TEST_F(Roots, AFailedRemovalIsTriedAgain) {
   ASSERT_TRUE(install({a}));
   std::filesystem::rename(tool, tool + ".real");
   replace_tool("exit 1");
-  EXPECT_TRUE(install({}));
+  EXPECT_EQ(install({}).error().kind, CustomCertError::Kind::RemovalFailed);
   EXPECT_TRUE(is_trusted(a));
   std::filesystem::rename(tool + ".real", tool);
   EXPECT_TRUE(install({}));

@@ -24,6 +24,7 @@ fs::Result<std::vector<CaptureFile>> list(const CaptureFormat& format) {
     if (times.kind != platform::FileTimes::regular_file) continue;
     files.push_back({.modification_time = times.modified,
                      .creation_time = times.created,
+                     .owner = {times.owner},
                      .path = std::move(path),
                      .format = format});
   }

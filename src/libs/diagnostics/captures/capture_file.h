@@ -6,12 +6,14 @@
 #include "async/task.h"
 #include "captures/capture_format.h"
 #include "fs/result.h"
+#include "users/users.h"
 
 namespace captures {
 
 struct CaptureFile {
   timing::WallTime modification_time;
   timing::WallTime creation_time;
+  users::UserId owner;
   std::string path;
   CaptureFormat format;
 

@@ -26,11 +26,14 @@ std::size_t most_files(CaptureFormat::Kind kind) {
 
 }  // namespace
 
-async::Task<fs::Result<std::vector<RecentCapture>>> recent_captures(CaptureFormat format) {
+async::Task<fs::Result<std::vector<RecentCapture>>> recent_captures(
+    CaptureFormat format, std::optional<users::UserId> user) {
   const timing::WallTime oldest = async::wall_now() - recency;
   const std::size_t most = most_files(format.kind());
   auto files = CO_TRY(co_await list_captures(std::move(format)));
-  std::erase_if(files, [oldest](const CaptureFile& file) { return file.creation_time <= oldest; });
+  std::erase_if(files, [=](const CaptureFile& file) {
+    return file.creation_time <= oldest || (user && file.owner != *user);
+  });
   if (files.size() > most) {
     std::ranges::stable_sort(files, std::greater(), &CaptureFile::creation_time);
     files.resize(most, files.front());

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "async/task.h"
 #include "captures/capture_format.h"
 #include "fs/result.h"
+#include "users/users.h"
 
 namespace captures {
 
@@ -15,8 +17,9 @@ struct RecentCapture {
   std::string path;
 };
 
-// Captures that were begun within the last day, but only the newest few of the format. Fails if any
-// file of its directory cannot be examined.
-async::Task<fs::Result<std::vector<RecentCapture>>> recent_captures(CaptureFormat format);
+// Captures of this user, or of all, that were begun within the last day, but only the newest few of
+// the format. Fails if any file of its directory cannot be examined.
+async::Task<fs::Result<std::vector<RecentCapture>>> recent_captures(
+    CaptureFormat format, std::optional<users::UserId> user = std::nullopt);
 
 }  // namespace captures

@@ -75,14 +75,13 @@ async::Task<LogItem> read(F function) {
   co_return co_await async::blocking(std::move(function));
 }
 
-Directory those_of(std::optional<users::UserId> user,
-                   const std::vector<captures::RecentCapture>& all) {
+Directory entries_of(const std::vector<captures::RecentCapture>& recent) {
   Directory entries;
   std::uint64_t room = largest_captures;
-  for (const auto& [name, path] : all) {
+  for (const auto& [name, path] : recent) {
     const auto file = fs::open_nofollow(path);
     const auto status = file ? fs::status_of(*file) : std::unexpected(file.error());
-    if (!status || (user && status->owner != user->value)) continue;
+    if (!status) continue;
     if (status->size > room) {
       entries[name + ".txt"] = "This capture is too large for the archive.\n";
       continue;
@@ -99,10 +98,10 @@ async::Task<Directory> captures_of(std::optional<users::UserId> user) {
   std::vector<captures::RecentCapture> all;
   for (const CaptureFormat& format :
        {CaptureFormat::traceroute(), CaptureFormat::connectivity_checks(), CaptureFormat::pcap()}) {
-    if (auto recent = co_await captures::recent_captures(format))
+    if (auto recent = co_await captures::recent_captures(format, user))
       std::ranges::move(*recent, std::back_inserter(all));
   }
-  co_return co_await async::blocking([user, all] { return those_of(user, all); });
+  co_return co_await async::blocking([all] { return entries_of(all); });
 }
 
 }  // namespace

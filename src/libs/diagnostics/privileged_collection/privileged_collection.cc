@@ -78,6 +78,11 @@ std::optional<Scope> behalf_of(std::uint32_t process) {
   return found == requests().on_behalf.end() ? std::nullopt : std::optional(found->second);
 }
 
+Scope scope_of(const Requester& requester) {
+  const Scope own = requester.user.value == 0 ? Scope::all_users() : Scope::of(requester.user);
+  return behalf_of(requester.process).value_or(own);
+}
+
 std::vector<users::User> users_in(Scope scope) {
   auto all = users::get_all_users();
   handle_duplicate_sanitized_usernames(all);
@@ -183,9 +188,8 @@ OnBehalf::~OnBehalf() {
   requests().on_behalf.erase(process_);
 }
 
-Scope scope_of(const Requester& requester) {
-  const Scope own = requester.user.value == 0 ? Scope::all_users() : Scope::of(requester.user);
-  return behalf_of(requester.process).value_or(own);
+users::UserId user_behind(const Requester& requester) {
+  return scope_of(requester).user.value_or(users::UserId());
 }
 
 Task<std::string> handle_daemon_info_collection(Requester requester, async::Duration limit) {

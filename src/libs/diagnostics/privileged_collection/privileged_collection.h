@@ -38,8 +38,9 @@ struct Requester {
   users::UserId user;
 };
 
-// For whom the process asks: for its user, for all if that is root, or on behalf of others.
-Scope scope_of(const Requester& requester);
+// The user whom a process asks for: its own, unless it asks on behalf of another. Who may see what
+// all users have counts as root.
+users::UserId user_behind(const Requester& requester);
 
 // The client gives up after 31 seconds.
 inline constexpr async::Duration longest_collection = std::chrono::seconds(28);

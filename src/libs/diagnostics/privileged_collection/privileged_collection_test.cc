@@ -229,7 +229,11 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, GivesEachTheirCapturesAndAdministrat
   Mac mac;
   const std::string folder = paths::packet_capture_path();
   Mac::write(folder + "/en0.a.pcap", "packets", mac.daemon.id);
-  Mac::write(folder + "/en0.b.pcap", "packets of others", mac.games.id);
+  // An archive takes no more than six captures, and these are newer.
+  for (std::string name : {"b", "c", "d", "e", "f", "g"}) {
+    std::this_thread::sleep_for(15ms);
+    Mac::write(folder + "/en0." + name + ".pcap", "packets of others", mac.games.id);
+  }
   Mac::write(paths::app_dns_log_path(), "names", 0);
   const Requester collector{2, {mac.daemon.id}};
   for (bool is_for_all : {false, true}) {
@@ -237,7 +241,7 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, GivesEachTheirCapturesAndAdministrat
     auto path = co_await handle_daemon_info_collection(collector, 20s);
     CO_ASSERT(path);
     const Entries entries = entries_of(*path);
-    EXPECT_THAT(entries, Contains(Pair("en0.a.pcap", "packets")));
+    EXPECT_EQ(entries.contains("en0.a.pcap"), !is_for_all);
     EXPECT_EQ(entries.contains("en0.b.pcap"), is_for_all);
     EXPECT_EQ(entries.contains("daemon_dns.log"), is_for_all);
   }
