@@ -341,12 +341,50 @@ ASYNC_TEST(HostileClients, ThatLeaveAtOnceStillHaveTheirRequestCarriedOut) {
   EXPECT_EQ(co_await async::timeout(10s, gui.next()), "SettingsUpdated");
 }
 
+ASYNC_TEST(HostileClients, LeaveNoMoreThanAFewRequestsBehind) {
+  TestDaemon daemon;
+  int carried_out = 0;
+  daemon.bus.fake([&](network_info::GetPowerState) {
+    ++carried_out;
+    return machine::WakeState::Awake;
+  });
+  co_await daemon.start();
+  std::string many;
+  for (int i = 0; i < 1000; ++i) many += frame_of(request::GetPowerState{});
+  co_await connect_and_write(many);
+  co_await async::sleep(1min);
+  EXPECT_GE(carried_out, 1);
+  EXPECT_LE(carried_out, 100);
+}
+
 // The system tells the user who has connected.
 Task<vayl_ipc::AsyncIpcClient> connect_as(std::uint32_t user) {
   EXPECT_EQ(::seteuid(user), 0);
   auto client = co_await vayl_ipc::AsyncIpcClient::connect();
   EXPECT_EQ(::seteuid(0), 0);
   co_return std::move(client).value();
+}
+
+Task<> reconnect_again_and_again() {
+  TestDaemon daemon;
+  int reconnects = 0;
+  daemon.bus.fake([&](connection_requests::Reconnect) {
+    ++reconnects;
+    return IpcStatus::Success;
+  });
+  co_await daemon.start();
+  auto hostile = co_await connect_as(65534);
+  for (int i = 0; i < 20; ++i) std::ignore = co_await hostile.send(request::Reconnect{});
+  EXPECT_EQ(refusal(co_await hostile.send(request::Reconnect{})), IpcStatus::RateLimited);
+  EXPECT_LE(reconnects, 5);
+  EXPECT_TRUE(co_await (co_await daemon.connect()).send(request::Reconnect{}));
+  co_await async::sleep(1min);
+  EXPECT_TRUE(co_await hostile.send(request::Reconnect{}));
+}
+
+TEST(HostileClients, CannotKeepTheConnectionFromStaying) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  async::Runtime({.test_clock = true}).block_on(reconnect_again_and_again());
 }
 
 Task<> listen_to_the_names_of_others() {

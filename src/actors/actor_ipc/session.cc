@@ -48,6 +48,12 @@ Task<> write_messages(ipc_socket::FramedWrite writer, async::Receiver<Outgoing> 
   co_await async::sleep_until(async::never);
 }
 
+bool interrupts_connection(RequestKind kind) {
+  using enum RequestKind;
+  return kind == Reconnect || kind == ReconnectExtraLogging || kind == RotateKeys ||
+         kind == SetVirtualNetwork;
+}
+
 Client::Broadcasts wish_of(const vayl_ipc::SuppressBroadcastMode& mode) {
   using enum Client::Broadcasts;
   const auto* on_demand = std::get_if<vayl_ipc::OnDemand>(&mode);
@@ -135,9 +141,12 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
 }
 
 Task<std::string> Session::read_requests(ipc_socket::FramedRead reader) {
-  for (;;) {
+  for (std::size_t left_behind = 0;;) {
     auto request = co_await read_request(&reader);
     if (!request) co_return request.error();
+    // The outbox closes when nobody reads any more. There may still be requests for an hour.
+    if (client_->outbox.is_closed() && ++left_behind > most_requests_left_behind)
+      co_return "the client has gone";
     co_await handle_request(std::move(*request));
   }
 }
@@ -179,6 +188,8 @@ Task<> Session::handle_request(Incoming request) {
     client_->broadcasts = wish_of(choice->value.mode);
     co_await reply(std::move(wrapper), IpcStatus::Success);
     if (client_->broadcasts != Client::Broadcasts::none) co_await tell_of_sign_in();
+  } else if (interrupts_connection(wrapper.request.kind()) && !client_->user->may_interrupt()) {
+    co_await reply(std::move(wrapper), IpcStatus::RateLimited);
   } else if (auto in_flight = in_flight_.try_acquire(); in_flight && request.room) {
     while (co_await async::poll_once(answers_.next())) {
     }

@@ -49,12 +49,14 @@ struct Server {
 
 // Serves one connection, on a task of its own: reads requests and has them answered, until the
 // client goes or sends what is no request. Whatever a client does, it holds a bounded share of
-// memory and holds up nobody but itself. Requests that it leaves behind are still carried out.
+// memory and holds up nobody but itself. Requests that it leaves behind are still carried out, if
+// they are few.
 class Session {
  public:
   static constexpr std::size_t outbox_size = 32;
   // A request counts until its reply is in the outbox. One more is answered RateLimited.
   static constexpr std::size_t most_requests_in_flight = 32;
+  static constexpr std::size_t most_requests_left_behind = 32;
   // For a large request to arrive, once it has its buffer.
   static constexpr async::Duration large_request_time = std::chrono::seconds(5);
 

@@ -36,6 +36,8 @@ class User {
                ? async::Instant()
                : turns_.take(1 + static_cast<int>(std::min(size, std::size_t{16 << 10}) >> 12));
   }
+  // For requests that interrupt the connection of everybody.
+  bool may_interrupt() { return is_root_ || interruptions_.take_if_now(); }
   // For whatever else a client can cause to be logged.
   bool may_log() { return (is_root_ ? roots_lines_ : turns_).take_if_now(); }
 
@@ -47,6 +49,7 @@ class User {
   async::Semaphore clients_{most_clients};
   async::Semaphore bytes_{most_bytes};
   async::RateLimit turns_{300, std::chrono::milliseconds(40)};
+  async::RateLimit interruptions_{5, std::chrono::seconds(20)};
   async::RateLimit roots_lines_{10, std::chrono::seconds(10)};
 };
 
