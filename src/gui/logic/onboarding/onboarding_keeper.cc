@@ -264,7 +264,8 @@ void OnboardingKeeper::retry() {
   if (!current || current->step == SignInStage::authenticating ||
       current->step == SignInStage::registering)
     return;
-  if (current->is_service_token) return start();
+  // Without an earlier stage the policy has chosen, and may prescribe something else by now.
+  if (current->is_service_token || earlier_.empty()) return start();
   sign_in(team_);
 }
 
