@@ -23,6 +23,13 @@ class AppWindows : public Product {
     return person;
   }
 
+  const std::string login_item_file =
+      Person::home() + "/.config/autostart/com.quorvane.vayl.desktop";
+  std::string login_item() const {
+    return fs::read_to_string_nofollow(login_item_file).value_or("");
+  }
+  const std::string at_login = " --at-login";
+
  private:
   std::optional<Person> person_;
 };
@@ -74,8 +81,15 @@ TEST_F(AppWindows, StayInTheBarUntilTheUserQuits) {
   person.press("Quit");
   person.see_the_app_end();
   mac.wait_for_status("Disconnected");
-  EXPECT_TRUE(
-      std::filesystem::exists(Person::home() + "/.config/autostart/com.quorvane.vayl.desktop"));
+  EXPECT_THAT(login_item(), HasSubstr(at_login));
+
+  // As a version has left it that opened its window at each login.
+  std::string earlier = login_item();
+  earlier.erase(earlier.find(at_login), at_login.size());
+  std::ofstream(login_item_file) << earlier;
+  Person next_day(mac);
+  next_day.see("Disconnected");
+  EXPECT_THAT(login_item(), HasSubstr(at_login));
 }
 
 TEST_F(AppWindows, ComeForwardForALinkThatAsksForFeedback) {

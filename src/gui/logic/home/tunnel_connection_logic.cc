@@ -46,15 +46,14 @@ TunnelConnectionLogic::TunnelConnectionLogic(ipc_manager::IpcManager& manager)
 
 void TunnelConnectionLogic::on_daemon_status(const DaemonStatus& status) {
   // Between two attempts the daemon says that it is disconnected.
-  if (begins_anew_ && std::holds_alternative<daemon_status::Disconnected>(status)) return;
-  begins_anew_ = false;
+  const DaemonStatus between = daemon_status::Disconnected{daemon_status::Manual()};
+  if (begins_anew_ && status == between) return;
   state_.set(TunnelConnectionState::from_daemon_status(status));
 }
 
 void TunnelConnectionLogic::connect() {
-  // The switch is on already then, and an unchanged setting wakes nobody.
-  if (!is_loading())
-    begins_anew_ = state_->is<daemon_status::Unable>() || state_->is<daemon_status::Connecting>();
+  // The switch begins an attempt, but leaves alone one that is under way and may be hopeless.
+  if (!is_loading()) begins_anew_ = state_->is<daemon_status::Connecting>();
   state_.set(TunnelConnectionStateLoading());
   request_ = async::spawn_local("connect request", request_connect(begins_anew_));
 }
@@ -79,10 +78,11 @@ Task<> TunnelConnectionLogic::request_connect(bool begins_anew) {
   }
   co_await async::sleep(patience);
   begins_anew_ = false;
-  if (!is_loading()) co_return;
-  LOG_INFO("Connect request timed out, fetching fresh daemon status");
-  co_await manager_.sync_daemon_status();
-  if (is_loading()) show_daemon_status();
+  if (is_loading()) {
+    LOG_INFO("Connect request timed out, fetching fresh daemon status");
+    co_await manager_.sync_daemon_status();
+  }
+  show_daemon_status();
 }
 
 Task<> TunnelConnectionLogic::request_disconnect(bool was_loading) {

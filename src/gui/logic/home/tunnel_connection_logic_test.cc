@@ -67,30 +67,39 @@ ASYNC_TEST(TunnelConnectionLogic, NeverStaysLoading) {
   EXPECT_TRUE(world.tunnel.state()->is_paused());
 }
 
-ASYNC_TEST(TunnelConnectionLogic, BeginsAnewWhereTheDaemonCouldNotConnect) {
+ASYNC_TEST(TunnelConnectionLogic, InterruptsOnlyAnAttemptThatIsUnderWay) {
   World world;
+  const DaemonStatus connecting = daemon_status::Connecting{daemon_status::CheckingNetwork()};
+  const DaemonStatus disconnected = daemon_status::Disconnected{daemon_status::Manual()};
   world.status = daemon_status::Unable{daemon_status::HappyEyeballsFailed()};
+  // As the daemon, which begins an attempt if there is none.
+  world.daemon.calls.set_always_on = [&](bool) {
+    world.daemon.tell(connecting);
+    return ipc_manager::done();
+  };
   int reconnects = 0;
   world.daemon.calls.reconnect = [&] {
     ++reconnects;
-    world.daemon.tell(DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()}));
+    world.daemon.tell(disconnected);
     return ipc_manager::done();
   };
   co_await world.manager.initialize();
+  int times_disconnected = 0;
+  auto following = world.tunnel.state().follow([&](const TunnelConnectionState& state) {
+    times_disconnected += state.is<daemon_status::Disconnected>();
+  });
+  world.tunnel.connect();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_TRUE(world.tunnel.state()->is<daemon_status::Connecting>());
+  EXPECT_EQ(reconnects, 0);
   world.tunnel.connect();
   co_await async::sleep(milliseconds(1));
   EXPECT_EQ(reconnects, 1);
-  EXPECT_TRUE(world.tunnel.state()->is<TunnelConnectionStateLoading>());  // not "Disconnected"
-  world.daemon.tell(DaemonStatus(daemon_status::Connected()));
-  co_await async::sleep(milliseconds(1));
-  EXPECT_TRUE(world.tunnel.state()->is_connected());
+  EXPECT_EQ(times_disconnected, 0);
 
-  world.daemon.tell(DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()}));
-  co_await async::sleep(milliseconds(1));
+  // Somebody has disconnected the device by the command line.
+  co_await async::sleep(seconds(2));
   EXPECT_TRUE(world.tunnel.state()->is<daemon_status::Disconnected>());
-  world.tunnel.connect();
-  co_await async::sleep(milliseconds(1));
-  EXPECT_EQ(reconnects, 1);  // the switch does it
 }
 
 }  // namespace

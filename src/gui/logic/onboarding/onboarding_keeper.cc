@@ -268,7 +268,8 @@ void OnboardingKeeper::retry() {
   if (!current || current->step == SignInStage::authenticating ||
       current->step == SignInStage::registering)
     return;
-  if (!current->is_service_token) return sign_in(team_);
+  // Without an earlier stage the policy has chosen, and may prescribe something else by now.
+  if (!current->is_service_token && !earlier_.empty()) return sign_in(team_);
   stop();
   work_ = async::spawn_local("beginning the onboarding", find_first_stage(true));
 }

@@ -137,6 +137,11 @@ ASYNC_TEST(Onboarding, LeavesTheChoiceToWhoeverWasRemovedFromAnOrganization) {
   };
   co_await change_policy();
   EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::cancelled);
+  world.organization = "initech";
+  world.keeper.retry();
+  co_await world.soon();
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{SignInStage{.team_name = "initech"}}));
+  world.keeper.cancel_sign_in();
   world.settings.organization_locked = false;
   co_await change_policy();
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));

@@ -90,14 +90,18 @@ ASYNC_TEST(Window, AppearsAlsoWithoutADaemon) {
 
 ASYNC_TEST(Window, StaysClosedAtALoginIfTheUserHasClosedIt) {
   std::map<std::string, std::string> stored;
-  for (const auto& [is_login, is_shown] :
-       {std::pair(true, true), std::pair(true, false), std::pair(false, true)}) {
+  for (const auto& [is_login, is_shown] : {std::pair(true, true), std::pair(true, false),
+                                           std::pair(true, false), std::pair(false, true)}) {
     World world;
     world.desktop.stored = stored;
     world.host.starts_at_login = is_login;
     co_await async::sleep(milliseconds(150));
     EXPECT_EQ(world.desktop.is_shown, is_shown);
     if (is_shown) world.tray.click_icon();
+    world.window.quit();  // opens it for the question
+    world.window.confirm_quit();
+    co_await world.soon();
+    EXPECT_TRUE(world.desktop.has_quit);
     stored = world.desktop.stored;
   }
 }

@@ -25,10 +25,12 @@ WindowLogic::WindowLogic(ipc_manager::IpcManager& manager,
       status_(status),
       host_(host),
       recovery_(host.recovery.follow([this] { host_.window.relaunch(); })),
-      openings_(host.window.is_open().follow_changes([this](bool is_open) {
-        host_.storage.set_string(was_open_key, is_open ? "true" : "false");
-      })),
+      openings_(host.window.is_open().follow_changes([this](bool is_open) { remember(is_open); })),
       showing_(async::spawn_local("first window", show_when_ready())) {}
+
+void WindowLogic::remember(bool is_open) {
+  host_.storage.set_string(was_open_key, is_open ? "true" : "false");
+}
 
 Task<> WindowLogic::show_when_ready() {
   if (host_.starts_at_login && host_.storage.get_string(was_open_key) == "false") co_return;
@@ -53,6 +55,7 @@ void WindowLogic::toggle() {
 // ---- Quitting ----
 
 void WindowLogic::quit() {
+  is_open_for_question_ = !*host_.window.is_open();
   show();
   const auto& settings = status_.state()->setting_data;
   // A daemon that is gone keeps no connection.
@@ -79,6 +82,7 @@ Task<> WindowLogic::disconnect_and_quit() {
     quit_refusals_.tell();
     co_return;
   }
+  if (is_open_for_question_) remember(false);
   host_.window.quit();
 }
 

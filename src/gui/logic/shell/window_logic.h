@@ -27,6 +27,7 @@ class WindowLogic {
   const state::Events<>& quit_refusals() const { return quit_refusals_; }
 
  private:
+  void remember(bool is_open);  // for the next login
   async::Task<> show_when_ready();
   async::Task<> disconnect_and_quit();
 
@@ -35,6 +36,7 @@ class WindowLogic {
   const home::UIStatusMessageKeeper& status_;
   host::Host& host_;
   state::Events<> quit_questions_, quit_refusals_;
+  bool is_open_for_question_ = false;  // whether to quit; the user had closed the window
   state::Following recovery_, openings_;
   async::TaskHandle<> showing_, quitting_;
 };

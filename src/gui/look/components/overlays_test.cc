@@ -110,8 +110,10 @@ TEST_F(Overlays, ToastsDoNotCoverEachOtherAndLeaveByThemselves) {
   window->showMinimized();
   QTest::qWait(6000);  // longer than its life
   EXPECT_TRUE(first);
+  const auto repeated = Toast::show(button, {"Saved", ToastVariant::Success});
+  EXPECT_FALSE(first);
   window->showNormal();
-  EXPECT_TRUE(wait_until([&] { return !first; }));
+  EXPECT_TRUE(wait_until([&] { return !repeated; }));
 }
 
 }  // namespace

@@ -70,10 +70,17 @@ ToastColors colors_of(ToastVariant variant) {
   return {};
 }
 
+bool can_be_seen(const QWidget& window) { return window.isVisible() && !window.isMinimized(); }
+
 }  // namespace
 
 QPointer<Toast> Toast::show(QWidget* context, const ToastContent& content) {
   QWidget* window = context->window();
+  // Some notices come every day, and a window may be closed for weeks.
+  if (!can_be_seen(*window)) {
+    for (Toast* earlier : latest_first(window))
+      if (earlier->accessibleName() == content.message) delete earlier;
+  }
   auto* toast = new Toast(window, content);
   toast->QWidget::show();
   place_all(window);
@@ -178,8 +185,7 @@ void Toast::paintEvent(QPaintEvent*) {
 }
 
 void Toast::timerEvent(QTimerEvent* event) {
-  const bool is_seen = parentWidget()->isVisible() && !parentWidget()->isMinimized();
-  if (event->timerId() == life_.timerId() && is_seen) dismiss();
+  if (event->timerId() == life_.timerId() && can_be_seen(*parentWidget())) dismiss();
 }
 
 bool Toast::eventFilter(QObject* object, QEvent* event) {

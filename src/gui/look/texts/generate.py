@@ -26,7 +26,7 @@ KINDS = {
     "number": ("Number", "number({})"),
     "date": ("timing::WallTime", "date(moment)"),
     "date with the month's name": ("timing::WallTime", "date_with_month(moment)"),
-    "time of day": ("timing::WallTime", "format_time_of_day(moment)"),
+    "time of day": ("timing::WallTime", "time_of_day(moment)"),
 }
 
 

@@ -85,6 +85,10 @@ std::string QuorvaneLocalizations::date_with_month(timing::WallTime moment) cons
   return formats::moment(language_->name, "yMMMd", moment);
 }
 
+std::string QuorvaneLocalizations::time_of_day(timing::WallTime moment) const {
+  return formats::moment(language_->name, "jm", moment);
+}
+
 const QuorvaneLocalizations& current() { return current_texts(); }
 
 void follow_preferences(std::span<const std::string> locales) {

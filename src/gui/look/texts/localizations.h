@@ -55,6 +55,7 @@ class QuorvaneLocalizations {
   std::string number(Number value) const;
   std::string date(timing::WallTime moment) const;             // 3/5/2026
   std::string date_with_month(timing::WallTime moment) const;  // Mar 5, 2026
+  std::string time_of_day(timing::WallTime moment) const;      // 3:07 PM
 
   const Language* language_;
 };

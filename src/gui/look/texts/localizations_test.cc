@@ -101,6 +101,7 @@ TEST(Localizations, WriteTheTimeOfDayAsTheSystemsClockDoes) {
   EXPECT_EQ(english().format_time_of_day(afternoon), "15:07");
   choose("12");
   EXPECT_EQ(german.format_time_of_day(afternoon), "3:07\u202fPM");
+  EXPECT_EQ(german.activeUntil(afternoon), "Active until 5.3.2026, 15:07");  // messages do not
 }
 
 TEST(Localizations, FallBackToEnglishWithItsOwnPluralForms) {

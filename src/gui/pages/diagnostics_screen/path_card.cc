@@ -110,7 +110,7 @@ class PathCard::Connector : public QWidget {
   void arrange(bool is_wide) {
     is_wide_ = is_wide;
     if (is_wide) {
-      setFixedSize(24, badge_side);
+      setFixedSize(20, badge_side);
     } else {
       setFixedSize(badge_side, 16);
     }
