@@ -34,7 +34,8 @@ constexpr auto delay_after_change = 120s;
 constexpr auto package_update_timeout = 600s;
 // More than the updater needs for all its attempts to download, and for its wait for the daemon.
 constexpr auto download_timeout = 1h;
-// After a version has failed to install. Doubles with each further failure.
+// After a version has failed to come or to install. Doubles with each further installation that
+// fails.
 constexpr auto first_pause = 30min;
 constexpr async::Duration longest_pause = 24h;
 constexpr auto database_retry_delay = 300s;
@@ -58,8 +59,8 @@ error::Result<> touch_request_sentinel() {
 
 // Until a version may be tried again that has failed to install.
 async::Duration remaining_pause(const FailedRequests& failed) {
-  if (failed.count == 0) return {};
-  const auto doublings = std::min<std::int64_t>(failed.count - 1, 10);
+  if (failed.last == 0) return {};
+  const auto doublings = std::clamp<std::int64_t>(failed.count - 1, 0, 10);
   const async::Duration pause =
       std::min<async::Duration>(first_pause * (1 << doublings), longest_pause);
   // The clock may have been set back since.
@@ -83,9 +84,10 @@ std::string DeploymentPhase::to_text() const {
 }
 
 ManagedDeploymentActor::ManagedDeploymentActor(const settings::ConfigurationReceiver& configuration,
-                                               UpdaterJob updater)
+                                               UpdaterJob updater, ReceiptReader read_receipt)
     : Actor(bus::ActorName::ManagedDeployment),
       updater_(std::move(updater)),
+      read_receipt_(std::move(read_receipt)),
       configuration_(configuration.value()) {
   LOG_DEBUG("Initializing managed-deployment actor");
   inbox.handle(this, &ManagedDeploymentActor::on_settings_changed);
@@ -261,7 +263,7 @@ Task<> ManagedDeploymentActor::evaluate(settings::SharedConfiguration configurat
     co_return co_await cancel();
   }
   const std::string& target = version->target_client_version;
-  if (semver::is_same_version(target, product::version)) {
+  if (co_await is_installed(target)) {
     LOG_INFO("Already at target version").with("target_version", target);
     co_return co_await cancel();
   }
@@ -269,6 +271,17 @@ Task<> ManagedDeploymentActor::evaluate(settings::SharedConfiguration configurat
       .with("running_version", product::version)
       .with("target_version", target);
   co_await initiate(*version);
+}
+
+// The installer may have been interrupted when it had replaced the daemon, but not yet the app.
+Task<bool> ManagedDeploymentActor::is_installed(std::string version) const {
+  if (!semver::is_same_version(version, product::version)) co_return false;
+  const auto receipt = co_await read_receipt_();
+  if (!receipt || semver::is_same_version(*receipt, version)) co_return true;
+  LOG_WARN("Only a part of the target version is installed")
+      .with("target_version", version)
+      .with("last_complete_version", *receipt);
+  co_return false;
 }
 
 Task<> ManagedDeploymentActor::initiate(settings::VersionConfig version) {
@@ -301,7 +314,7 @@ Task<> ManagedDeploymentActor::request_download(settings::VersionConfig version)
     co_return try_again_after(database_retry_delay);
   }
   if (const auto pause = remaining_pause(*failed); pause > 0s) {
-    LOG_WARN("This version has failed to install before")
+    LOG_WARN("This version could not be installed before")
         .with("target_version", target)
         .with("failures", failed->count);
     co_return try_again_after(pause);
@@ -479,6 +492,7 @@ Task<> ManagedDeploymentActor::advance_to_install() {
   if (!advanced) {
     co_await end_package_update();
     phase_deadline_ = async::after(package_update_timeout);  // for the updater to confirm this
+    try_again_after(database_retry_delay);
     co_return co_await cancel();
   }
   LOG_INFO("Install phase entered")

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 
@@ -7,6 +8,7 @@
 #include "async/time.h"
 #include "bus/actor.h"
 #include "network_info/messages.h"
+#include "package_receipt/package_receipt.h"
 #include "registration/messages.h"
 #include "settings/receivers.h"
 #include "settings/version_config.h"
@@ -45,8 +47,11 @@ struct DeploymentPhase {
 // attempt may end the daemon and with it the tunnel.
 class ManagedDeploymentActor : public bus::Actor {
  public:
+  using ReceiptReader = std::function<async::Task<std::optional<std::string>>()>;
+
   explicit ManagedDeploymentActor(const settings::ConfigurationReceiver& configuration,
-                                  UpdaterJob updater = updater_job());
+                                  UpdaterJob updater = updater_job(),
+                                  ReceiptReader read_receipt = package_receipt::version);
 
  private:
   using UpdateRequestRow = vayl_db::updater::UpdateRequestRow;
@@ -66,6 +71,7 @@ class ManagedDeploymentActor : public bus::Actor {
   void try_again_after(async::Duration pause);
   async::Task<> on_evaluation_due();
   async::Task<> evaluate(settings::SharedConfiguration configuration);
+  async::Task<bool> is_installed(std::string version) const;
   async::Task<> initiate(settings::VersionConfig version);
   async::Task<> request_download(settings::VersionConfig version);
   async::Task<> cancel();
@@ -85,6 +91,7 @@ class ManagedDeploymentActor : public bus::Actor {
   async::Task<> on_phase_timeout();
 
   const UpdaterJob updater_;
+  const ReceiptReader read_receipt_;
   settings::SharedConfiguration configuration_;
   DeploymentPhase phase_;
   std::optional<std::int64_t> last_processed_status_;

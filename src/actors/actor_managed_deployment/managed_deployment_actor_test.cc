@@ -54,7 +54,8 @@ struct World {
                          ++resumed;
                          return note(&is_active, true);
                        },
-                   .deactivate = [this] { return note(&is_active, false); }});
+                   .deactivate = [this] { return note(&is_active, false); }},
+        [this] { return read_receipt(receipt); });
     bus.start();
   }
 
@@ -62,16 +63,21 @@ struct World {
     *place = value;
     co_return {};
   }
+  static Task<std::optional<std::string>> read_receipt(std::optional<std::string> version) {
+    co_return version;
+  }
   static vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).value(); }
   static std::optional<UpdateRequestRow> request() {
     auto connection = database();
     return read_request(connection).value();
   }
-  static void write(const UpdateRequestRow& request, UpdateStatus status) {
+  static void write(const UpdateRequestRow& request, UpdateStatus status,
+                    std::optional<UpdateError> error = std::nullopt) {
     auto connection = database();
     EXPECT_TRUE(append_status(connection, {.request_id = request.request_id,
                                            .status = status,
                                            .target_version = request.target_version,
+                                           .error = error,
                                            .timestamp = now()}));
     EXPECT_TRUE(notify_status_change());
   }
@@ -83,6 +89,7 @@ struct World {
   platform::TemporaryRoot root;
   std::vector<PackageUpdateState> states;
   std::optional<bool> is_active;
+  std::optional<std::string> receipt;
   int resumed = 0;
   std::optional<async::WatchSender<settings::SharedConfiguration>> settings;
   bus::TestBus bus;
@@ -241,6 +248,53 @@ ASYNC_TEST(ManagedDeployment, TriesAVersionThatDoesNotInstallMoreAndMoreSeldom) 
   co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
   co_await async::sleep(121s);
   EXPECT_EQ(world.request()->target_version, "2027.2");
+}
+
+// The fault may be the network's, or a disk's that was full.
+ASYNC_TEST(ManagedDeployment, TriesEachHalfHourWhatCannotBeDownloaded) {
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  for (int i = 0; i < 4; ++i) {
+    const auto request = world.request();
+    CO_ASSERT(request);
+    world.write(*request, UpdateStatus::Error, UpdateError::DownloadFailed);
+    co_await async::sleep(29min);
+    EXPECT_FALSE(world.request()) << i;
+    co_await async::sleep(2min);
+  }
+}
+
+// The installer has replaced this daemon, and was interrupted before the rest.
+ASYNC_TEST(ManagedDeployment, InstallsAVersionAgainOfWhichHalfIsMissing) {
+  const std::string running(product::version);
+  for (const auto& [receipt, installs] :
+       {std::pair("2026.1", true), std::pair(running.c_str(), false)}) {
+    World world;
+    world.receipt = receipt;
+    world.start(wanting(running));
+    co_await async::sleep(301s);
+    EXPECT_EQ(world.request().has_value(), installs) << receipt;
+  }
+}
+
+ASYNC_TEST(ManagedDeployment, BeginsAnewWhenTheInstallationCouldNotBeOrdered) {
+  World world;
+  auto database = world.database();
+  EXPECT_TRUE(
+      database.execute("CREATE TRIGGER refusal BEFORE UPDATE ON update_request "
+                       "WHEN NEW.action = 'install' BEGIN SELECT RAISE(ABORT, 'locked'); END"));
+  world.start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  const auto first = world.request();
+  CO_ASSERT(first);
+  world.write(*first, UpdateStatus::Downloaded);
+  co_await async::sleep(1s);
+  EXPECT_EQ(world.request()->action, UpdateAction::Cancel);
+  EXPECT_FALSE(co_await world.is_installing());
+  world.write(*first, UpdateStatus::Cancelled);
+  co_await async::sleep(301s);
+  EXPECT_TRUE(world.request());
 }
 
 ASYNC_TEST(ManagedDeployment, RepeatsWhatTheDatabaseHasRefused) {

@@ -1,5 +1,7 @@
 #include "actor_network_extension/headless_lifecycle.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 
@@ -58,13 +60,15 @@ LifecycleResult interpret(const child_process::ChildOutput& ended, LifecycleOper
 std::string describe(const LifecycleResult& result) {
   if (result)
     return std::string(std::ranges::find(known_outcomes, *result, &KnownOutcome::outcome)->name);
-  static constexpr std::array names = {"VerifiedSpawn", "Supervision", "ArgumentsRejected",
-                                       "UnexpectedResult", "TimedOut"};
+  static constexpr std::array names = {"NotInstalled",      "VerifiedSpawn",    "Supervision",
+                                       "ArgumentsRejected", "UnexpectedResult", "TimedOut"};
   const auto& [kind, detail] = result.error();
   return detail.empty() ? names[kind] : names[kind] + ("(" + detail + ")");
 }
 
 async::Task<LifecycleResult> run_installed(LifecycleOperation operation) {
+  if (::access(platform::resolve(app_executable).c_str(), F_OK) != 0 && errno == ENOENT)
+    co_return std::unexpected(Error{Error::NotInstalled});
   std::vector<std::string> arguments = operation.to_words();
   arguments.emplace(arguments.begin(), packet_tunnel_types::lifecycle_flag);
   auto app = co_await child_process::spawn_verified(platform::resolve(app_executable),

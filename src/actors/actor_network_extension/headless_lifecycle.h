@@ -17,7 +17,14 @@ using Outcome = packet_tunnel_types::PacketTunnelLifecycleOutcome;
 
 // Why a run of the app has no outcome.
 struct HeadlessLifecycleError {
-  enum Kind { VerifiedSpawn, Supervision, ArgumentsRejected, UnexpectedResult, TimedOut };
+  enum Kind {
+    NotInstalled,
+    VerifiedSpawn,
+    Supervision,
+    ArgumentsRejected,
+    UnexpectedResult,
+    TimedOut
+  };
   Kind kind;
   std::string detail = {};
 };

@@ -3,6 +3,7 @@
 #include "async/spawn.h"
 #include "async/testing.h"
 #include "async/time.h"
+#include "platform/temporary_root.h"
 
 namespace actor_network_extension {
 namespace {
@@ -54,6 +55,11 @@ ASYNC_TEST(HeadlessLifecycle, EndsAnAppThatHangsAfterAMinute) {
   auto result = co_await supervise(SupervisedChild(ended, std::move(report.receiver)), start);
   EXPECT_EQ(describe(result), "TimedOut(60s)");
   EXPECT_EQ(async::now() - began, 60s);
+}
+
+ASYNC_TEST(HeadlessLifecycle, KnowsThatTheAppIsNotInstalled) {
+  platform::TemporaryRoot root;
+  EXPECT_EQ(describe(co_await run_installed(stop)), "NotInstalled");
 }
 
 }  // namespace

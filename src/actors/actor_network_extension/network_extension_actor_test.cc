@@ -271,6 +271,15 @@ ASYNC_TEST(Retirement, RunsOnceAfterACycleThatEndedTheLast) {
   EXPECT_EQ(world.stops, (Times{0, 1}));
 }
 
+ASYNC_TEST(Retirement, IsNotTriedAgainWithoutTheApp) {
+  World world;
+  world.outcomes = {std::unexpected(HeadlessLifecycleError{HeadlessLifecycleError::NotInstalled})};
+  co_await retire_packet_tunnel();
+  EXPECT_TRUE(co_await await_packet_tunnel_retirement());
+  co_await async::sleep(1h);
+  EXPECT_EQ(world.stops, (Times{0}));
+}
+
 ASYNC_TEST(Retirement, StaysOwedUntilACycleBegins) {
   World world;
   world.outcomes = {

@@ -21,6 +21,12 @@ Task<SweepEnd> sweep(PacketTunnelLifecycle lifecycle) {
       LOG_INFO("Retired the packet tunnel");
       co_return SweepEnd::Retired;
     }
+    // Somebody has deleted the app, and the system its VPN configuration with it. An installation
+    // that brings the app back also starts the daemon anew.
+    if (!result && result.error().kind == HeadlessLifecycleError::NotInstalled) {
+      LOG_WARN("The app is not installed, so there is no packet tunnel to retire");
+      co_return SweepEnd::NotInstalled;
+    }
     bool is_hopeless = !result && result.error().kind == HeadlessLifecycleError::ArgumentsRejected;
     auto delay = is_hopeless ? std::nullopt : retries.next();
     if (!delay) {
@@ -82,7 +88,7 @@ Task<> Retirement::finish_sweep(std::expected<SweepEnd, async::TaskFailure> end)
   if (std::exchange(again_, false)) co_return start();
   if (end == SweepEnd::Retired) {
     co_await record_.record_retired();
-  } else {
+  } else if (end != SweepEnd::NotInstalled) {
     LOG_WARN("Packet tunnel retirement is still owed").with("rerun_in", rerun_in);
     retry_at_ = async::after(rerun_in);
   }

@@ -18,13 +18,14 @@ namespace actor_network_extension {
 //   sweeping        the sweep's end, if retire came meanwhile  sweeping
 //                   the sweep's success                        none, and recorded
 //                   the sweep's failure                        retry pending
+//                   the app is not installed                   none
 //   retry pending   retire, or five minutes                    sweeping
 //   any             supersede                                  none, and no longer recorded
 //
 // For the actor's task. The record outlives it.
 class Retirement {
  public:
-  enum class SweepEnd { Retired, Exhausted };
+  enum class SweepEnd { Retired, Exhausted, NotInstalled };
   using Waiter = async::OneshotSender<extension_commands::Retired>;
 
   Retirement(PacketTunnelLifecycle lifecycle, RetirementRecord& record)

@@ -12,6 +12,7 @@
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "settings/queries.h"
 #include "settings_manager/messages.h"
 #include "text/utf8.h"
 
@@ -153,11 +154,8 @@ SpeedTestTool speed_test_tool() { return launch; }
 std::vector<std::string> testable_interfaces(std::vector<std::string> interfaces,
                                              const settings::GlobalConfiguration& settings,
                                              const daemon_status::DaemonStatus& status) {
-  using Mode = settings::OperationMode;
-  const Mode mode = settings.operation_mode;
-  const bool has_tunnel = mode == Mode::Vayl || mode == Mode::VaylWithDnsOverHttps ||
-                          mode == Mode::VaylWithDnsOverTls || mode == Mode::TunnelOnly;
-  if (!has_tunnel || !std::holds_alternative<daemon_status::Connected>(status))
+  if (!has_tunnel(settings.operation_mode) ||
+      !std::holds_alternative<daemon_status::Connected>(status))
     std::erase_if(interfaces, is_tunnel);
   return interfaces;
 }

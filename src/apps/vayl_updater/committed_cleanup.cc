@@ -83,7 +83,7 @@ Task<error::Result<async::ExitStatus>> launchctl(std::string command, std::strin
 }
 
 // The calling process may be one of the job's program; it goes on.
-Task<error::Result<>> retire_launch_daemon(LaunchDaemon job) {
+Task<error::Result<>> end_launch_daemon(LaunchDaemon job) {
   const std::string target = "system/" + job.label;
   auto status = CO_TRY(co_await launchctl("bootout", target));
   if (!status.success()) {
@@ -94,10 +94,15 @@ Task<error::Result<>> retire_launch_daemon(LaunchDaemon job) {
   CO_TRY(co_await child_process::stop_processes(
       platform::resolve(std::string(app_bundle) + "/Contents/Resources/" + job.executable), 5s,
       1s));
-  const std::string list = "/Library/LaunchDaemons/" + job.label + ".plist";
-  CO_TRY(fs::remove_path_under_nofollow(platform::resolve("/"), list.substr(1)),
-         "failed to remove " + list);
   co_return {};
+}
+
+// From now on the system does not start the job any more.
+error::Result<> remove_property_list(const LaunchDaemon& job) {
+  const std::string list = "/Library/LaunchDaemons/" + job.label + ".plist";
+  TRY(fs::remove_path_under_nofollow(platform::resolve("/"), list.substr(1)),
+      "failed to remove " + list);
+  return {};
 }
 
 // The service is told, too. That matters to nobody who removes the client, so it may fail. A daemon
@@ -222,9 +227,12 @@ Task<> clean_homes(CleanupFailures* failures) {
 
 Task<error::Result<>> run_committed_cleanup() {
   CleanupFailures failures;
-  failures.check("retire system/" + updater.label, co_await retire_launch_daemon(updater));
+  const auto updater_ended = co_await end_launch_daemon(updater);
+  failures.check("retire system/" + updater.label,
+                 updater_ended ? remove_property_list(updater) : updater_ended);
   co_await delete_registration();
-  failures.check("retire system/" + daemon.label, co_await retire_launch_daemon(daemon));
+  const auto daemon_ended = co_await end_launch_daemon(daemon);
+  failures.check("retire system/" + daemon.label, daemon_ended);
   failures.check("remove the daemon's socket",
                  fs::remove_path_under_nofollow(platform::resolve("/tmp"), "vayl_service"));
   if (!co_await restore_network(&failures)) {
@@ -232,6 +240,9 @@ Task<error::Result<>> run_committed_cleanup() {
                stderr);
     co_return failures.finish();
   }
+  // Not before the network is restored: after a power cut the system starts the daemon, which does
+  // that.
+  if (daemon_ended) failures.check("retire system/" + daemon.label, remove_property_list(daemon));
   delete_keychain_entries(failures);
   remove_shortcut(failures);
   remove_directory(failures, "remove Quorvane Vayl application", platform::resolve(app_bundle));

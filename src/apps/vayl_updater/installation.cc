@@ -6,13 +6,13 @@
 #include "async/join.h"
 #include "async/select.h"
 #include "async/time.h"
-#include "child_process/command.h"
 #include "child_process/supervised.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/async.h"
 #include "fs/directory.h"
 #include "fs/remove.h"
+#include "package_receipt/package_receipt.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "plist/plist.h"
@@ -110,19 +110,10 @@ Task<error::Result<>> run_installer_with_retry(ServiceContext* context, std::str
   co_return co_await run_installer(package, request.request_id);
 }
 
-// The installer replaces one file after the other, and leaves its receipt when all are in place. So
-// the bundle may say the new version although half of it is old.
+// Also the installer must say that it has finished this version.
 Task<bool> has_receipt_of(std::string version) {
-  auto told = co_await child_process::run_command_with_timeout(
-      child_process::CommandLine({.program = platform::resolve("/usr/sbin/pkgutil"),
-                                  .arguments = {"--pkg-info", "com.quorvane.mirrowan.macos"}}),
-      30s);
-  constexpr std::string_view key = "\nversion: ";
-  const std::size_t found = told.output.find(key);
-  if (found == std::string::npos) co_return false;
-  const std::size_t begin = found + key.size();
-  co_return semver::is_same_version(
-      std::string_view(told.output).substr(begin, told.output.find('\n', begin) - begin), version);
+  auto receipt = co_await package_receipt::version();
+  co_return receipt&& semver::is_same_version(*receipt, version);
 }
 
 // The last status of the request, by what is installed now.

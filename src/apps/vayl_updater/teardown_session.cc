@@ -36,8 +36,12 @@ Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,
   std::optional<fs::ExclusiveFileLock> lock;
   // Without a console user the app runs as root, and takes this lock itself.
   if (session.console_user) {
-    lock = CO_TRY(co_await vpn_lifecycle::acquire_vpn_operation_lock(),
-                  "failed to acquire root's VPN operation lock");
+    if (auto acquired = co_await vpn_lifecycle::acquire_vpn_operation_lock()) {
+      lock = *std::move(acquired);
+    } else {
+      // The daemon has started an app that hangs. Like all others, that one is ended now.
+      LOG_WARN("going on without root's VPN operation lock").with("error", acquired.error());
+    }
   }
   if (co_await async::poll_once(shutdown->requested()))
     co_return std::unexpected("shutdown requested before stopping the GUI");

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -13,6 +14,8 @@
 #include "text/hex.h"
 #include "vayl_updater/downgrade_teardown.h"
 #include "vayl_updater/package_signature.h"
+#include "vayl_updater/teardown_session.h"
+#include "vpn_lifecycle/operation_lock.h"
 
 namespace vayl_updater {
 namespace {
@@ -66,6 +69,21 @@ TEST(Downgrade, NeedsATeardownOnlyBeforeTheFirstVersionWithAnExtension) {
        {"2026.9", "2026.9.0", "2026.9.3927.0", "2026.10", "2026.9-beta", ""}) {
     EXPECT_FALSE(teardown_requirement(version)) << version;
   }
+}
+
+// The app that the daemon has started may hang, and the daemon too.
+ASYNC_TEST(Teardown, GoesOnWithoutTheLockOfAnotherOperation) {
+  platform::TemporaryRoot root;
+  const std::string console = platform::resolve("/dev/console");
+  std::filesystem::create_directories(platform::resolve("/dev"));
+  std::ofstream(console).close();
+  if (::geteuid() == 0) EXPECT_EQ(::chown(console.c_str(), 65534, 65534), 0);
+  const auto held = co_await vpn_lifecycle::acquire_vpn_operation_lock();
+  CO_ASSERT(held);
+  supervision::ShutdownHandle shutdown;
+  const auto session = co_await run_entitled_teardown(TeardownMode::uninstall, &shutdown);
+  CO_ASSERT(session);
+  EXPECT_EQ(session->outcome, UninstallTeardownOutcome::ExplicitFailure);  // there is no app
 }
 
 std::string from_hex(std::string_view digits) { return text::to_base64(*text::from_hex(digits)); }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -15,5 +16,8 @@ namespace async {
 // and goes on when nobody waits for it any more.
 Task<error::Result<std::vector<ip::SocketAddress>>> lookup_host(std::string host,
                                                                 std::uint16_t port);
+
+// For callers whose tests answer in the place of lookup_host().
+using HostLookup = std::function<decltype(lookup_host)>;
 
 }  // namespace async

@@ -112,12 +112,17 @@ TEST_F(UninstallAfterCrash, KeepsWhatItNeedsUntilTheMacHasItsResolversBack) {
   EXPECT_EQ(refused.status, 2);
   EXPECT_THAT(refused.errors, testing::HasSubstr("restore the system's resolvers"));
   EXPECT_TRUE(files::exists(updater_));
+  // After a restart of the Mac, the daemon tries it again.
+  const std::string job =
+      platform::resolve("/Library/LaunchDaemons/com.quorvane.mirrowan.macos.vayl.daemon.plist");
+  EXPECT_TRUE(files::exists(job));
 
   files::remove(setup);
   files::rename(aside, setup);
   const auto repeated = uninstall();
   EXPECT_EQ(repeated.status, 0) << repeated.errors;
   EXPECT_FALSE(files::exists(updater_));
+  EXPECT_FALSE(files::exists(job));
   EXPECT_EQ(way(), "direct");
 }
 

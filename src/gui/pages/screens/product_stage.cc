@@ -20,10 +20,6 @@ struct Choice {
   QWidget* footnote;
 };
 
-constexpr theme::ColorOf strong = [](const theme::ColorTokens& colors) {
-  return colors.text.strong;
-};
-
 QWidget* make_card(host::Host& host, const Choice& choice) {
   const QString more = texts::current().learnMore();
   auto* body = column(
@@ -35,9 +31,9 @@ QWidget* make_card(host::Host& host, const Choice& choice) {
                      {{more, [&host, link = choice.link] { open_link(host, help_link(link)); }}}),
        Gap{20}, new Text(choice.features_heading, theme::bold14), Gap{4}});
   for (const auto& feature : choice.features) {
-    auto* bullet = new Text(QStringLiteral("•"), theme::body14.in(strong));
+    auto* bullet = new Text(QStringLiteral("•"), theme::body14.in(strong_text));
     auto* line =
-        row({Gap{8}, bullet, Gap{8}, Piece(new Text(feature, theme::body14.in(strong)), 1)});
+        row({Gap{8}, bullet, Gap{8}, Piece(new Text(feature, theme::body14.in(strong_text)), 1)});
     line->setAlignment(bullet, Qt::AlignTop);
     body->addLayout(line);
   }

@@ -10,9 +10,6 @@ using onboarding::SignInStage;
 namespace {
 
 constexpr int widest_text = 560;
-constexpr theme::ColorOf strong = [](const theme::ColorTokens& colors) {
-  return colors.text.strong;
-};
 
 QWidget* make_message_page(QWidget* leading, QWidget* spinner, const texts::Text& title,
                            const texts::Text& message, const std::vector<Button*>& buttons) {
@@ -25,7 +22,7 @@ QWidget* make_message_page(QWidget* leading, QWidget* spinner, const texts::Text
     layout->addWidget((new Text(title, theme::heading24))->align(Qt::AlignCenter));
     layout->addSpacing(8);
   }
-  layout->addWidget((new Text(message, theme::body14.in(strong)))->align(Qt::AlignCenter));
+  layout->addWidget((new Text(message, theme::body14.in(strong_text)))->align(Qt::AlignCenter));
   layout->addSpacing(32);
   auto* line = new WrapRow(8, 8, WrapRow::Lines::centred);
   for (Button* button : buttons) line->addWidget(button);

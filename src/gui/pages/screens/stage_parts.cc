@@ -34,12 +34,11 @@ QWidget* make_centred_page(QWidget* content, int widest) {
 
 QWidget* make_stage_header(artwork::Picture picture, const QString& title,
                            const QString& subtitle) {
-  const auto strong = [](const theme::ColorTokens& colors) { return colors.text.strong; };
   auto* header = new QWidget;
   header->setLayout(
       column({row({Stretch{}, artwork::picture_view(picture, {232, 140}), Stretch{}}), Gap{32},
               (new Text(title, theme::heading24))->align(Qt::AlignCenter), Gap{8},
-              (new Text(subtitle, theme::body16.in(strong)))->align(Qt::AlignCenter)}));
+              (new Text(subtitle, theme::body16.in(strong_text)))->align(Qt::AlignCenter)}));
   return header;
 }
 

@@ -14,6 +14,10 @@
 
 namespace screens {
 
+inline constexpr theme::ColorOf strong_text = [](const theme::ColorTokens& colors) {
+  return colors.text.strong;
+};
+
 // A page that scrolls when it has too little room, and is centred when it has more.
 QWidget* make_centred_page(QWidget* content, int widest);
 

@@ -166,11 +166,12 @@ error::IoResult<> notify_request_change() {
 }
 
 // A request fails with its error, or reaches the installation without bringing the version: whoever
-// asks does not run it.
+// asks does not run it, or only a part of it.
 error::Result<FailedRequests> failed_requests(Connection& database,
                                               const std::string& target_version) {
   auto rows = TRY(database.query(
-      "SELECT COUNT(DISTINCT request_id) AS count, COALESCE(MAX(timestamp), 0) AS last "
+      "SELECT COUNT(DISTINCT CASE WHEN COALESCE(error, '') NOT IN ('download_failed', 'timeout') "
+      "THEN request_id END) AS count, COALESCE(MAX(timestamp), 0) AS last "
       "FROM update_status WHERE target_version = ?1 AND status IN ('installing', 'error') AND id > "
       "(SELECT COALESCE(MAX(id), 0) FROM update_status "
       "WHERE status = 'completed' AND target_version <> ?1)",

@@ -77,8 +77,10 @@ error::Result<std::vector<UpdateStatusRow>> status_history(Connection& database,
 
 // The requests for a version that have not brought it, since another version was installed.
 struct FailedRequests {
+  // Without those that ended before there was a package, or an order to install it: the network may
+  // be at fault, or the Mac has slept.
   std::int64_t count = 0;
-  std::int64_t last = 0;  // when the newest of them was heard of last
+  std::int64_t last = 0;  // when the newest of all was heard of last, or 0 when there is none
 };
 error::Result<FailedRequests> failed_requests(Connection& database,
                                               const std::string& target_version);

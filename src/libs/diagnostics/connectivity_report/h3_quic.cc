@@ -157,7 +157,8 @@ error::Result<std::string> combine(const Outcome& v4, const Outcome& v6) {
 
 }  // namespace
 
-async::Task<error::Result<std::string>> do_h3_quic_connection(std::string url, Lookup lookup) {
+async::Task<error::Result<std::string>> do_h3_quic_connection(std::string url,
+                                                              async::HostLookup lookup) {
   auto uri = CO_TRY(http::Uri::from_text(url));
   std::string host(uri.host());
   auto addresses = co_await async::timeout(lookup_limit, lookup(host, uri.port().value_or(443)));

@@ -22,7 +22,7 @@ using Found = error::Result<std::vector<ip::SocketAddress>>;
 
 async::Task<Found> answer(std::vector<ip::SocketAddress> addresses) { co_return addresses; }
 
-Lookup finds(std::vector<ip::SocketAddress> addresses) {
+async::HostLookup finds(std::vector<ip::SocketAddress> addresses) {
   return [=](const std::string&, std::uint16_t) { return answer(addresses); };
 }
 

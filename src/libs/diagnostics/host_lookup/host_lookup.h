@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
@@ -17,11 +16,8 @@ namespace host_lookup {
 // refuses them. The system's resolver still answers then, and it alone knows an organisation's own
 // names.
 struct Resolvers {
-  using SystemLookup = std::function<async::Task<error::Result<std::vector<ip::SocketAddress>>>(
-      std::string host, std::uint16_t port)>;
-
   dns_resolver::Resolver first = public_resolver();
-  SystemLookup system = async::lookup_host;
+  async::HostLookup system = async::lookup_host;
 
   static dns_resolver::Resolver public_resolver();
 };

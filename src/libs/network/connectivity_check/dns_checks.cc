@@ -22,7 +22,7 @@ constexpr std::string_view canary_name = "connectivity-check.vayl-svc.";
 std::unexpected<TraceFailed> dns_failed() { return std::unexpected(TraceFailed{TraceFailed::Dns}); }
 
 async::Task<Lookup> look_up_after(async::Duration delay, async::Instant deadline,
-                                  SystemLookup lookup, std::string host) {
+                                  async::HostLookup lookup, std::string host) {
   co_await async::sleep(delay);
   co_return co_await async::timeout_at(deadline, lookup(std::move(host), 0));
 }
@@ -35,7 +35,7 @@ bool is_proxy_address(const ip::Address& address) {
 }  // namespace
 
 async::Task<Checked<std::vector<ip::Address>>> check_dns(std::string host, async::Duration timeout,
-                                                         SystemLookup lookup) {
+                                                         async::HostLookup lookup) {
   async::Instant deadline = async::after(timeout);
   async::TaskSet<Lookup> lookups;
   for (auto delay = 0s; delay + 1s <= timeout && delay <= longest_delay; ++delay)

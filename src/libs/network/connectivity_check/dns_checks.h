@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <functional>
 #include <span>
 
 #include "async/lookup.h"
@@ -11,13 +10,10 @@
 
 namespace connectivity_check {
 
-using SystemLookup = std::function<async::Task<error::Result<std::vector<ip::SocketAddress>>>(
-    std::string host, std::uint16_t port)>;
-
 // Asks the system's resolver, and again each second beside the lookups that still wait: one that
 // went out just before the resolvers changed may never be answered. The first address wins.
-async::Task<Checked<std::vector<ip::Address>>> check_dns(std::string host, async::Duration timeout,
-                                                         SystemLookup lookup = async::lookup_host);
+async::Task<Checked<std::vector<ip::Address>>> check_dns(
+    std::string host, async::Duration timeout, async::HostLookup lookup = async::lookup_host);
 
 // The same for the host of the connectivity checks.
 async::Task<Checked<>> check_dns_trace();
