@@ -113,7 +113,7 @@ Task<error::Result<>> run_installer_with_retry(ServiceContext* context, std::str
 // Also the installer must say that it has finished this version.
 Task<bool> has_receipt_of(std::string version) {
   auto receipt = co_await package_receipt::version();
-  co_return receipt&& semver::is_same_version(*receipt, version);
+  co_return receipt.has_value() && semver::is_same_version(*receipt, version);
 }
 
 // The last status of the request, by what is installed now.
