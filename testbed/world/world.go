@@ -24,10 +24,11 @@ type World struct {
 	Mac, Router, Internet netns.Namespace
 	root                  string
 
-	mutex   sync.Mutex
-	uplink  *plan.Uplink // nil while the Mac is in no network
-	faults  faults
-	distant []netns.Namespace
+	mutex    sync.Mutex
+	uplink   *plan.Uplink // nil while the Mac is in no network
+	isDocked bool
+	faults   faults
+	distant  []netns.Namespace
 }
 
 // Build makes the calling process's namespace, which must be a new one, the internet. The root is the

@@ -167,7 +167,8 @@ PolledExecutor& Runtime::Parts::add_polled(std::function<void()> wake) {
 
 void Runtime::Parts::set_alarm(Instant earliest) {
   if (test_clock) return;
-  alarm.expires_at(earliest);
+  // The timer's own clock may go on while the computer sleeps. It then rings too early, once.
+  alarm.expires_after(earliest - now());
   alarm.async_wait([this](const boost::system::error_code& replaced) {
     if (!replaced) timers.wake_due(now());
   });

@@ -1,6 +1,7 @@
 #include "async/runtime.h"
 
 #include <atomic>
+#include <ctime>
 #include <latch>
 #include <thread>
 
@@ -12,6 +13,7 @@
 #include "async/testing.h"
 #include "async/unix_socket.h"
 #include "async/yield.h"
+#include "platform/pretended_sleep.h"
 
 namespace async {
 namespace {
@@ -91,6 +93,17 @@ Task<bool> reader_ends_within_a_yield() {
 ASYNC_TEST_WITH(Runtime, AYieldLetsThoseGoFirstWhomTheReactorWakes,
                 (Runtime::Options{.threads = 1})) {
   EXPECT_EQ(co_await spawn("yielding", reader_ends_within_a_yield()).wait(), true);
+}
+
+// A timer that was set for another clock's time would ring again and again.
+ASYNC_TEST_ON_THREADS(Runtime, RestsUntilTheNextTimerAlsoAfterTheComputerHasSlept) {
+  co_await blocking([] {
+    platform::PretendedSleep sleep;
+    std::this_thread::sleep_for(250ms);
+  });
+  const std::clock_t used_before = std::clock();
+  co_await sleep(200ms);
+  EXPECT_LT(std::clock() - used_before, CLOCKS_PER_SEC / 10);
 }
 
 Task<std::thread::id> thread_after_sleep() {

@@ -3,15 +3,15 @@
 #include <cstdlib>
 
 #include "events/log.h"
+#include "platform/awake_clock.h"
 
 namespace supervision {
 
 using namespace std::chrono_literals;
-using Clock = std::chrono::steady_clock;
 
 Watchdog::Watchdog(std::chrono::nanoseconds limit, std::function<void()> on_starved)
     : limit_(limit),
-      deadline_(Clock::now() + limit),
+      deadline_(platform::awake_now() + limit),
       thread_(&Watchdog::watch, this, std::move(on_starved)) {}
 
 Watchdog::~Watchdog() {
@@ -25,14 +25,14 @@ Watchdog::~Watchdog() {
 
 void Watchdog::feed() {
   std::lock_guard lock(mutex_);
-  deadline_ = Clock::now() + limit_;
+  deadline_ = platform::awake_now() + limit_;
 }
 
 void Watchdog::watch(const std::function<void()>& on_starved) {
   std::unique_lock lock(mutex_);
-  while (Clock::now() < deadline_) {
-    auto deadline = deadline_;
-    if (dismissed_.wait_until(lock, deadline, [this] { return is_dismissed_; })) return;
+  // A wait may count the system's sleep, and so end too early.
+  for (auto now = platform::awake_now(); now < deadline_; now = platform::awake_now()) {
+    if (dismissed_.wait_for(lock, deadline_ - now, [this] { return is_dismissed_; })) return;
   }
   lock.unlock();
   on_starved();

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "events/capture.h"
+#include "platform/pretended_sleep.h"
 
 namespace supervision {
 namespace {
@@ -24,6 +25,14 @@ TEST(Watchdog, ActsNoSoonerThanItsLimitAfterTheLastMeal) {
   watchdog.feed();
   bool was_in_time = Clock::now() - start < 300ms;  // not on every overloaded machine
   EXPECT_GE(when.get(), (was_in_time ? fed : start) + 300ms);
+}
+
+TEST(Watchdog, DoesNotCountTheSleepOfTheComputer) {
+  std::atomic<bool> is_starved = false;
+  Watchdog watchdog(200ms, [&] { is_starved = true; });
+  platform::PretendedSleep sleep;
+  std::this_thread::sleep_for(300ms);
+  EXPECT_FALSE(is_starved);
 }
 
 TEST(Watchdog, GoesAtOnceWhenItIsDismissed) {

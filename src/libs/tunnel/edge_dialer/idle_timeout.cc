@@ -30,6 +30,7 @@ DESCRIBE_RECORD(IdleTimeout) {
 
 namespace {
 
+using namespace std::chrono_literals;
 using async::Duration;
 using enum dynamic_timeouts::TimeoutKind;
 
@@ -119,10 +120,14 @@ std::string UnarmedTimeout::to_debug() const {
 UnarmedTimeout get_timeout_unarmed(IdleProtocol protocol, const IdleTimeout& configured) {
   Store& store = store_of(protocol);
   std::lock_guard lock(store.mutex);
-  const bool has_other_minimum =
-      configured.protocol == protocol && configured.min_duration != store.timeout.min_duration;
-  if (configured.strategy != store.timeout.strategy || has_other_minimum)
-    store.timeout = fallen_back(configured);
+  IdleTimeout& learnt = store.timeout;
+  if (configured.strategy != learnt.strategy) {
+    learnt = fallen_back(configured);
+  } else if (configured.protocol == protocol && configured.min_duration != learnt.min_duration) {
+    const bool is_raised = learnt.retries > 0;
+    learnt.min_duration = configured.min_duration;
+    learnt.idle_duration = std::max(is_raised ? learnt.idle_duration : 0s, learnt.min_duration);
+  }
   return {protocol, store.timeout, async::now(), store.network};
 }
 

@@ -50,7 +50,8 @@ struct UnarmedTimeout {
   std::string to_debug() const;
 };
 
-// Another strategy or minimum than before starts anew from `configured`.
+// Another strategy than before starts anew from `configured`. Another minimum, as while the network
+// is bad and all timeouts are high, does not take back what was learnt.
 UnarmedTimeout get_timeout_unarmed(IdleProtocol store, const IdleTimeout& configured);
 // For another network. Connections that were begun before no longer count.
 void forget_idle_timeouts();

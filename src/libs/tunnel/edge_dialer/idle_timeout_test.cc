@@ -30,6 +30,20 @@ ASYNC_TEST(IdleTimeout, GrowsWhileConnectionsDieYoung) {
   EXPECT_EQ(co_await connect_for(9s), 5s) << "another network starts anew";
 }
 
+ASYNC_TEST(IdleTimeout, KeepsWhatItHasLearntWhenTheMinimumChanges) {
+  const IdleTimeout normal = IdleTimeout::initial(Masque), high = normal.with_duration(15s);
+  forget_idle_timeouts();
+  for (const auto& [configured, expected] : {std::pair<IdleTimeout, async::Duration>(high, 15s),
+                                             {normal, 22500ms},
+                                             {high, 50s},
+                                             {normal, 50s}})
+    EXPECT_EQ(co_await connect_for(9s, configured), expected);
+  EXPECT_EQ(co_await connect_for(100s, high), 50s);
+  EXPECT_EQ(co_await connect_for(100s, high), 15s);
+  EXPECT_EQ(co_await connect_for(9s, normal), 5s);
+  forget_idle_timeouts();
+}
+
 ASYNC_TEST(IdleTimeout, StaysWhenItIsFixed) {
   IdleTimeout fixed = IdleTimeout::initial(Masque).with_duration(3s);
   fixed.strategy = IdleTimeoutUpdateStrategy::Fixed;
