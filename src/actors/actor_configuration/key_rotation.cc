@@ -95,7 +95,8 @@ Task<> KeyRotation::conclude(Answered<Request> answered, Responder respond) {
   }
 }
 
-void KeyRotation::on_registration_fetched() {
+void KeyRotation::on_registration_fetched(bool is_current) {
+  if (is_current) is_key_in_doubt_ = false;
   if (!latest()) answer_clients(std::nullopt);  // the service has the old key, or is silent
 }
 
@@ -107,7 +108,7 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
   if (!answered.result) {
     const auto& error = answered.result.error();
     if (!is_cancelled(error) && !invalidation_in(error)) doubt_keys();
-    if (is_in_doubt(error)) co_await bus::send(daemon_status::Reconnect{});
+    if (is_in_doubt(error)) co_await reconnect();
     co_return IpcStatus::of(error);
   }
 
@@ -121,7 +122,7 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
     status = co_await apply(answered.request, *std::move(answered.result));
     if (status != IpcStatus::Success) {
       doubt_keys();
-      co_await bus::send(daemon_status::Reconnect{});
+      co_await reconnect();
       co_return status;
     }
   }
@@ -163,6 +164,11 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
 void KeyRotation::doubt_keys() {
   if (state_.is<registration::Registered>())
     state_.set_silently(registration::Registered{due_for_refresh(*state_.any_registration())});
+}
+
+Task<> KeyRotation::reconnect() {
+  is_key_in_doubt_ = true;
+  co_await bus::send(daemon_status::Reconnect{});
 }
 
 RegistrationTunnelKeys KeyRotation::configured_keys() const {

@@ -25,8 +25,12 @@ class KeyRotation {
   // Whether a rotation is still running that will bring this key.
   bool is_bringing(const registration::TunnelClientPublicKey& key) const;
 
+  // Whether a rotation has got no answer, and no fetch has told since then which key the service
+  // has. The tunnel may not connect until one does.
+  bool is_key_in_doubt() const { return is_key_in_doubt_; }
+
   // To be called when a fetch has ended and its answer, if there is one, has been acted upon.
-  void on_registration_fetched();
+  void on_registration_fetched(bool is_current);
 
  private:
   using Request = api_endpoints::RotateKeysRequest;
@@ -44,6 +48,7 @@ class KeyRotation {
   Task<IpcStatus> apply(std::shared_ptr<const Request> request,
                         api_endpoints::VaylRegistrationResponse response);
   void doubt_keys();
+  Task<> reconnect();
   // Without a response, each gets the failure of its own rotation.
   void answer_clients(const std::optional<IpcResponse>& response);
   registration::RegistrationTunnelKeys configured_keys() const;
@@ -55,6 +60,7 @@ class KeyRotation {
   std::vector<std::weak_ptr<const Running>> running_;
   // Clients whose rotation got no answer, and how it has failed.
   std::vector<std::pair<Responder, IpcResponse>> waiting_;
+  bool is_key_in_doubt_ = false;
 };
 
 }  // namespace actor_configuration

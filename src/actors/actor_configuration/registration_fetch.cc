@@ -77,9 +77,10 @@ void RegistrationFetch::on_alternate_network_changed(
 void RegistrationFetch::on_connection_in_progress(daemon_status::ConnectionInProgress) {
   auto active = state_.any_registration();
   if (!state_.is<Registered>() || !active->config.needs_refresh()) return;
-  // A service that has just failed to answer is left alone for a while.
+  // A service that has just failed to answer is left alone for a while, unless that may be what
+  // keeps the device from connecting.
   if (attempts_.has_fetch_failed && attempts_.next_check != async::never &&
-      async::now() < attempts_.next_check)
+      async::now() < attempts_.next_check && !rotation_.is_key_in_doubt())
     return;
   LOG_INFO("Detected registration needs refresh")
       .with("reg.config.valid_until", active->config.valid_until);
@@ -129,7 +130,7 @@ void RegistrationFetch::fetch(const Registration& registration) {
       .deliver([this, number](const IpcResponse& response) {
         if (number != fetches_) return;
         answer_clients(response);
-        rotation_.on_registration_fetched();
+        rotation_.on_registration_fetched(response.is_success());
       });
 }
 

@@ -387,6 +387,25 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   EXPECT_EQ(device.active()->secrets.public_key, key);
 }
 
+ASYNC_TEST(Rotation, WhoseAnswerWasLostIsLookedIntoAlsoRightAfterAnOutage) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  co_await bus::send_update(daemon_status::StatusChanged{daemon_status::Connecting()});
+  co_await async::sleep(11s);
+  device.take<Fetch>().fail(api_request::Timeout());
+  for (bool is_lost : {false, true}) {
+    auto rotation = device.client_asks(request::RotateKeys{});
+    co_await settle();
+    device.take<RotateKeysRequest>().fail(
+        api_request::HttpClientError{.may_have_arrived = is_lost});
+    co_await settle();
+    co_await bus::send_update(daemon_status::ConnectionInProgress{});
+    co_await settle();
+    EXPECT_EQ(device.waiting<Fetch>(), is_lost ? 1u : 0u);
+  }
+}
+
 ASYNC_TEST(Rotation, WhoseRepairGetsNoAnswerEitherIsToldAsAFailure) {
   TestDevice device;
   auto stored = registration_with("");

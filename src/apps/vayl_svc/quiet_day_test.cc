@@ -331,6 +331,13 @@ const State states[] = {
      .lasts = 1h,
      .requests = while_connecting,
      .troubles = 700},
+    {.name = "ServiceDown",
+     .status = "Connecting",
+     .api = Api::fails,
+     .connecting_fails = edge_is_silent,
+     .lasts = 1h,
+     .requests = while_connecting,
+     .troubles = 700},
 };
 
 INSTANTIATE_TEST_SUITE_P(States, QuietDay, testing::ValuesIn(states),
