@@ -201,7 +201,7 @@ void IpcActor::broadcast(IpcResponse response) {
   // Nobody else may learn which names the users of a Mac ask for.
   const bool is_for_root = response.kind() == vayl_ipc::ResponseKind::DNSLog;
   IpcResponseWrapper message{std::nullopt, std::move(response)};
-  if (!is_for_root) log_ipc_response(std::nullopt, message);
+  log_ipc_response(std::nullopt, message);
   auto frame = encode(message);
   if (!frame) return;
   auto shared = std::make_shared<const std::string>(*std::move(frame));

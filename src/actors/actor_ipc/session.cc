@@ -293,7 +293,8 @@ void log_ipc_response(std::optional<RequestKind> request, const IpcResponseWrapp
   using enum vayl_ipc::ResponseKind;
   auto kind = message.response.kind();
   if (kind == Stats || kind == DnsStats || kind == AppSettings || kind == SettingsWithSources ||
-      request == RequestKind::GetDexData || request == RequestKind::GetSystemLoad) {
+      kind == DNSLog || request == RequestKind::GetDexData ||
+      request == RequestKind::GetSystemLoad) {
     LOG_TRACE("{}", message.to_text());
   } else {
     LOG_DEBUG("{}", message.to_text());
