@@ -48,6 +48,8 @@ void GlobalAccelerationKeeper::select(GlobalAccelerationSelection selection) {
 }
 
 async::Task<> GlobalAccelerationKeeper::send(Override wanted) {
+  // So that a second failure is told like the first.
+  state_.change([](GlobalAccelerationState& state) { state.update_error.reset(); });
   auto sent = co_await calls_.set_global_acceleration_override(wanted);
   if (!sent) LOG_ERROR("Unable to update endpoint selection").with("err", sent.error());
   state_.change([&](GlobalAccelerationState& state) {

@@ -26,7 +26,7 @@ struct World {
     };
     daemon.calls.set_global_acceleration_override = [this](Override wanted) {
       asked.push_back(wanted);
-      return ipc_manager::done();
+      return answer(reply);
     };
   }
   async::Sleep soon() { return async::sleep(milliseconds(1)); }
@@ -39,6 +39,7 @@ struct World {
   GlobalAccelerationStatus status;
   int reads = 0;
   std::vector<Override> asked;
+  vayl_ipc::IpcResult<> reply;
   repositories::RegisteredDaemon daemon;
   ipc_manager::IpcManager manager{daemon};
   repositories::Repositories repositories{manager};
@@ -66,6 +67,20 @@ ASYNC_TEST(GlobalAcceleration, OffersWhatTheDaemonCanDo) {
   world.status.global_acceleration->allow_manual_override = false;
   co_await world.tell(vayl_ipc::update::SettingsUpdated());
   EXPECT_THAT(world.keeper.state()->selections(), IsEmpty());
+}
+
+ASYNC_TEST(GlobalAcceleration, TellsEachFailure) {
+  World world;
+  co_await world.soon();
+  world.reply = std::unexpected(vayl_ipc::IpcError::of(vayl_ipc::IpcStatus::NotAuthorized));
+  int failures = 0;
+  auto following = world.keeper.state().follow_changes(
+      [&](const GlobalAccelerationState& state) { failures += state.update_error.has_value(); });
+  for (int time = 0; time < 2; ++time) {
+    world.keeper.select(anycast);
+    co_await world.soon();
+  }
+  EXPECT_EQ(failures, 2);
 }
 
 ASYNC_TEST(GlobalAcceleration, ConsumersHaveNone) {

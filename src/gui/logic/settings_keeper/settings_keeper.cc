@@ -114,7 +114,9 @@ Task<> SettingsKeeper::show_confirmed_mode() {
 
 void SettingsKeeper::update_virtual_network(std::string id) {
   const auto* selected = state_->selected_virtual_network();
-  if (selected && selected->id == id) return;
+  const auto& change = changes_[SettingsError::virtual_network];
+  const bool is_changing = change && !change.ended();  // which takes as long as the service does
+  if (selected && selected->id == id && !is_changing) return;
   begin(SettingsError::virtual_network,
         for_organizations([this, id = std::move(id)] { return calls_.set_virtual_network(id); }),
         refresh_registration());

@@ -75,6 +75,11 @@ ASYNC_TEST(SettingsKeeper, LeavesTheProxyModeThatWireguardCannotHave) {
   EXPECT_EQ(world.keeper.state()->operation_mode(), OperationMode::VaylProxy);
 }
 
+async::Task<vayl_ipc::IpcResult<>> answer_late() {
+  co_await async::sleep(std::chrono::seconds(1));
+  co_return {};
+}
+
 ASYNC_TEST(SettingsKeeper, ShowsTheVirtualNetworkInUseWhoeverHasChosenIt) {
   World world;
   auto& registered = *world.daemon.registration;
@@ -82,7 +87,11 @@ ASYNC_TEST(SettingsKeeper, ShowsTheVirtualNetworkInUseWhoeverHasChosenIt) {
   registered.virtual_networks = {{.id = "a", .name = "Office", .comment = {}, .is_default = true},
                                  {.id = "b", .name = "Lab", .comment = {}, .is_default = false}};
   registered.virtual_network_in_use = "a";
+  std::vector<std::string> asked;
+  bool is_service_slow = false;
   world.daemon.calls.set_virtual_network = [&](std::string id) {
+    asked.push_back(id);
+    if (is_service_slow) return answer_late();
     registered.virtual_network_in_use = std::move(id);
     return answer(world.reply);
   };
@@ -93,6 +102,13 @@ ASYNC_TEST(SettingsKeeper, ShowsTheVirtualNetworkInUseWhoeverHasChosenIt) {
     co_await world.soon();
     EXPECT_EQ(in_use(), name);
   }
+
+  is_service_slow = true;  // until it has answered, the user may still go back
+  for (const char* id : {"b", "a"}) {
+    world.keeper.update_virtual_network(id);
+    co_await world.soon();
+  }
+  EXPECT_THAT(asked, ElementsAre("b", "a", "b", "a"));
 
   using namespace vayl_ipc::update;
   registered.virtual_network_in_use = "b";
