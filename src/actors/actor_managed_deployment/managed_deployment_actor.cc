@@ -1,7 +1,5 @@
 #include "actor_managed_deployment/managed_deployment_actor.h"
 
-#include <sys/stat.h>
-
 #include "actor_managed_deployment/statistics.h"
 #include "api_client/messages.h"
 #include "async/select.h"
@@ -44,11 +42,6 @@ constexpr auto requests_grace = 30s;
 
 std::string utc_after(async::Duration delay) {
   return timing::DateTime(async::wall_now() + delay).to_text();
-}
-
-bool installation_lock_exists() {
-  struct stat lock;
-  return ::lstat(installation_lock_path().c_str(), &lock) == 0;
 }
 
 // Makes the updater read the request.

@@ -24,6 +24,7 @@
 #include "root_ca/account_cert_store.h"
 #include "system_dns/lock_file.h"
 #include "vayl_ipc/client.h"
+#include "vayl_updater/installation.h"
 
 namespace vayl_updater {
 
@@ -230,6 +231,10 @@ Task<error::Result<>> run_committed_cleanup() {
   const auto updater_ended = co_await end_launch_daemon(updater);
   failures.check("retire system/" + updater.label,
                  updater_ended ? remove_property_list(updater) : updater_ended);
+  // An update that is being installed would bring the client back.
+  if (vayl_db::updater::installation_lock_exists())
+    std::puts("Waiting until no update is being installed.");
+  co_await wait_for_last_installer();
   co_await delete_registration();
   const auto daemon_ended = co_await end_launch_daemon(daemon);
   failures.check("retire system/" + daemon.label, daemon_ended);

@@ -6,6 +6,7 @@
 #include "async/join.h"
 #include "async/select.h"
 #include "async/time.h"
+#include "child_process/running.h"
 #include "child_process/supervised.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -30,6 +31,8 @@ using async::Task;
 namespace {
 
 constexpr auto retry_delay = 60s;
+// As long as the daemon takes an installation for one that gets on.
+constexpr auto longest_installation = 600s;
 
 class LockFile {
  public:
@@ -198,6 +201,12 @@ Task<error::Result<RequestOutcome>> finish_install(ServiceContext* context,
                                                    UpdateRequestRow request) {
   const bool is_whole = co_await has_receipt_of(request.target_version);
   co_return conclude(context->database, request, judge(request, is_whole));
+}
+
+Task<> wait_for_last_installer() {
+  if (!installation_lock_exists()) co_return;
+  std::ignore = co_await child_process::wait_for_process_exit(
+      async::after(longest_installation), platform::resolve("/usr/sbin/installer"));
 }
 
 }  // namespace vayl_updater

@@ -21,4 +21,8 @@ async::Task<error::Result<RequestOutcome>> handle_install(
 async::Task<error::Result<RequestOutcome>> finish_install(
     ServiceContext* context, vayl_db::updater::UpdateRequestRow request);
 
+// An installer outlives the updater that has started it. Completes when none is running any more,
+// or after ten minutes.
+async::Task<> wait_for_last_installer();
+
 }  // namespace vayl_updater

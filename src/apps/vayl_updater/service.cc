@@ -1,11 +1,9 @@
 #include "vayl_updater/service.h"
 
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include "async/select.h"
 #include "async/time.h"
-#include "child_process/running.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
@@ -13,7 +11,6 @@
 #include "fs/limit.h"
 #include "fs/remove.h"
 #include "paths/paths.h"
-#include "platform/paths.h"
 #include "product/version.h"
 #include "vayl_updater/installation.h"
 #include "vayl_updater/request_handler.h"
@@ -35,8 +32,6 @@ std::string_view to_text(ExitReason reason) {
 namespace {
 
 constexpr std::uint64_t most_installer_logs = 50 << 20;
-// As long as the daemon takes an installation for one that gets on.
-constexpr auto longest_installation = 600s;
 constexpr auto database_retry_delay = 10s;
 
 bool is_final(UpdateStatus status) {
@@ -98,16 +93,11 @@ class Service {
   ServiceContext context_;
 };
 
-// An installer outlives an updater that was killed. Its package must stay until it has ended, and
-// only then is it known which version is installed. Returns whether this process is to end first.
+// The package of the last installer must stay until that has ended, and only then is it known which
+// version is installed. Returns whether this process is to end first.
 Task<bool> is_ending_before_last_installer(supervision::ShutdownHandle* shutdown) {
-  struct stat lock;
-  if (::lstat(installation_lock_path().c_str(), &lock) != 0) co_return false;
-  co_return co_await async::select(
-      on(shutdown->requested(), [] { return true; }),
-      on(child_process::wait_for_process_exit(async::after(longest_installation),
-                                              platform::resolve("/usr/sbin/installer")),
-         [](auto) { return false; }));
+  co_return co_await async::select(on(shutdown->requested(), [] { return true; }),
+                                   on(wait_for_last_installer(), [] { return false; }));
 }
 
 void clean_up_after_last_run() {

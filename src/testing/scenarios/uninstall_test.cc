@@ -126,5 +126,22 @@ TEST_F(UninstallAfterCrash, KeepsWhatItNeedsUntilTheMacHasItsResolversBack) {
   EXPECT_EQ(way(), "direct");
 }
 
+// The installer outlives the updater, and would bring the client back.
+TEST_F(UninstallAfterCrash, WaitsForTheInstallationOfAnUpdate) {
+  updater_ = mac.program("vayl-updater");
+  const files::path installer = platform::resolve("/usr/sbin/installer"),
+                    lock = vayl_db::updater::installation_lock_path();
+  files::remove(installer);
+  files::copy_file("/bin/sleep", installer);
+  files::create_directories(lock.parent_path());
+  std::ofstream(lock).close();
+  auto installing = mac.start({installer, "5"});
+  bed::wait_until("the installer",
+                  [&] { return mac.run({"pgrep", "--full", installer}).status == 0; });
+  const auto uninstalled = uninstall();
+  EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
+  EXPECT_FALSE(installing.running());
+}
+
 }  // namespace
 }  // namespace scenarios

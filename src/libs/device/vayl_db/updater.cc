@@ -1,5 +1,7 @@
 #include "vayl_db/updater.h"
 
+#include <sys/stat.h>
+
 #include "async/time.h"
 #include "error/try.h"
 #include "fs/atomic_write.h"
@@ -159,6 +161,11 @@ error::Result<std::vector<UpdateStatusRow>> status_history(Connection& database,
 
 std::string installation_lock_path() {
   return paths::updater_data_dir() + "/updater-installing.lock";
+}
+
+bool installation_lock_exists() {
+  struct stat lock;
+  return ::lstat(installation_lock_path().c_str(), &lock) == 0;
 }
 
 error::IoResult<> notify_request_change() {

@@ -88,6 +88,7 @@ error::Result<FailedRequests> failed_requests(Connection& database,
 // A file that exists while a package is being installed. One that a crash has left is removed by
 // the updater's next start.
 std::string installation_lock_path();
+bool installation_lock_exists();
 
 // Makes the updater read the request again.
 error::IoResult<> notify_request_change();
