@@ -28,8 +28,8 @@ struct TeardownSession {
   UninstallTeardownOutcome outcome{};
 };
 
-// Ends the app, and has its executable do its part. While somebody is logged in, this waits until no
-// other program changes the VPN configuration, for 30 seconds.
+// Ends the app, and has its executable do its part. While somebody is logged in, this waits until
+// no other program changes the VPN configuration, for 30 seconds.
 async::Task<error::Result<TeardownSession>> run_entitled_teardown(
     TeardownMode mode, supervision::ShutdownHandle* shutdown);
 

@@ -1,4 +1,4 @@
-// What the system's installer remembers of the client's package.
+// The receipt that the system's installer keeps of the client's package.
 
 #pragma once
 
