@@ -226,6 +226,32 @@ ASYNC_TEST(Orchestrator, ReturnsToOnboardingUnlessTheDaemonIsOnlySwitching) {
   EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
 }
 
+ASYNC_TEST(Orchestrator, TellsARemovedDeviceFromOneThatCouldNotEnrol) {
+  World world;
+  co_await world.start();
+  using enum registration::RegistrationInvalidatedReason;
+  const auto tell = [&](registration::RegistrationInvalidatedReason reason) {
+    world.daemon.tell(daemon_status::DaemonStatus(daemon_status::Unable{
+        daemon_status::RegistrationMissing{registration::Invalidated{reason}}}));
+    return world.tell_of_registration();
+  };
+  co_await tell(ApiMismatch);  // of a failed enrolment
+  EXPECT_FALSE(*world.orchestrator.is_removed());
+
+  for (const auto& [reason, is_removal] :
+       {std::pair(ManualDeletion, false), std::pair(ApiMismatch, true), std::pair(Revoked, true)}) {
+    world.registration = RegistrationInfo{};
+    world.daemon.tell(daemon_status::DaemonStatus(daemon_status::Connected()));
+    co_await world.tell_of_registration();
+    EXPECT_FALSE(*world.orchestrator.is_removed());
+    world.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
+    co_await tell(reason);
+    EXPECT_EQ(*world.orchestrator.is_removed(), is_removal);
+    co_await tell(ApiMismatch);
+    EXPECT_EQ(*world.orchestrator.is_removed(), is_removal);
+  }
+}
+
 ASYNC_TEST(Orchestrator, DoesNotWaitForEverForADaemonThatStarts) {
   World world;
   world.daemon.calls.wait_for_daemon_status = [] {

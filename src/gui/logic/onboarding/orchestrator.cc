@@ -20,6 +20,15 @@ constexpr auto patience_at_start = std::chrono::seconds(1);
 // The daemon may be starting anew, or asking the service.
 constexpr auto patience_in_use = std::chrono::seconds(10);
 
+// Null while the daemon gives another reason for its state.
+const registration::RegistrationMissingReason* why_missing(
+    const home::TunnelConnectionState& tunnel) {
+  const auto* unable = std::get_if<daemon_status::Unable>(&tunnel);
+  const auto* missing =
+      unable ? std::get_if<daemon_status::RegistrationMissing>(&unable->reason) : nullptr;
+  return missing ? &missing->reason : nullptr;
+}
+
 }  // namespace
 
 Orchestrator::Orchestrator(sign_in::RegistrationLogic& registration,
@@ -46,6 +55,7 @@ void Orchestrator::accept(sign_in::EnrolmentProposal proposal) {
 }
 
 void Orchestrator::update() {
+  update_removal();
   const bool has_enrolment_ended = replaced_ && !is_enrolling_anew();
   if (has_enrolment_ended) replaced_.reset();
   update_patience();
@@ -59,6 +69,22 @@ void Orchestrator::update() {
   phase_.set(phase);
   if (phase == Phase::onboarding && !replaced_) onboarding_.start();
   if (phase == Phase::app) onboarding_.stop();
+}
+
+// The first reason after a registration tells how that was lost. Later ones may come from an
+// enrolment that has failed, which the daemon says in the same words.
+void Orchestrator::update_removal() {
+  if (registration_.state()->kind == RegistrationState::registered) {
+    had_registration_ = true;
+    is_removed_.set(false);
+  } else if (const auto* reason = why_missing(*tunnel_.state()); reason && had_registration_) {
+    using enum registration::RegistrationInvalidatedReason;
+    had_registration_ = false;
+    // The service does not always say that it was an administrator; nobody else can have done it.
+    const auto* invalidated = std::get_if<registration::Invalidated>(reason);
+    is_removed_.set(invalidated &&
+                    (invalidated->reason == Revoked || invalidated->reason == ApiMismatch));
+  }
 }
 
 void Orchestrator::update_patience() {
@@ -94,11 +120,9 @@ async::Task<> Orchestrator::wait_for_registration(async::Duration patience) {
 
 bool Orchestrator::is_registration_on_its_way() const {
   if (registration_.state()->kind != RegistrationState::unregistered) return false;
-  const auto* unable = std::get_if<daemon_status::Unable>(&*tunnel_.state());
-  if (!unable) return false;
-  const auto* missing = std::get_if<daemon_status::RegistrationMissing>(&unable->reason);
-  return missing && (std::holds_alternative<registration::DaemonStartup>(missing->reason) ||
-                     std::holds_alternative<registration::SwitchingRegistration>(missing->reason));
+  const auto* reason = why_missing(*tunnel_.state());
+  return reason && (std::holds_alternative<registration::DaemonStartup>(*reason) ||
+                    std::holds_alternative<registration::SwitchingRegistration>(*reason));
 }
 
 // Until the device has the new registration, or the user has given up.

@@ -27,6 +27,8 @@ class Orchestrator {
                OnboardingKeeper& onboarding);
 
   const state::State<Phase>& phase() const { return phase_; }
+  // Whether the device has lost its registration because an administrator has removed it.
+  const state::State<bool>& is_removed() const { return is_removed_; }
 
   // The user wants to log in, as the registration is of no use. Leads to the onboarding in any
   // case.
@@ -36,6 +38,7 @@ class Orchestrator {
 
  private:
   void update();
+  void update_removal();
   void update_patience();
   Phase wanted_phase() const;
   bool is_registration_on_its_way() const;
@@ -46,6 +49,8 @@ class Orchestrator {
   const home::TunnelConnectionLogic& tunnel_;
   OnboardingKeeper& onboarding_;
   state::State<Phase> phase_;
+  state::State<bool> is_removed_;
+  bool had_registration_ = false;  // and nobody has said yet why it has gone
   // Set while an enrolment that the user has accepted is under way: what the device was registered
   // for before.
   std::optional<sign_in::RegistrationState> replaced_;

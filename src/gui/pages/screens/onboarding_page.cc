@@ -32,7 +32,7 @@ struct MakeStage {
 }  // namespace
 
 OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper,
-                               const home::TunnelConnectionLogic& tunnel, host::Host& host)
+                               const state::State<bool>& is_removed, host::Host& host)
     : keeper_(keeper),
       host_(host),
       removal_(
@@ -43,20 +43,7 @@ OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper,
   layout->setContentsMargins(24, 20, 24, 16);
   setLayout(layout);
   states_ = keeper.state().follow([this](const auto& state) { show_stage(state); });
-  tunnels_ = tunnel.state().follow([this](const auto& state) { show_removal(state); });
-}
-
-void OnboardingPage::show_removal(const home::TunnelConnectionState& tunnel) {
-  using registration::RegistrationInvalidatedReason;
-  const auto* unable = std::get_if<daemon_status::Unable>(&tunnel);
-  const auto* missing =
-      unable ? std::get_if<daemon_status::RegistrationMissing>(&unable->reason) : nullptr;
-  const auto* invalidated =
-      missing ? std::get_if<registration::Invalidated>(&missing->reason) : nullptr;
-  // The service does not always say that it was an administrator; nobody else can have done it.
-  removal_->setVisible(invalidated &&
-                       (invalidated->reason == RegistrationInvalidatedReason::Revoked ||
-                        invalidated->reason == RegistrationInvalidatedReason::ApiMismatch));
+  removals_ = is_removed.follow([this](bool removed) { removal_->setVisible(removed); });
 }
 
 void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {

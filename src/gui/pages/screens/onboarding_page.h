@@ -1,6 +1,5 @@
 #pragma once
 
-#include "home/tunnel_connection_logic.h"
 #include "screens/stages.h"
 
 namespace screens {
@@ -10,19 +9,18 @@ namespace screens {
 class OnboardingPage : public QWidget {
  public:
   // The arguments must outlive this object.
-  OnboardingPage(onboarding::OnboardingKeeper& keeper, const home::TunnelConnectionLogic& tunnel,
+  OnboardingPage(onboarding::OnboardingKeeper& keeper, const state::State<bool>& is_removed,
                  host::Host& host);
 
  private:
   void show_stage(const onboarding::OnboardingState& state);
-  void show_removal(const home::TunnelConnectionState& tunnel);
 
   onboarding::OnboardingKeeper& keeper_;
   host::Host& host_;
   QWidget* stage_ = nullptr;
   bool is_activating_ = false;  // the configuration that was chosen
   QWidget* removal_;
-  state::Following states_, tunnels_;
+  state::Following states_, removals_;
 };
 
 }  // namespace screens

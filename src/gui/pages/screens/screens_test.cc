@@ -122,6 +122,13 @@ TEST_F(Screens, SayThatAnAdministratorHasRemovedTheDevice) {
   EXPECT_TRUE(shows(device, t_.deviceNotOrganization()));
   EXPECT_EQ(count(device, t_.appPage_logOutSuccessful_toast()), 0);
   EXPECT_TRUE(device.desktop().sign_in_window.opened.empty());
+
+  Device fresh(Owner::nobody);  // and the service has refused to register it
+  open(fresh);
+  fresh.tell(daemon_status::Unable{
+      daemon_status::RegistrationMissing{registration::Invalidated{ApiMismatch}}});
+  app_pictures::settle();
+  EXPECT_FALSE(shows(fresh, t_.deviceNotOrganization()));
 }
 
 TEST_F(Screens, AskEachQuestionOnceAtATime) {

@@ -1,6 +1,7 @@
 #include "proxying_dns/split_answers.h"
 
 #include <deque>
+#include <set>
 #include <unordered_map>
 
 #include "events/log.h"
@@ -21,7 +22,7 @@ struct Found {
   bool is_believed = true;          // the server speaks for it
   const Found* alias_of = nullptr;  // none for the question, and for servers of a domain
   int steps = 0;
-  std::vector<ip::Address> addresses = {};
+  std::set<ip::Address> addresses = {};  // an answer may repeat one by the thousand
 
   std::vector<std::string> names() const {
     std::vector<std::string> names;
@@ -69,12 +70,13 @@ std::vector<split_tunnel::AnsweredHost> hosts_to_check(const dns_resolver::Looku
     for (const Record& record : *section) {
       auto owner = by_name.find(record.name);
       if (auto address = record.address(); address && owner != by_name.end())
-        owner->second->addresses.push_back(*address);
+        owner->second->addresses.insert(*address);
     }
   }
   std::vector<split_tunnel::AnsweredHost> hosts;
-  for (Found& found : all)
-    if (!found.addresses.empty()) hosts.push_back({found.names(), std::move(found.addresses)});
+  for (const Found& found : all)
+    if (!found.addresses.empty())
+      hosts.push_back({found.names(), {found.addresses.begin(), found.addresses.end()}});
   return hosts;
 }
 

@@ -72,6 +72,7 @@ TEST(SplitAnswers, AreFollowedForSixteenStepsAndHoldUpNobodyWithMore) {
     return hosts_to_check(lookup, believe_all);
   };
   EXPECT_EQ(hosts_behind(16, 1).at(0).names.size(), 17);
+  EXPECT_THAT(hosts_behind(0, 1000).at(0).addresses, ElementsAre(address)) << "each is logged";
   const std::clock_t began = std::clock();
   EXPECT_TRUE(hosts_behind(1950, 1000).empty());
   EXPECT_LT(std::clock() - began, CLOCKS_PER_SEC);
