@@ -18,6 +18,10 @@ const (
 func (w *World) Dock() error {
 	w.mutex.Lock()
 	defer w.mutex.Unlock()
+	if w.isDocked {
+		return nil
+	}
+	w.isDocked = true
 	var back, ways []string
 	for family, router := range plan.Dock.Router {
 		back = append(back, fmt.Sprintf("route replace %s via %s", plan.WithLength(router).Masked(), plan.RouterOutside[family]))
@@ -33,4 +37,12 @@ func (w *World) Dock() error {
 }
 
 // Undock pulls the cable.
-func (w *World) Undock() error { return w.Router.IP("link delete " + dockSide) }
+func (w *World) Undock() error {
+	w.mutex.Lock()
+	defer w.mutex.Unlock()
+	if !w.isDocked {
+		return nil
+	}
+	w.isDocked = false
+	return w.Router.IP("link delete " + dockSide)
+}

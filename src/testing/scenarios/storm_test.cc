@@ -55,6 +55,7 @@ const std::vector<Step> for_everybody = {
     {Actor::bed, {"uplink", "campus"}, {"uplink", "home"}},
     {Actor::bed, {"uplink", "public"}, {"uplink", "home"}},
     {Actor::bed, {"uplink", "none"}, {"uplink", "home"}},
+    {Actor::bed, {"dock"}, {"undock"}},
     {Actor::bed, {"sleep"}, {"wake"}},
     {Actor::bed, {"dns", "router", "dead"}, {"dns", "router", "ok"}},
     {Actor::bed, {"dns", "router", "fail"}, {"dns", "router", "ok"}},
