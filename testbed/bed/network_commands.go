@@ -40,7 +40,7 @@ var networkCommands = []command{
 		func(b *Bed, in *invocation) error { return b.zone.Set(in.words) })},
 	{"queries", "list the DNS queries that came", with(0, 0, func(b *Bed, in *invocation) error { return printEach(in, b.queries.All()) })},
 
-	{"capture start [/FILE.pcap]", "watch the Mac's link on the router; prints the capture's number", with(0, 1, (*Bed).startCapture)},
+	{"capture start [/FILE.pcap]", "watch the Mac's links on the router; prints the capture's number", with(0, 1, (*Bed).startCapture)},
 	{"capture take NUMBER", "list the flows since the last take", with(1, 1, (*Bed).takeCapture)},
 	{"capture stop NUMBER", "end it and complete its file", with(1, 1, (*Bed).stopCapture)},
 	{"namespace mac|router|internet", "print the path of a network namespace, for nsenter --net=", with(1, 1, (*Bed).namespace)},
@@ -98,7 +98,7 @@ func (b *Bed) namespace(in *invocation) error {
 
 func (b *Bed) startCapture(in *invocation) error {
 	return b.World.Router.Do(func() error {
-		started, err := capture.Start(world.Inside, in.word(0))
+		started, err := capture.Start(world.Outside, in.word(0))
 		if err != nil {
 			return err
 		}

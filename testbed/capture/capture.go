@@ -1,9 +1,10 @@
-// Package capture watches a link and tells who talked to whom.
+// Package capture watches links and tells who talked to whom.
 package capture
 
 import (
 	"bufio"
 	"encoding/binary"
+	"errors"
 	"fmt"
 	"net"
 	"os"
@@ -29,10 +30,11 @@ type Capture struct {
 	pcap   *bufio.Writer // nil when no file is written
 }
 
-// Start watches a link of the calling thread's namespace, before any filter sees its packets. With a
-// path it also writes their beginnings there, for tcpdump and its kin.
-func Start(link, path string) (*Capture, error) {
-	device, err := net.InterfaceByName(link)
+// Start watches all links of the calling thread's namespace but one and the loopback, also those that
+// come later, before any filter sees their packets. With a path it also writes their beginnings there,
+// for tcpdump and its kin.
+func Start(except, path string) (*Capture, error) {
+	unwatched, err := net.InterfaceByName(except)
 	if err != nil {
 		return nil, err
 	}
@@ -40,12 +42,13 @@ func Start(link, path string) (*Capture, error) {
 	if err != nil {
 		return nil, err
 	}
-	c := &Capture{socket: os.NewFile(uintptr(fd), link), counts: map[Flow]int{}}
+	c := &Capture{socket: os.NewFile(uintptr(fd), "capture"), counts: map[Flow]int{}}
 	c.raw, _ = c.socket.SyscallConn()
 	// Room for a whole download while this process waits for a processor.
 	unix.SetsockoptInt(fd, unix.SOL_SOCKET, unix.SO_RCVBUFFORCE, 256<<20)
 	allProtocols := binary.NativeEndian.Uint16([]byte{0, unix.ETH_P_ALL})
-	if err = unix.Bind(fd, &unix.SockaddrLinklayer{Protocol: allProtocols, Ifindex: device.Index}); err == nil && path != "" {
+	err = errors.Join(passOver(fd, unwatched.Index), unix.Bind(fd, &unix.SockaddrLinklayer{Protocol: allProtocols}))
+	if err == nil && path != "" {
 		err = c.createFile(path)
 	}
 	if err != nil {
@@ -59,13 +62,28 @@ func Start(link, path string) (*Capture, error) {
 	return c, nil
 }
 
+// passOver has the kernel leave out the packets of that link and of the loopback, which would else take
+// room in the socket's buffer.
+func passOver(fd, link int) error {
+	const loopback, linkOfPacket = 1, 0xfffff008 // SKF_AD_OFF + SKF_AD_IFINDEX
+	program := []unix.SockFilter{
+		{Code: unix.BPF_LD | unix.BPF_W | unix.BPF_ABS, K: linkOfPacket},
+		{Code: unix.BPF_JMP | unix.BPF_JEQ | unix.BPF_K, K: loopback, Jt: 2},
+		{Code: unix.BPF_JMP | unix.BPF_JEQ | unix.BPF_K, K: uint32(link), Jt: 1},
+		{Code: unix.BPF_RET | unix.BPF_K, K: 1 << 18}, // all of a packet
+		{Code: unix.BPF_RET | unix.BPF_K},
+	}
+	return unix.SetsockoptSockFprog(fd, unix.SOL_SOCKET, unix.SO_ATTACH_FILTER,
+		&unix.SockFprog{Len: uint16(len(program)), Filter: &program[0]})
+}
+
 // A Count is a flow with the number of its packets.
 type Count struct {
 	Flow
 	Packets int `json:"packets"`
 }
 
-// Take gives all that crossed the link since the last call. It fails if any packet went unseen: a
+// Take gives all that crossed the links since the last call. It fails if any packet went unseen: a
 // capture with holes proves nothing.
 func (c *Capture) Take() ([]Count, error) {
 	var statistics *unix.TpacketStats

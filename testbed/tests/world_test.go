@@ -178,9 +178,12 @@ func TestWorldUplinksAndSleep(t *testing.T) {
 		b.do("uplink", uplink)
 		b.equal(seenAs(), wanted)
 	}
+	b.do("uplink", "home")
+	capture := b.do("capture", "start")
 	b.do("dock")
 	b.equal(seenAs("-4"), "ip=192.168.7.2")
 	b.equal(seenAs("-6"), "ip=2001:db8:9::2")
+	b.equal(strings.Contains(b.do("capture", "take", capture), `"source":"192.168.7.2"`), true)
 	b.do("undock")
 	b.do("uplink", "v4only")
 	b.do("sleep")

@@ -86,7 +86,7 @@ func (w *World) SetMTU(mtu int, silent bool) error {
 	if mtu < 1280 || mtu > 1500 {
 		return fmt.Errorf("an MTU of %d: below 1280 a link loses IPv6, and the Mac's has 1500", mtu)
 	}
-	line := fmt.Sprintf("link set %s mtu %d", outside, mtu)
+	line := fmt.Sprintf("link set %s mtu %d", Outside, mtu)
 	if err := errors.Join(w.Router.IP(line), w.Internet.IP(line)); err != nil {
 		return err
 	}
@@ -95,7 +95,7 @@ func (w *World) SetMTU(mtu int, silent bool) error {
 
 // SetRate limits the link behind the router to so many megabits a second, each way.
 func (w *World) SetRate(megabits int) error {
-	line := fmt.Sprintf("qdisc replace dev %s root tbf rate %dmbit burst 256kb latency 50ms", outside, megabits)
+	line := fmt.Sprintf("qdisc replace dev %s root tbf rate %dmbit burst 256kb latency 50ms", Outside, megabits)
 	return errors.Join(w.Router.Run([]string{line}, "tc", "-batch", "-"), w.Internet.Run([]string{line}, "tc", "-batch", "-"))
 }
 
@@ -127,7 +127,7 @@ func (f faults) ruleset() []string {
 		if port == 53 {
 			protocols = "{ tcp, udp }"
 		}
-		add("arriving", "iifname %s meta l4proto %s th dport %d meta mark set %d", Inside, protocols, port, interceptTable)
+		add("arriving", "iifname %s meta l4proto %s th dport %d meta mark set %d", inside, protocols, port, interceptTable)
 	}
 	if f.intercepted.DropOthers {
 		add("crossing", "drop")

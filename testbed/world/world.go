@@ -15,8 +15,8 @@ import (
 // The links' names.
 const (
 	MacLink = "en0"
-	Inside  = "lan" // the router's, towards the Mac
-	outside = "wan" // both ends, between the router and the internet
+	inside  = "lan" // the router's, towards the Mac
+	Outside = "wan" // both ends, between the router and the internet
 )
 
 // A World is safe for concurrent use.
@@ -71,15 +71,15 @@ func (w *World) buildRouter() error {
 	err := w.Router.IP(slices.Concat(
 		[]string{
 			"link set lo up",
-			fmt.Sprintf("link add %s type veth peer name %s netns %s", Inside, MacLink, w.Mac.Path()),
-			fmt.Sprintf("link add %s type veth peer name %s netns %s", outside, outside, w.Internet.Path()),
-			"link set " + Inside + " up",
-			"link set " + outside + " up",
+			fmt.Sprintf("link add %s type veth peer name %s netns %s", inside, MacLink, w.Mac.Path()),
+			fmt.Sprintf("link add %s type veth peer name %s netns %s", Outside, Outside, w.Internet.Path()),
+			"link set " + inside + " up",
+			"link set " + Outside + " up",
 		},
-		linkLocal(Inside, "fe80::1"), linkLocal(outside, "fe80::2"),
-		onLink("add", Inside, plan.RouterAddresses()),
-		onLink("add", outside, plan.RouterOutside),
-		defaultRoutes(outside, plan.InternetSide))...)
+		linkLocal(inside, "fe80::1"), linkLocal(Outside, "fe80::2"),
+		onLink("add", inside, plan.RouterAddresses()),
+		onLink("add", Outside, plan.RouterOutside),
+		defaultRoutes(Outside, plan.InternetSide))...)
 	intercept := []string{
 		fmt.Sprintf("route add local default dev lo table %d", interceptTable),
 		fmt.Sprintf("rule add fwmark %d table %[1]d", interceptTable),
@@ -92,9 +92,9 @@ func (w *World) buildRouter() error {
 // Only the local networks lie behind the router: what is for nobody ends here, as unreachable.
 func (w *World) buildInternet() error {
 	lines := slices.Concat(
-		[]string{"link set lo up", "link set " + outside + " up"},
-		linkLocal(outside, "fe80::1"),
-		onLink("add", outside, plan.InternetSide))
+		[]string{"link set lo up", "link set " + Outside + " up"},
+		linkLocal(Outside, "fe80::1"),
+		onLink("add", Outside, plan.InternetSide))
 	for _, address := range slices.Concat(plan.Addresses(), plan.EgressAddresses, plan.IntranetAddresses, plan.SignalAddresses) {
 		lines = append(lines, fmt.Sprintf("address add %s dev lo", address))
 	}
