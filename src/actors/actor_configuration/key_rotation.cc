@@ -84,11 +84,11 @@ StateRequestOutcome KeyRotation::call(Request request) {
 Task<> KeyRotation::conclude(Answered<Request> answered, Responder respond) {
   bool has_no_answer = !answered.result && is_in_doubt(answered.result.error());
   auto response = co_await on_answer(std::move(answered));
-  if (has_no_answer) {
-    if (respond) waiting_.emplace_back(std::move(respond), std::move(response));
+  if (has_no_answer && respond) {
+    waiting_.emplace_back(std::move(respond), std::move(response));
     // A device that does not connect now would not fetch the registration by itself. If the actor's
     // queue is full, the client waits in vain.
-    if (!waiting_.empty()) std::ignore = bus::try_send(registration::ForceFetchRegistration{});
+    std::ignore = bus::try_send(registration::ForceFetchRegistration{});
   } else {
     if (respond) respond(response);
     if (!latest()) answer_clients(response);

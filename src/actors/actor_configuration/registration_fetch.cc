@@ -18,6 +18,7 @@ using registration::TunnelClientPublicKey;
 
 constexpr std::chrono::seconds fetch_delay{10};
 constexpr std::chrono::seconds until_key_check{10};
+constexpr std::chrono::hours until_told_again{1};
 
 namespace {
 
@@ -225,6 +226,10 @@ Task<> RegistrationFetch::patch_device_info(std::optional<ip::Address> source) {
   auto key = state_.any_registration()->secrets.public_key;
   auto facts = co_await read_device_facts();
   if (source) facts.mac_address = co_await primary_mac_address(*source);
+  if (told_ && told_->gf_session_ctx == *session && told_->updates == facts &&
+      told_->alternate_network == state_.alternate_network &&
+      async::now() < told_at_ + until_told_again)
+    co_return;
   api_.spawn(
       api_endpoints::PatchRegistrationRequest{*session, facts, state_.alternate_network},
       [this, key = std::move(key)](auto answered) { return on_patched(std::move(answered), key); });
@@ -233,6 +238,8 @@ Task<> RegistrationFetch::patch_device_info(std::optional<ip::Address> source) {
 Task<IpcResponse> RegistrationFetch::on_patched(
     Answered<api_endpoints::PatchRegistrationRequest> answered, TunnelClientPublicKey key) {
   if (!answered.result) co_return IpcStatus::of(answered.result.error());
+  told_ = answered.request;
+  told_at_ = async::now();
   auto updated = updated_by(*std::move(answered.result));
   if (!updated) {
     LOG_ERROR("Failed to convert PatchRegistration response to RegistrationConfig")

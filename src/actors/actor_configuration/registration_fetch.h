@@ -28,7 +28,8 @@ class RegistrationFetch {
                     KeyRotation& rotation, bus::Inbox& inbox);
 
   void flush();  // fetches now
-  // Reports the connected tunnel, for an organisation only. `source` is the tunnel's local address.
+  // Describes the device, for an organisation only. `source` is the connected tunnel's local
+  // address. The same is told once an hour, however often the tunnel connects.
   Task<> patch_device_info(std::optional<ip::Address> source);
 
   // The event that the run loop waits for: a fetch that is due.
@@ -86,6 +87,8 @@ class RegistrationFetch {
   // latest answers all of them.
   std::vector<Responder> waiting_;
   bool is_connected_ = false;
+  std::shared_ptr<const api_endpoints::PatchRegistrationRequest> told_;  // null at first
+  async::Instant told_at_{};
 };
 
 }  // namespace actor_configuration

@@ -411,14 +411,15 @@ ASYNC_TEST(Rotation, WhoseRepairGetsNoAnswerEitherIsToldAsAFailure) {
   auto stored = registration_with("");
   co_await device.start_with(stored);
   auto rotation = device.client_asks(request::RotateKeys{});
-  auto with_another_key = response_for(registration_with(""));
-  with_another_key.id = stored.secrets.registration_id.to_text();
-  for (bool is_repair : {false, true}) {
-    co_await settle();
-    device.take<RotateKeysRequest>().fail(api_request::Timeout());
-    co_await async::sleep(11s);
-    answer(device.take<Fetch>(), is_repair ? response_for(stored) : with_another_key);
-  }
+  co_await settle();
+  device.take<RotateKeysRequest>().fail(api_request::Timeout());
+  co_await async::sleep(11s);
+  auto with_another_key = response_for(stored);
+  with_another_key.key = registration_with("").secrets.public_key.to_text();
+  answer(device.take<Fetch>(), with_another_key);
+  co_await settle();
+  EXPECT_FALSE(rotation.ended());
+  device.take<RotateKeysRequest>().fail(api_request::Timeout());
   EXPECT_EQ(co_await rotation.wait(), "Timeout");
 }
 

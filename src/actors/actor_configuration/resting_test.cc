@@ -66,6 +66,21 @@ ASYNC_TEST(Resting, AsksNextToNothingInADay) {
   }
 }
 
+// An edge that hangs up again and again must not cost the device API a request each time.
+ASYNC_TEST(Resting, TellsTheSameOfItselfOnlyOnceAnHour) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  answer(device.take<PatchRegistrationRequest>(), response_for(stored));
+  for (auto pause : {1s, 1s, 3600s}) {
+    co_await async::sleep(pause);
+    for (const DaemonStatus& status : {connecting, DaemonStatus(daemon_status::Connected())})
+      co_await bus::send_update(daemon_status::StatusChanged{status});
+    co_await settle();
+    EXPECT_EQ(device.waiting<PatchRegistrationRequest>(), pause > 1s ? 1u : 0u);
+  }
+}
+
 ASYNC_TEST(Resting, WithAServiceTokenThatIsRefusedTriesAFewTimesAnHour) {
   TestDevice device;
   co_await offer(configuration("work", "acme", service_token));

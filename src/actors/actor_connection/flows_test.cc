@@ -189,6 +189,20 @@ ASYNC_TEST(FailedStart, IsLoggedInFullUntilThreeHaveFailedAlike) {
   EXPECT_FALSE(world.host->muted_starts.back());
 }
 
+ASYNC_TEST(Connection, ThatFailsAgainAndAgainIsNotLoggedInFullForEver) {
+  World world;
+  const VaylRuntimeError failure{VaylRuntimeError::GlissadeTimer};
+  for (int i = 0; i < 20; ++i) world.host->failures.sender.send(failure);
+  co_await world.start();
+  co_await sleep(2min);
+  EXPECT_EQ(std::ranges::count(world.host->muted_starts, false), 5);
+  EXPECT_EQ(std::ranges::count(world.host->muted_starts, true), 16);
+  // One that has lasted begins it anew.
+  world.host->failures.sender.send(failure);
+  co_await world.settle();
+  EXPECT_FALSE(world.host->muted_starts.back());
+}
+
 ASYNC_TEST(FailedStart, TwiceOverHttp3SwapsTheRaceUntilTheUplinkChanges) {
   World world;
   world.host->start_failures = {failed_check, failed_check};

@@ -21,6 +21,11 @@ namespace {
 constexpr auto firewall_check_period = 30s;
 constexpr auto longest_arm = 15s;
 
+// An edge that is overloaded may take each connection and soon hang up. After some of these, a
+// connection has to last for a while before the log tells all of the next ones again.
+constexpr auto least_life = 1min;
+constexpr int most_short_lives = 3;
+
 // The event that the select has chosen: the name of its arm, and its handler, which has not begun.
 struct Event {
   std::string_view arm;
@@ -139,9 +144,15 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
     co_await handle_connection_startup_failure(failed->to_failure());
   } else if (auto* broken = std::get_if<connection_errors::VaylRuntimeError>(&result)) {
     LOG_WARN("Connection experienced runtime error").with("error", *broken);
-    co_await handle_connection_runtime_failure(broken->to_failure());
+    const auto failure = broken->to_failure();
+    if (async::now() - connected_at_ < least_life) {
+      ++short_lives_;
+      attempts_.on_failure(record::to_debug(failure));
+    }
+    co_await handle_connection_runtime_failure(failure);
   } else {
-    attempts_.begin_anew();
+    connected_at_ = async::now();
+    if (short_lives_ < most_short_lives) attempts_.begin_anew();
     LOG_DEBUG("Connection startup completed");
     follow_portal();
     portal_limit_.on_connected();
@@ -187,6 +198,10 @@ Task<> ConnectionRunLoop::on_dns_restore_delay_elapsed() {
 }
 
 Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
+  if (short_lives_ > 0 && controller_.connected() && async::now() - connected_at_ >= least_life) {
+    short_lives_ = 0;
+    attempts_.begin_anew();
+  }
   if (shutting_down_) {
     LOG_DEBUG("firewall watcher tick while shutting down; ignoring");
   } else if (!std::holds_alternative<Disconnected>(current_status_) &&

@@ -197,6 +197,8 @@ class ConnectionRunLoop {
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
   events::Repetition attempts_{"Connecting"};
+  async::Instant connected_at_{};
+  int short_lives_ = 0;  // connections in a row that have soon failed
   // The facts of the start that runs, or of the last one if it has failed.
   connect_attempt::ConnectionAttemptContext attempt_context_;
   std::optional<timing::WallTime> qlog_until_;  // none: the connection's log is off

@@ -208,9 +208,9 @@ Command lan_override_command() {
 }
 
 // Over WireGuard the service's answer is lost with the old key. The daemon then needs a time-out
-// and another request to learn the outcome.
+// and another request to learn the outcome, and that request is repeated if the service is silent.
 Task<CliResult> rotate_keys(Run* run) {
-  constexpr std::chrono::seconds patience(60);
+  constexpr std::chrono::minutes patience(2);
   run->client.set_timeout(std::max<async::Duration>(run->options.ipctimeout, patience));
   return run->order(request::RotateKeys{});
 }

@@ -107,10 +107,9 @@ Task<> OnboardingKeeper::find_first_stage(bool is_retry) {
     environment_ = settings->compliance_environment;
     if (settings->daemon_guild_auth) {
       enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
-      // The daemon tries by itself, but after failures only every quarter of an hour. Without an
-      // organisation this request would enrol a consumer.
-      if (is_retry && !organization->empty())
-        std::ignore = co_await calls_.create_consumer_registration();
+      // Without an organisation the request would enrol a consumer.
+      if (is_retry && !organization->empty() && !co_await enrol_by_service_token())
+        co_return set_step(SignInStage::registration_failed);
       co_return co_await wait_for_daemon();
     }
     auto team = browser_sign_in::team_from_text(*organization);
@@ -124,6 +123,14 @@ Task<> OnboardingKeeper::find_first_stage(bool is_retry) {
     }
     co_return;
   }
+}
+
+// The daemon tries by itself, but after failures only every quarter of an hour. It refuses the
+// request while an attempt is running.
+Task<bool> OnboardingKeeper::enrol_by_service_token() {
+  const auto enrolled = co_await calls_.create_consumer_registration();
+  const auto* status = enrolled ? nullptr : enrolled.error().status();
+  co_return !status || *status == vayl_ipc::IpcStatus::RegistrationExists;
 }
 
 // The sign-in that the policy has prescribed is the only way on until then.

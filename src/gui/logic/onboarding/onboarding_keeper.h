@@ -106,6 +106,7 @@ class OnboardingKeeper {
 
   void on_policy_changed();
   async::Task<> find_first_stage(bool is_retry);
+  async::Task<bool> enrol_by_service_token();  // false if it has failed
   async::Task<> leave_organization_if_free();
   async::Task<> activate(std::string configuration);
   async::Task<> run_sign_in(std::optional<secret::Text> token);

@@ -173,9 +173,18 @@ ASYNC_TEST(Onboarding, HasTheDaemonUseItsServiceTokenAtOnceWhenTheUserRetries) {
   World world;
   world.organization = "acme";
   world.settings.daemon_guild_auth = true;
+  bool is_refused = true;
+  world.daemon.calls.create_consumer_registration =
+      [&, enrol = world.daemon.calls.create_consumer_registration] {
+        return is_refused ? ipc_manager::refusing_calls().create_consumer_registration() : enrol();
+      };
   co_await world.start();
   co_await async::sleep(std::chrono::minutes(2));
   EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registration_timed_out);
+  world.keeper.retry();
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registration_failed);
+  is_refused = false;
   world.keeper.retry();
   co_await world.soon();
   EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
