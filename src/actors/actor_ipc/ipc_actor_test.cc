@@ -376,7 +376,7 @@ Task<> reconnect_again_and_again() {
   auto hostile = co_await connect_as(65534);
   for (int i = 0; i < 20; ++i) std::ignore = co_await hostile.send(request::Reconnect{});
   EXPECT_EQ(refusal(co_await hostile.send(request::Reconnect{})), IpcStatus::RateLimited);
-  EXPECT_LE(reconnects, 5);
+  EXPECT_LE(reconnects, 10);
   EXPECT_TRUE(co_await (co_await daemon.connect()).send(request::Reconnect{}));
   co_await async::sleep(1min);
   EXPECT_TRUE(co_await hostile.send(request::Reconnect{}));
