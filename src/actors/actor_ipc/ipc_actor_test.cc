@@ -15,6 +15,7 @@
 #include "platform/paths.h"
 #include "privileged_collection/privileged_collection.h"
 #include "settings/global_configuration.h"
+#include "user_jobs/messages.h"
 #include "vayl_ipc/answers.h"
 #include "vayl_ipc/transient_update.h"
 
@@ -159,6 +160,23 @@ ASYNC_TEST(IpcActor, TellsLaterClientsThatASignInIsDue) {
   EXPECT_TRUE(co_await hears_of_sign_in(&daemon));
   co_await bus::send(vayl_ipc::BroadcastTransientUpdate{GuildReauthComplete{"acme.example"}});
   EXPECT_FALSE(co_await hears_of_sign_in(&daemon));
+}
+
+ASYNC_TEST(IpcActor, TellsWhenAClientThatHasASpeedTestIsGone) {
+  TestDaemon daemon;
+  int gone = 0;
+  daemon.bus.fake([](user_jobs::GetSpeedTestResult) { return user_jobs::SpeedTestLocalState(); });
+  daemon.bus.fake([&](user_jobs::ClientGone) { ++gone; });
+  co_await daemon.start();
+  co_await daemon.connect();
+  {
+    auto client = co_await daemon.connect();
+    EXPECT_TRUE(co_await client.send(request::GetSpeedTestResults{}));
+    co_await async::sleep(1s);
+    EXPECT_EQ(gone, 0);
+  }
+  co_await async::sleep(1s);
+  EXPECT_EQ(gone, 1);
 }
 
 ASYNC_TEST(IpcActor, RefusesTheThirtyThirdRequestInFlight) {
@@ -376,7 +394,7 @@ Task<> reconnect_again_and_again() {
   auto hostile = co_await connect_as(65534);
   for (int i = 0; i < 20; ++i) std::ignore = co_await hostile.send(request::Reconnect{});
   EXPECT_EQ(refusal(co_await hostile.send(request::Reconnect{})), IpcStatus::RateLimited);
-  EXPECT_LE(reconnects, 5);
+  EXPECT_LE(reconnects, 10);
   EXPECT_TRUE(co_await (co_await daemon.connect()).send(request::Reconnect{}));
   co_await async::sleep(1min);
   EXPECT_TRUE(co_await hostile.send(request::Reconnect{}));

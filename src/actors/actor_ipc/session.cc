@@ -134,8 +134,7 @@ Task<> Session::serve(std::shared_ptr<Server> server, std::shared_ptr<Client> cl
   }
   while (!session.answers_.empty()) co_await session.answers_.next();
   for (const std::string& interface : session.switched_off_) co_await switch_on_again(interface);
-  if (session.has_collection_)
-    co_await bus::send(user_jobs::ForgetLocalDiagnostics{session.info_.process_id});
+  if (session.has_job_) co_await bus::send(user_jobs::ClientGone{session.info_.process_id});
   if (session.has_archive_)
     async::spawn("diagnostics clean-up", cleanup_diag_zip(session.info_.process_id)).detach();
 }
@@ -181,7 +180,9 @@ auto Session::read_request(ipc_socket::FramedRead* reader)
 Task<> Session::handle_request(Incoming request) {
   auto& wrapper = request.wrapper;
   has_archive_ |= wrapper.request.kind() == RequestKind::DumpPrivilegedInformation;
-  has_collection_ |= wrapper.request.kind() == RequestKind::StartDiagnosticsCollection;
+  has_job_ |= wrapper.request.kind() == RequestKind::StartDiagnosticsCollection ||
+              wrapper.request.kind() == RequestKind::StartSpeedTest ||
+              wrapper.request.kind() == RequestKind::GetSpeedTestResults;
   if (wrapper.request.kind() == RequestKind::GetDaemonStatus) {
     co_await reply_with_status(wrapper.id);
   } else if (auto choice = wrapper.request.as<request::SetSuppressBroadcast>()) {

@@ -93,8 +93,8 @@ class Session {
   // Completes when the client's last request to connect or disconnect has been carried out. Empty
   // until there is one.
   std::optional<async::OneshotReceiver<std::monostate>> last_switch_;
-  bool has_archive_ = false;     // it has asked for one, which goes with it
-  bool has_collection_ = false;  // the same of what a collection makes
+  bool has_archive_ = false;  // it has asked for one, which goes with it
+  bool has_job_ = false;      // the same of a speed test or collection that it has asked for
   // The interfaces that a client other than root has switched off. They come on when it goes.
   std::set<std::string> switched_off_;
   std::mutex mutex_;  // guards them while answers are under way

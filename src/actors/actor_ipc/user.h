@@ -49,7 +49,7 @@ class User {
   async::Semaphore clients_{most_clients};
   async::Semaphore bytes_{most_bytes};
   async::RateLimit turns_{300, std::chrono::milliseconds(40)};
-  async::RateLimit interruptions_{5, std::chrono::seconds(20)};
+  async::RateLimit interruptions_{10, std::chrono::seconds(20)};
   async::RateLimit roots_lines_{10, std::chrono::seconds(10)};
 };
 

@@ -57,6 +57,10 @@ void LocalSpeedTests::supersede() {
       SpeedTestFailed{"Remote DEX speed test command received, aborting user initiated test."};
 }
 
+void LocalSpeedTests::forget(std::uint32_t process) {
+  if (followers_.erase(process) > 0 && followers_.empty()) task_ = {};
+}
+
 SpeedTestLocalState LocalSpeedTests::state_for(std::uint32_t process) {
   if (is_running()) {
     followers_.insert(process);

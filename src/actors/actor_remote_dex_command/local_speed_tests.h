@@ -17,6 +17,8 @@ class LocalSpeedTests {
   void start(Runner runner, std::vector<std::string> interfaces, GuildSessionContext session);
   // Ends the test, if there is one, in favour of an administrator's: it has failed then.
   void supersede();
+  // The client has gone. With the last one that follows it, the test ends.
+  void forget(std::uint32_t process);
   // The client follows the test from then on, if one runs.
   user_jobs::SpeedTestLocalState state_for(std::uint32_t process);
 

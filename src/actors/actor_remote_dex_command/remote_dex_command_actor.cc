@@ -75,8 +75,9 @@ RemoteDexCommandActor::RemoteDexCommandActor(
   inbox.handle([this](user_jobs::GetLocalDiagnosticsState message) {
     message.reply.send(local_diagnostics_.state_for(message.process));
   });
-  inbox.handle([this](user_jobs::ForgetLocalDiagnostics message) {
+  inbox.handle([this](user_jobs::ClientGone message) {
     local_diagnostics_.forget(message.process);
+    local_speed_tests_.forget(message.process);
   });
   inbox.handle([this](user_jobs::GetSpeedTestResult request) {
     return local_speed_tests_.state_for(request.process);

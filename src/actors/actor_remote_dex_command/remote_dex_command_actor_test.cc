@@ -229,6 +229,16 @@ ASYNC_TEST(UserSpeedTest, TellsItsEndToAllWhoFollowIt) {
   EXPECT_TRUE(std::holds_alternative<user_jobs::SpeedTestRunning>(co_await speed_test_state(2)));
 }
 
+ASYNC_TEST(UserSpeedTest, EndsWithTheLastClientThatFollowsIt) {
+  World world;
+  co_await start_speed_test({"default"}, 1);
+  co_await speed_test_state(2);
+  co_await bus::send(user_jobs::ClientGone{1});
+  EXPECT_TRUE(std::holds_alternative<user_jobs::SpeedTestRunning>(co_await speed_test_state(2)));
+  co_await bus::send(user_jobs::ClientGone{2});
+  EXPECT_EQ((co_await speed_test_state(3)).index(), 0u);
+}
+
 ASYNC_TEST(UserSpeedTest, GivesWayToAnAdministrators) {
   World world;
   co_await start_speed_test({"default"});
@@ -267,7 +277,7 @@ ASYNC_TEST(UserCollection, BelongsToTheClientThatHasStartedIt) {
 
   // One that is forgotten while it runs leaves nothing.
   co_await start(Standard, 1);
-  co_await bus::send(user_jobs::ForgetLocalDiagnostics{1});
+  co_await bus::send(user_jobs::ClientGone{1});
   co_await async::sleep(61s);
   EXPECT_TRUE(std::filesystem::exists(first));
   EXPECT_EQ(co_await state(1), R"("Idle")");
@@ -276,14 +286,14 @@ ASYNC_TEST(UserCollection, BelongsToTheClientThatHasStartedIt) {
 
   // The next client does not have to wait for it.
   co_await start(Standard, 1);
-  co_await bus::send(user_jobs::ForgetLocalDiagnostics{1});
+  co_await bus::send(user_jobs::ClientGone{1});
   EXPECT_EQ(co_await start(Standard, 2), R"({"Running":"Standard"})");
   co_await async::sleep(61s);
   EXPECT_THAT(co_await state(2), testing::HasSubstr("Saved"));
 
   // Nor does it lose what has to run to its end.
   co_await start(CaptivePortal, 1);
-  co_await bus::send(user_jobs::ForgetLocalDiagnostics{1});
+  co_await bus::send(user_jobs::ClientGone{1});
   co_await start(CaptivePortal, 2);
   co_await async::sleep(61s);
   EXPECT_THAT(co_await state(2), testing::HasSubstr("Failed"));

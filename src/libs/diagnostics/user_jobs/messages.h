@@ -70,8 +70,9 @@ struct GetLocalDiagnosticsState {
   async::OneshotSender<vayl_ipc::DiagnosticsCollectionState> reply;
 };
 
-// The client has gone, and its archive with it.
-struct ForgetLocalDiagnostics {
+// Whoever has asked for any of this needs it no more: its archive goes, and a speed test that
+// nobody else follows ends.
+struct ClientGone {
   static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
   std::uint32_t process = 0;
 };
