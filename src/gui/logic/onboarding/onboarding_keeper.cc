@@ -50,22 +50,26 @@ OnboardingKeeper::OnboardingKeeper(const ipc_manager::IpcManager& manager,
     : calls_(manager.calls()),
       repositories_(repositories),
       authenticator_(authenticator),
-      policy_(manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
-        if (std::holds_alternative<vayl_ipc::update::LocalPolicyConfigurationsUpdated>(update))
-          on_policy_changed();
-      })) {}
+      policy_(manager.updates().follow([this](const auto& update) { on_update(update); })) {}
 
-void OnboardingKeeper::on_policy_changed() {
+// Only a policy with named configurations has an update of its own. Any other is one of the
+// settings.
+void OnboardingKeeper::on_update(const vayl_ipc::TransientUpdate& told) {
+  using namespace vayl_ipc::update;
+  const bool has_other_configurations =
+      std::holds_alternative<LocalPolicyConfigurationsUpdated>(told);
+  if (!has_other_configurations && !std::holds_alternative<SettingsUpdated>(told)) return;
+
   // A sign-in that is under way goes on; the daemon refuses it if it no longer fits.
-  const bool is_choosing = stage<ProductStage>() || stage<TeamStage>() ||
-                           (stage<ConfigurationStage>() && !stage<ConfigurationStage>()->is_busy);
   const auto* signing_in = stage<SignInStage>();
   const bool has_ended = signing_in && signing_in->step != SignInStage::authenticating &&
                          signing_in->step != SignInStage::registering;
-  if (is_choosing) {
+  const auto* configurations = stage<ConfigurationStage>();
+  const bool is_free = stage<ProductStage>() || stage<TeamStage>();
+  if (has_other_configurations && (is_free || (configurations && !configurations->is_busy))) {
     start();
-  } else if (has_ended && earlier_.empty()) {
-    work_ = async::spawn_local("looking at the policy", leave_organization_if_free());
+  } else if (is_free || (has_ended && earlier_.empty())) {
+    work_ = async::spawn_local("looking at the policy", start_if_policy_differs(is_free));
   }
 }
 
@@ -133,10 +137,11 @@ Task<bool> OnboardingKeeper::enrol_by_service_token() {
   co_return !status || *status == vayl_ipc::IpcStatus::RegistrationExists;
 }
 
-// The sign-in that the policy has prescribed is the only way on until then.
-Task<> OnboardingKeeper::leave_organization_if_free() {
+Task<> OnboardingKeeper::start_if_policy_differs(bool was_free) {
   const auto settings = co_await calls_.get_app_settings();
-  if (settings && !settings->organization_locked && !settings->daemon_guild_auth) start();
+  if (!settings) co_return;
+  const bool is_prescribed = settings->organization_locked || settings->daemon_guild_auth;
+  if (is_prescribed == was_free) start();
 }
 
 Task<> OnboardingKeeper::wait_for_daemon() {

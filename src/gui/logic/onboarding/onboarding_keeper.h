@@ -104,10 +104,11 @@ class OnboardingKeeper {
   void sign_in(std::optional<sign_in::Team> team, std::optional<secret::Text> token = {});
   void set_step(Step step);
 
-  void on_policy_changed();
+  void on_update(const vayl_ipc::TransientUpdate& update);
   async::Task<> find_first_stage(bool is_retry);
   async::Task<bool> enrol_by_service_token();  // false if it has failed
-  async::Task<> leave_organization_if_free();
+  // Begins anew if the policy prescribes an organisation now and did not before, or no longer does.
+  async::Task<> start_if_policy_differs(bool was_free);
   async::Task<> activate(std::string configuration);
   async::Task<> run_sign_in(std::optional<secret::Text> token);
   // How it has failed, if it has.

@@ -145,6 +145,21 @@ ASYNC_TEST(Onboarding, LeavesTheChoiceToWhoeverWasRemovedFromAnOrganization) {
   world.settings.organization_locked = false;
   co_await change_policy();
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
+
+  // A policy without named configurations.
+  const auto change_settings = [&](bool is_locked) {
+    world.settings.organization_locked = is_locked;
+    world.daemon.tell(vayl_ipc::update::SettingsUpdated());
+    return world.soon();
+  };
+  world.keeper.choose_product(ProductType::gatefold);
+  co_await change_settings(false);
+  EXPECT_EQ(world.stage<TeamStage>().team_name, "initech");  // the user is typing
+  co_await change_settings(true);
+  EXPECT_EQ(world.stage<SignInStage>().team_name, "initech");
+  world.keeper.cancel_sign_in();
+  co_await change_settings(false);
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
 }
 
 ASYNC_TEST(Onboarding, AsksAManagedDeviceOnlyForWhatItsPolicyLeavesOpen) {
