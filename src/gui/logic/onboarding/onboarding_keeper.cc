@@ -69,9 +69,9 @@ void OnboardingKeeper::on_policy_changed() {
   }
 }
 
-void OnboardingKeeper::start() {
+void OnboardingKeeper::start(bool wants_organization) {
   stop();
-  work_ = async::spawn_local("beginning the onboarding", find_first_stage());
+  work_ = async::spawn_local("beginning the onboarding", find_first_stage(wants_organization));
 }
 
 void OnboardingKeeper::stop() {
@@ -95,7 +95,7 @@ void OnboardingKeeper::go_back() {
 
 // ---- The first stage ----
 
-Task<> OnboardingKeeper::find_first_stage() {
+Task<> OnboardingKeeper::find_first_stage(bool wants_organization) {
   while (true) {
     auto settings = co_await calls_.get_app_settings();
     auto configurations = co_await calls_.get_mdm_configurations();
@@ -116,7 +116,8 @@ Task<> OnboardingKeeper::find_first_stage() {
       sign_in(Team{*team, environment_});
     } else {
       proposed_team_ = team.value_or("");
-      enter(ProductStage());
+      if (wants_organization) earlier_.push_back(ProductStage());
+      enter(wants_organization ? Stage(TeamStage{proposed_team_}) : ProductStage());
     }
     co_return;
   }

@@ -75,8 +75,9 @@ class OnboardingKeeper {
 
   const state::State<OnboardingState>& state() const { return state_; }
 
-  // Begins at the first stage that the device needs.
-  void start();
+  // Begins at the first stage that the device needs. The Product stage is passed if the user wants
+  // to join an organisation.
+  void start(bool wants_organization = false);
   // Signs in to this organisation, which the user has agreed to; without a browser if there is a
   // token. Back leads to Initializing: whoever has called this begins anew, or returns to the app.
   void enroll(sign_in::EnrolmentProposal proposal);
@@ -105,7 +106,7 @@ class OnboardingKeeper {
   void set_step(Step step);
 
   void on_policy_changed();
-  async::Task<> find_first_stage();
+  async::Task<> find_first_stage(bool wants_organization);
   async::Task<> leave_organization_if_free();
   async::Task<> activate(std::string configuration);
   async::Task<> run_sign_in(std::optional<secret::Text> token);

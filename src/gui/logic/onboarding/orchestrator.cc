@@ -39,6 +39,11 @@ void Orchestrator::log_in() {
   update();
 }
 
+void Orchestrator::join_organization() {
+  wants_organization_ = true;
+  registration_.logout();
+}
+
 void Orchestrator::accept(sign_in::EnrolmentProposal proposal) {
   onboarding_.enroll(std::move(proposal));
   replaced_ = *registration_.state();
@@ -57,7 +62,8 @@ void Orchestrator::update() {
   }
   if (phase == Phase::onboarding) LOG_INFO("Registration missing.  Switching to onboarding.");
   phase_.set(phase);
-  if (phase == Phase::onboarding && !replaced_) onboarding_.start();
+  if (phase == Phase::onboarding && !replaced_)
+    onboarding_.start(std::exchange(wants_organization_, false));
   if (phase == Phase::app) onboarding_.stop();
 }
 
