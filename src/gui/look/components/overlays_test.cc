@@ -2,7 +2,9 @@
 
 #include "components/input.h"
 #include "components/modal.h"
+#include "components/text.h"
 #include "components/toast.h"
+#include "components/tooltip.h"
 #include "gui_testing/fixture.h"
 
 namespace components {
@@ -96,6 +98,21 @@ TEST_F(Overlays, ADialogOverADialogEnablesOnlyWhatItDisabled) {
   EXPECT_FALSE(button->isEnabled());
   delete lower;
   EXPECT_TRUE(button->isEnabled());
+}
+
+TEST_F(Overlays, ThePointerShowsTheWholeOfATextThatIsCut) {
+  Text* text = show((new Text("The old system in the second data center"))->limit_lines(1));
+  show_whole_under_pointer(text);
+  const auto bubbles_at_width = [&](int width) {
+    text->setFixedWidth(width);
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(text, &leave);
+    QEnterEvent enter({}, {}, {});
+    QApplication::sendEvent(text, &enter);
+    return std::ranges::count(window->findChildren<QWidget*>(), Qt::ToolTip, &QWidget::windowType);
+  };
+  EXPECT_EQ(bubbles_at_width(100), 1);
+  EXPECT_EQ(bubbles_at_width(500), 0);
 }
 
 TEST_F(Overlays, ToastsDoNotCoverEachOtherAndLeaveByThemselves) {
