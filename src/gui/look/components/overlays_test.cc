@@ -1,6 +1,8 @@
 #include <QApplication>
 
+#include "components/disclosure.h"
 #include "components/input.h"
+#include "components/layout.h"
 #include "components/modal.h"
 #include "components/text.h"
 #include "components/toast.h"
@@ -113,6 +115,15 @@ TEST_F(Overlays, ThePointerShowsTheWholeOfATextThatIsCut) {
   };
   EXPECT_EQ(bubbles_at_width(100), 1);
   EXPECT_EQ(bubbles_at_width(500), 0);
+}
+
+TEST_F(Overlays, ThePointerReachesTheTextsOfALineThatCannotExpand) {
+  auto* text = new Text("The old system");
+  Disclosure* line = show(new Disclosure("", column({text})));
+  const QPoint place = text->mapTo(window.get(), QPoint(2, 2));
+  EXPECT_EQ(window->childAt(place), text);
+  QTest::mouseClick(line, Qt::LeftButton);
+  EXPECT_FALSE(line->isChecked());
 }
 
 TEST_F(Overlays, ToastsDoNotCoverEachOtherAndLeaveByThemselves) {
