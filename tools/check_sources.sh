@@ -46,6 +46,10 @@ refuse "Helpers for tests in the product's own code:" "$(
 refuse "Too slow to compile for a header; include it in a source file:" "$(
   sources 'src/*.h' | xargs -r grep -nE '#include <(boost/asio|filesystem|toml)')"
 
+refuse "Messages of the app that nothing shows, in english.pot and the translations:" "$(
+  comm -23 <(sed -n 's/^msgctxt "\(.*\)"$/\1/p' src/gui/look/texts/english.pot | sort -u) \
+    <(sources 'src/gui/*.cc' | grep -v '_test\.cc$' | xargs -r grep -ohE '\w+' | sort -u))"
+
 refuse "Headers without #pragma once:" "$(
   sources 'src/*.h' | xargs -r grep -L '#pragma once')"
 

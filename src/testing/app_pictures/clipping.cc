@@ -5,6 +5,8 @@
 #include <QLayoutItem>
 #include <QScrollArea>
 
+#include "components/text.h"
+
 namespace app_pictures {
 
 namespace {
@@ -49,6 +51,15 @@ std::vector<std::string> find_clipped(const QWidget& window) {
     const QString words = words_of(*widget);
     if (!words.isEmpty() && (is_too_small(*widget) || is_cut_off(*widget)))
       found.push_back(words.toStdString());
+  }
+  return found;
+}
+
+std::vector<std::string> find_shortened(const QWidget& window) {
+  std::vector<std::string> found;
+  for (const QLabel* label : window.findChildren<QLabel*>()) {
+    const auto* text = dynamic_cast<const components::Text*>(label);
+    if (text && text->isVisible() && text->is_cut()) found.push_back(text->text().toStdString());
   }
   return found;
 }

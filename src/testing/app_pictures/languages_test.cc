@@ -91,6 +91,7 @@ TEST_P(Languages, ShowAllWordsInTheSmallestWindow) {
         SCOPED_TRACE(state.index());
         device.tell(state);
         expect_all_words(device);
+        if (visit.name.ends_with("home")) EXPECT_THAT(find_shortened(device.window()), IsEmpty());
       }
     }
   }

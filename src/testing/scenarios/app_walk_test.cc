@@ -13,7 +13,11 @@
 #include <random>
 
 #include "json/value.h"
+#include "scenarios/administrator.h"
+#include "scenarios/configurations.h"
 #include "scenarios/person.h"
+#include "settings/config.h"
+#include "settings/global_configuration.h"
 
 namespace scenarios {
 namespace {
@@ -24,12 +28,20 @@ unsigned from_environment(const char* name, unsigned otherwise) {
 }
 
 // The buttons that bring somebody nearer to a connection, the best first.
-const std::vector<std::string> ways_on = {"Connect", "Resume", "Retry connection",
-                                          "Log in",  "Retry",  "Agree to terms & continue"};
+const std::vector<std::string> ways_on = {"Install",
+                                          "Connect",
+                                          "Resume",
+                                          "Retry connection",
+                                          "Log in",
+                                          "Retry",
+                                          "Agree to terms & continue"};
 const std::vector<std::string> ways_off = {"Disconnect", "Pause", "Cancel"};
 
 const std::string usual_network = "00000000-0000-0000-0000-00000000000a";
 const std::string other_network = "00000000-0000-0000-0000-00000000000b";
+// A picker tells its choice to this test's person only when the choice is too long to be shown.
+const std::string work = "The usual work in the office, at home and on the way";
+const std::string client = "A project at the client's, in whose network the Mac is a guest";
 
 class AppWalk : public Product {
  protected:
@@ -54,18 +66,69 @@ class AppWalk : public Product {
   std::string find_flaw(Person& person) {
     const std::string now = status();
     const auto registration = ask(request::GetRegistrationInfo{});
+    const auto settings = ask(request::GetAppSettings{});
     const Screen screen = person.look();
     if (now != status()) return "shows a status that is changing";
     if (!registration) return find(ways_on, screen).empty() ? "offers no registration" : "";
-    if (const auto& network = registration->virtual_network_in_use;
+    if (const auto flaw = find_flaw_in_choices(*registration, *settings, screen); !flaw.empty())
+      return flaw;
+    if (const auto flaw = find_flaw_in_banners(now, screen); !flaw.empty()) return flaw;
+    if (const auto flaw = find_flaw_in_state(now, settings->switch_locked, screen); !flaw.empty())
+      return flaw;
+    return find_flaw_in_account(*registration, person);
+  }
+
+  static std::string find_flaw_in_choices(const registration::RegistrationInfo& registration,
+                                          const settings::GlobalConfiguration& settings,
+                                          const Screen& screen) {
+    if (const auto& network = registration.virtual_network_in_use;
         network && !shows(screen, "VNET: " + *network))
       return "shows another virtual network than " + *network;
-    if (now == "Connected") return shows(screen, " Connected") ? "" : "does not say Connected";
+    const auto* configuration =
+        settings.config_name ? std::get_if<settings::NamedConfig>(&*settings.config_name) : nullptr;
+    if (configuration && !shows(screen, "Configuration: " + configuration->name))
+      return "shows another configuration than " + configuration->name;
+    const bool is_dns_only = settings.operation_mode == settings::OperationMode::DnsOverHttps ||
+                             settings.operation_mode == settings::OperationMode::DnsOverTls;
+    if (shows(screen, is_dns_only ? "Your Internet" : "Your DNS queries"))
+      return "tells of another mode than " + settings.operation_mode.to_text();
+    const bool may_choose =
+        !registration.account.organization() || settings.allow_mode_switch == true;
+    return may_choose == shows(screen, "+Mode") ? "" : "does not know who chooses the mode";
+  }
+
+  std::string find_flaw_in_banners(const std::string& status, const Screen& screen) const {
+    if (status == "Connected" && shows(screen, "Awaiting WiFi authorization"))
+      return "waits for a login that is over";
+    if (status == "Connected" &&
+        (shows(screen, "Network extension ") || shows(screen, "VPN configuration ") ||
+         shows(screen, "Approval required")))
+      return "wants an approval that is there";
+    return !has_session_expired_ && shows(screen, "Session expired") ? "wants a needless login"
+                                                                     : "";
+  }
+
+  static std::string find_flaw_in_state(const std::string& status, bool is_switch_locked,
+                                        const Screen& screen) {
+    const bool is_switched_on = status == "Connected" || status == "Connecting";
+    if (is_switched_on && is_switch_locked != find(ways_off, screen).empty())
+      return is_switch_locked ? "unlocks the switch" : "offers no way off";
+    if (status == "Connected") return shows(screen, " Connected") ? "" : "does not say Connected";
     // An error may stay while the daemon tries again.
-    if (now == "Connecting") return shows(screen, " Connecting") ? "" : "does not say Connecting";
+    if (status == "Connecting")
+      return shows(screen, " Connecting") ? "" : "does not say Connecting";
     if (find(ways_on, screen).empty()) return "offers no way on";
-    if (now == "Unable") return shows(screen, "QZ_") ? "" : "does not say what is wrong";
-    return shows(screen, " Disconnected") || shows(screen, " Paused") ? "" : "is not " + now;
+    if (status == "Unable") return shows(screen, "QZ_") ? "" : "does not say what is wrong";
+    return shows(screen, " Disconnected") || shows(screen, " Paused") ? "" : "is not " + status;
+  }
+
+  static std::string find_flaw_in_account(const registration::RegistrationInfo& registration,
+                                          Person& person) {
+    person.press("Profile");
+    const Screen profile = person.look();
+    person.press("Home");
+    const std::string wanted = registration.account.organization().value_or("Account type");
+    return shows(profile, wanted) ? "" : "shows another account than " + wanted;
   }
 
   void expect_truth(Person& person, const std::string& step) {
@@ -88,10 +151,31 @@ class AppWalk : public Product {
     if (const auto button = find(buttons, person.look()); !button.empty())
       person.try_to_press(button);
   }
-  void choose_network(Person& person, const std::string& key) {
-    if (!shows(person.look(), "VNET: ")) return;
-    person.try_to_press("VNET");
+  void choose(Person& person, const std::string& picker, const std::string& key) {
+    if (!shows(person.look(), "+" + picker)) return;
+    person.try_to_press(picker);
     person.press_keys(key + " Return");
+  }
+
+  // Only a device that has listened hears of it, maybe later.
+  void let_session_expire() {
+    if (bed.requests("notifications").empty()) return;
+    has_session_expired_ = true;
+    administrator_.let_sign_ins_expire();
+  }
+  void sign_in_again() {
+    if (!has_session_expired_ || !administrator_.has_been_heard()) return;
+    std::ignore = try_to_ask(request::NotifyGuildReauthComplete{{"acme.access.quorvane.example"}});
+    has_session_expired_ = false;
+  }
+
+  void begin_with_extension() {
+    has_extension_ = true;
+    answer_for_extension("approve");
+    mac.write_managed_policy("<key>tunnel_provider</key><string>network_extension</string>");
+  }
+  void answer_for_extension(const std::string& answer) {
+    if (has_extension_) mac.answer_for_extension(answer);
   }
 
   struct Step {
@@ -102,8 +186,15 @@ class AppWalk : public Product {
     std::vector<Step> all = {
         {"press what leads on", [this](Person& person) { press_one_of(person, ways_on); }},
         {"press what leads off", [this](Person& person) { press_one_of(person, ways_off); }},
-        {"the next network", [this](Person& person) { choose_network(person, "Down"); }},
-        {"the network before", [this](Person& person) { choose_network(person, "Up"); }},
+        {"the next network", [this](Person& person) { choose(person, "VNET", "Down"); }},
+        {"the network before", [this](Person& person) { choose(person, "VNET", "Up"); }},
+        {"the next mode", [this](Person& person) { choose(person, "Mode", "Down"); }},
+        {"the mode before", [this](Person& person) { choose(person, "Mode", "Up"); }},
+        {"another configuration",
+         [this](Person& person) { choose(person, "Configuration", "Down"); }},
+        {"an expired session", [this](Person&) { let_session_expire(); }},
+        {"vayl-cli signs in again", [this](Person&) { sign_in_again(); }},
+        {"vayl-cli mode doh", [this](Person&) { mac.run_cli({"mode", "doh"}); }},
         {"vayl-cli connect", [this](Person&) { mac.run_cli({"connect"}); }},
         {"vayl-cli disconnect", [this](Person&) { mac.run_cli({"disconnect"}); }},
         {"a killed daemon", [this](Person&) { kill_and_start(); }},
@@ -120,20 +211,43 @@ class AppWalk : public Product {
                                            {"uplink", "home"},
                                            {"block", "all"},
                                            {"unblock"},
+                                           {"portal", "redirect"},
+                                           {"portal", "open"},
                                            {"policy", R"({"switch_locked": true})"},
-                                           {"policy", R"({"switch_locked": false})"}})
+                                           {"policy", R"({"switch_locked": false})"},
+                                           {"policy", R"({"allow_mode_switch": false})"},
+                                           {"policy", R"({"allow_mode_switch": true})"}})
       all.push_back(
           {fmt::format("{}", fmt::join(words, " ")), [this, words](Person&) { bed(words); }});
+    for (const std::string answer : {"approve", "deny", "deny-configuration"})
+      all.push_back(
+          {"extension " + answer, [this, answer](Person&) { answer_for_extension(answer); }});
     return all;
   }
+
+ private:
+  const Administrator administrator_{bed};
+  bool has_extension_ = false;
+  bool has_session_expired_ = false;  // and nobody has signed in again since
 };
 
 TEST_F(AppWalk, ShowsTheTruthAndAWayOn) {
   const unsigned length = from_environment("WALK_STEPS", 8);
   std::mt19937 random(from_environment("WALK_SEED", 1));
-  bed.set_policy(R"({"virtual_networks": {"default": ")" + usual_network + R"(", "allowed": [")" +
-                 usual_network + R"(", ")" + other_network + R"("]}})");
-  enrol();
+  bed.set_policy(R"({"operation_mode": "VaylWithDnsOverHttps", "allow_mode_switch": true,
+      "virtual_networks": {"default": ")" +
+                 usual_network + R"(", "allowed": [")" + usual_network + R"(", ")" + other_network +
+                 R"("]}})");
+  const auto mac_of = random() % 3;
+  if (mac_of == 0) {
+    mac.write_managed_policy(
+        choice_of(configuration(bed, work, "acme") + configuration(bed, client, "globex")));
+    start();
+    wait_for_registration();
+  } else {
+    if (mac_of == 1) begin_with_extension();
+    enrol();
+  }
   Person person(mac);
   const auto choices = steps();
   for (unsigned count = 0; count < length && !HasFailure(); ++count) {
@@ -142,8 +256,10 @@ TEST_F(AppWalk, ShowsTheTruthAndAWayOn) {
     step.take(person);
     expect_truth(person, step.name);
   }
-  for (const bed::Words& lifting : {bed::Words{"edge", "start"}, {"uplink", "home"}, {"unblock"}})
+  for (const bed::Words& lifting :
+       {bed::Words{"edge", "start"}, {"uplink", "home"}, {"unblock"}, {"portal", "open"}})
     bed(lifting);
+  answer_for_extension("approve");
   bed::wait_until("a connection", [&] {
     if (status() == "Connected") return true;
     press_one_of(person, ways_on);

@@ -5,6 +5,7 @@
 
 #include "mesh_dns/records.h"
 #include "platform/paths.h"
+#include "scenarios/configurations.h"
 #include "scenarios/product.h"
 #include "settings/config.h"
 #include "vayl_ipc/answers.h"
@@ -16,14 +17,8 @@ using namespace testing;
 
 class Organization : public Product {
  protected:
-  // An entry of the managed policy's list, which enrols unattended.
-  std::string configuration(const std::string& name, const std::string& organization) const {
-    return "<dict><key>display_name</key><string>" + name +
-           "</string><key>mdm_file_debounce_secs</key><integer>1</integer>" +
-           bed({"managed-policy", "--org", organization}).substr(std::size("<dict>"));
-  }
   void offer(const std::string& configurations) const {
-    mac.write_managed_policy("<key>configs</key><array>" + configurations + "</array>");
+    mac.write_managed_policy(choice_of(configurations));
   }
   static std::string switch_to(const std::string& name) {
     return status_of(request::SetMDMConfiguration{settings::Config(settings::NamedConfig{name})});
@@ -32,8 +27,8 @@ class Organization : public Product {
 };
 
 TEST_F(Organization, KeepsItsRegistrationWhileTheMacIsWithAnother) {
-  offer(configuration("work", "acme") + configuration("lab", "acme") +
-        configuration("client", "globex"));
+  offer(configuration(bed, "work", "acme") + configuration(bed, "lab", "acme") +
+        configuration(bed, "client", "globex"));
   start();
   const std::string acme = wait_for_registration();
   EXPECT_EQ(switch_to("nowhere"), "NotFound");
@@ -67,13 +62,13 @@ TEST_F(Organization, KeepsItsRegistrationWhileTheMacIsWithAnother) {
   EXPECT_THAT(bed.devices(),
               ElementsAre(Field(&bed::Device::id, globex), Field(&bed::Device::id, again)));
 
-  offer(configuration("work", "acme"));
+  offer(configuration(bed, "work", "acme"));
   bed::wait_until("the other to be deleted", [&] { return bed.devices().size() == 1; });
   EXPECT_EQ(registration_id(), again);
 }
 
 TEST_F(Organization, IsToldNothingOfTheTimeWithAnother) {
-  offer(configuration("work", "acme") + configuration("client", "globex"));
+  offer(configuration(bed, "work", "acme") + configuration(bed, "client", "globex"));
   start();
   const std::string acme = wait_for_registration();
   ask(request::SetAlwaysOn{false});

@@ -18,12 +18,21 @@ namespace update = vayl_ipc::update;
 namespace {
 
 constexpr auto patience = std::chrono::seconds(5);  // with a request that changes nothing
+// A daemon that has told nothing for that long is asked whether it still answers.
+constexpr auto usual_silence = std::chrono::seconds(20);
+constexpr auto patience_with_silent_daemon = std::chrono::seconds(10);
 constexpr int connect_attempts = 5;
 constexpr auto pause_between_attempts = std::chrono::seconds(1);
 
 bool is_connection_broken(const IpcError& error) {
   return std::holds_alternative<vayl_ipc::ChannelError>(error) ||
          std::holds_alternative<vayl_ipc::CriticalError>(error);
+}
+
+async::Task<bool> still_answers(std::shared_ptr<Session> session) {
+  const auto answer =
+      co_await async::timeout(patience_with_silent_daemon, session->calls.get_app_settings());
+  co_return answer.has_value();
 }
 
 }  // namespace
@@ -100,13 +109,19 @@ Task<> IpcManager::sync_daemon_status() {
   if (auto status = co_await calls_.wait_for_daemon_status()) {
     on_status_answer(*std::move(status), told_before);
   } else {
-    LOG_ERROR("Could not ask for the daemon's status").with("err", status.error());
+    LOG_ERROR("syncDaemonStatus: failed to sync daemon status: {}", status.error());
   }
 }
 
 Task<> IpcManager::set_suppress_broadcast(bool suppress) {
-  if (auto session = session_)
-    co_await session->suppress_broadcast(vayl_ipc::OnDemand{.suppress = suppress});
+  auto session = session_;
+  if (!session) {
+    LOG_INFO("setSuppressBroadcast: no IPC client available");
+    co_return;
+  }
+  LOG_INFO("setSuppressBroadcast: setting suppress=SuppressBroadcastMode.onDemand(suppress: {})",
+           suppress);
+  co_await session->suppress_broadcast(vayl_ipc::OnDemand{.suppress = suppress});
 }
 
 Task<> IpcManager::catch_up() {
@@ -139,8 +154,8 @@ Task<IpcResult<>> IpcManager::connect() {
     on_lost();
     co_return answered;
   }
-  LOG_INFO("Connected to the daemon");
   session_ = session;
+  if (reconnecting_) LOG_INFO("Daemon connected, stop reconnection polling");
   reconnecting_ = {};  // an attempt that still waits would hide that this connection is lost too
   listening_ = async::spawn_local("listening to the daemon", listen(session));
   co_await synchronize(session);
@@ -149,11 +164,14 @@ Task<IpcResult<>> IpcManager::connect() {
 
 Task<IpcResult<Session>> IpcManager::open_session() {
   for (int attempt = 1; true; ++attempt) {
+    LOG_INFO("Creating IPC client with callbacks...");
     auto opened = co_await link_.connect();
-    if (opened) co_return std::move(*opened);
-    LOG_ERROR("Could not connect to the daemon")
-        .with("attempt", attempt)
-        .with("err", opened.error());
+    if (opened) {
+      LOG_INFO("IPC client created with callbacks");
+      co_return std::move(*opened);
+    }
+    LOG_ERROR("Error creating IPC client (attempt {}/{}): {}", attempt, connect_attempts,
+              opened.error());
     if (!co_await link_.is_daemon_running()) {
       problem_.set(DaemonConnectionProblem::not_running);
       co_return std::unexpected(vayl_ipc::DaemonUnavailable{std::move(opened.error())});
@@ -207,34 +225,52 @@ void IpcManager::give_up(const SharedSession& session) {
 void IpcManager::on_lost() {
   if (reconnecting_ && !reconnecting_.ended()) return;
   if (!problem_.value()) problem_.set(DaemonConnectionProblem::connection_lost);
+  LOG_INFO("Start polling in background for daemon reconnection");
   reconnecting_ = async::spawn_local("reconnecting to the daemon", reconnect());
   updates_.tell(update::IpcError());
 }
 
 Task<> IpcManager::reconnect() {
   backoff::Delays pauses(backoff::Exponential{.max_delay = std::chrono::seconds(16)});
-  do {
-    co_await async::sleep(*pauses.next());
-  } while (!co_await session());
+  while (true) {
+    const async::Duration pause = *pauses.next();
+    LOG_INFO("Scheduling next daemon reconnect attempt in {}s",
+             std::chrono::duration_cast<std::chrono::seconds>(pause).count());
+    co_await async::sleep(pause);
+    LOG_INFO("Background reconnect: attempting to create the New IPC client.");
+    if (co_await session()) co_return;
+    LOG_ERROR("Background reconnect: daemon still not available, retry connecting to the daemon");
+  }
 }
 
 // ---- What the daemon tells ----
 
+// A daemon that hangs keeps its connections: without a question the app would go on showing its
+// last status.
 Task<> IpcManager::listen(SharedSession session) {
   bool is_lost = false;
   while (!is_lost) {
+    bool is_silent = false;
     co_await async::select(on(session->statuses.receive(),
                               [&](std::optional<DaemonStatus> status) {
                                 ++statuses_told_;
                                 is_lost = !status;
                                 if (status) on_status(*std::move(status));
                               }),
-                           on(session->updates.receive(), [&](std::optional<TransientUpdate> told) {
-                             is_lost = !told || std::holds_alternative<update::IpcError>(*told);
-                             if (!is_lost) on_update(*std::move(told));
-                           }));
+                           on(session->updates.receive(),
+                              [&](std::optional<TransientUpdate> told) {
+                                is_lost = !told || std::holds_alternative<update::IpcError>(*told);
+                                if (!is_lost) on_update(*std::move(told));
+                              }),
+                           on(async::sleep(usual_silence), [&] { is_silent = true; }));
+    if (!is_silent || co_await still_answers(session)) continue;
+    if (session_ == session) problem_.set(DaemonConnectionProblem::not_responding);
+    is_lost = true;
   }
   if (session_ != session) co_return;
+  if (*problem_ != DaemonConnectionProblem::not_responding)
+    LOG_INFO(
+        "Received IpcError from daemon callback, nulling client and starting background reconnect");
   session_.reset();
   on_lost();
 }
@@ -247,7 +283,7 @@ void IpcManager::on_status_answer(DaemonStatus status, std::uint64_t told_before
 void IpcManager::on_status(DaemonStatus status) {
   if (session_ && *problem_ == DaemonConnectionProblem::not_responding) problem_.set(std::nullopt);
   if (!is_for_this_user()) return;
-  LOG_INFO("The daemon has a new status").with("status", status.to_text());
+  LOG_INFO("IPCManager: received status update from daemon: {}", status.to_text());
   status_.set(status);
   statuses_.tell(std::move(status));
 }

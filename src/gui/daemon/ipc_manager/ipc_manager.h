@@ -6,7 +6,7 @@
 //   CO_TRY(co_await manager.calls().set_always_on(true));
 //
 //   state        problem()               leads to
-//   connected    none; not_responding    a broken connection, or a daemon that is silent twice: lost
+//   connected    none; not_responding    a broken connection, or a daemon that stays silent: lost
 //                while the status is late
 //   lost         why, for the user       each call tries to connect; besides, so does the manager,
 //                                        after 1, 2, 4, 8 and then every 16 seconds

@@ -115,6 +115,27 @@ ASYNC_TEST(IpcManager, TakesNoOldStatusForThePresentOne) {
   EXPECT_EQ(world.manager.status().value(), DaemonStatus(daemon_status::Connected()));
 }
 
+Task<IpcResult<api_wire::AppSettings>> refuse_unless(const bool* hangs) {
+  if (*hangs) co_await async::sleep_until(async::never);
+  co_return std::unexpected(vayl_ipc::IpcError::of(IpcStatus::NotSupported));
+}
+
+ASYNC_TEST(IpcManager, NoticesADaemonThatHangsAndThatItGoesOn) {
+  World world;
+  bool hangs = false;
+  world.daemon.calls.get_app_settings = [&hangs] { return refuse_unless(&hangs); };
+  co_await world.manager.initialize();
+  co_await async::sleep(std::chrono::hours(1));  // in which nothing happens
+  EXPECT_EQ(world.daemon.connections, 1);
+
+  hangs = true;
+  co_await async::sleep(seconds(31));
+  EXPECT_EQ(world.manager.problem().value(), Problem::not_responding);
+  hangs = false;
+  co_await async::sleep(seconds(16));
+  EXPECT_EQ(world.manager.problem().value(), std::nullopt);
+}
+
 ASYNC_TEST(IpcManager, KeepsAStatusThatIsNewerThanTheAnswer) {
   World world;
   world.daemon.calls.wait_for_daemon_status = []() static -> Task<IpcResult<DaemonStatus>> {

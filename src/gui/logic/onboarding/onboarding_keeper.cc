@@ -73,9 +73,9 @@ void OnboardingKeeper::on_update(const vayl_ipc::TransientUpdate& told) {
   }
 }
 
-void OnboardingKeeper::start() {
+void OnboardingKeeper::start(Wish wish) {
   stop();
-  work_ = async::spawn_local("beginning the onboarding", find_first_stage(false));
+  work_ = async::spawn_local("beginning the onboarding", find_first_stage(wish));
 }
 
 void OnboardingKeeper::stop() {
@@ -99,7 +99,7 @@ void OnboardingKeeper::go_back() {
 
 // ---- The first stage ----
 
-Task<> OnboardingKeeper::find_first_stage(bool is_retry) {
+Task<> OnboardingKeeper::find_first_stage(Wish wish) {
   while (true) {
     auto settings = co_await calls_.get_app_settings();
     auto configurations = co_await calls_.get_mdm_configurations();
@@ -112,7 +112,7 @@ Task<> OnboardingKeeper::find_first_stage(bool is_retry) {
     if (settings->daemon_guild_auth) {
       enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
       // Without an organisation the request would enrol a consumer.
-      if (is_retry && !organization->empty() && !co_await enrol_by_service_token())
+      if (wish == Wish::another_try && !organization->empty() && !co_await enrol_by_service_token())
         co_return set_step(SignInStage::registration_failed);
       co_return co_await wait_for_daemon();
     }
@@ -123,7 +123,9 @@ Task<> OnboardingKeeper::find_first_stage(bool is_retry) {
       sign_in(Team{*team, environment_});
     } else {
       proposed_team_ = team.value_or("");
-      enter(ProductStage());
+      if (wish != Wish::an_organization) co_return enter(ProductStage());
+      earlier_.push_back(ProductStage());
+      enter(TeamStage{proposed_team_});
     }
     co_return;
   }
@@ -282,8 +284,7 @@ void OnboardingKeeper::retry() {
     return;
   // Without an earlier stage the policy has chosen, and may prescribe something else by now.
   if (!current->is_service_token && !earlier_.empty()) return sign_in(team_);
-  stop();
-  work_ = async::spawn_local("beginning the onboarding", find_first_stage(true));
+  start(Wish::another_try);
 }
 
 }  // namespace onboarding

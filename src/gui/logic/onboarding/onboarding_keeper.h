@@ -75,8 +75,11 @@ class OnboardingKeeper {
 
   const state::State<OnboardingState>& state() const { return state_; }
 
-  // Begins at the first stage that the device needs.
-  void start();
+  // What the user has asked for, if the onboarding does not begin by itself.
+  enum class Wish : std::uint8_t { none, another_try, an_organization };
+  // Begins at the first stage that the device needs. The Product stage is passed if the user wants
+  // to join an organisation.
+  void start(Wish wish = Wish::none);
   // Signs in to this organisation, which the user has agreed to; without a browser if there is a
   // token. Back leads to Initializing: whoever has called this begins anew, or returns to the app.
   void enroll(sign_in::EnrolmentProposal proposal);
@@ -105,7 +108,7 @@ class OnboardingKeeper {
   void set_step(Step step);
 
   void on_update(const vayl_ipc::TransientUpdate& update);
-  async::Task<> find_first_stage(bool is_retry);
+  async::Task<> find_first_stage(Wish wish);
   async::Task<bool> enrol_by_service_token();  // false if it has failed
   // Begins anew if the policy prescribes an organisation now and did not before, or no longer does.
   async::Task<> start_if_policy_differs(bool was_free);

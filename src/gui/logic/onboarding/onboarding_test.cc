@@ -276,6 +276,21 @@ ASYNC_TEST(Orchestrator, TellsARemovedDeviceFromOneThatCouldNotEnrol) {
   }
 }
 
+ASYNC_TEST(Orchestrator, AsksWhoeverJoinsAnOrganizationOnlyForItsName) {
+  World world;
+  world.registration = RegistrationInfo{};
+  world.daemon.calls.delete_registration = [&world] {
+    world.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
+    return ipc_manager::done();
+  };
+  co_await world.start();
+  world.orchestrator.join_organization();
+  co_await world.soon();
+  EXPECT_EQ(world.stage<TeamStage>(), TeamStage());
+  world.keeper.go_back();
+  world.stage<ProductStage>();
+}
+
 ASYNC_TEST(Orchestrator, DoesNotWaitForEverForADaemonThatStarts) {
   World world;
   world.daemon.calls.wait_for_daemon_status = [] {

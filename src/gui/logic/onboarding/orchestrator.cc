@@ -48,6 +48,11 @@ void Orchestrator::log_in() {
   update();
 }
 
+void Orchestrator::join_organization() {
+  wants_organization_ = true;
+  registration_.logout();
+}
+
 void Orchestrator::accept(sign_in::EnrolmentProposal proposal) {
   onboarding_.enroll(std::move(proposal));
   replaced_ = *registration_.state();
@@ -67,7 +72,10 @@ void Orchestrator::update() {
   }
   if (phase == Phase::onboarding) LOG_INFO("Registration missing.  Switching to onboarding.");
   phase_.set(phase);
-  if (phase == Phase::onboarding && !replaced_) onboarding_.start();
+  if (phase == Phase::onboarding && !replaced_) {
+    using enum OnboardingKeeper::Wish;
+    onboarding_.start(std::exchange(wants_organization_, false) ? an_organization : none);
+  }
   if (phase == Phase::app) onboarding_.stop();
 }
 

@@ -33,6 +33,9 @@ class Orchestrator {
   // The user wants to log in, as the registration is of no use. Leads to the onboarding in any
   // case.
   void log_in();
+  // A consumer wants to join an organisation: the device leaves its registration, and the
+  // onboarding begins with the team's name.
+  void join_organization();
   // The user agrees to what QzAuthenticator::proposals() has told.
   void accept(sign_in::EnrolmentProposal proposal);
 
@@ -54,6 +57,7 @@ class Orchestrator {
   // Set while an enrolment that the user has accepted is under way: what the device was registered
   // for before.
   std::optional<sign_in::RegistrationState> replaced_;
+  bool wants_organization_ = false;  // until the onboarding begins
   // A registration that is on its way takes too long, or the user wants to log in instead.
   bool has_lost_patience_ = false;
   state::Following registrations_, statuses_, stages_;

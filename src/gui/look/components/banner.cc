@@ -45,9 +45,8 @@ QWidget* end_row(const std::vector<QWidget*>& actions) {
   if (actions.empty()) return nullptr;
   auto* line = new WrapRow(theme::spacing.space4, theme::spacing.space4, WrapRow::Lines::trailing);
   for (QWidget* action : actions) line->addWidget(action);
-  line->setContentsMargins(0, theme::spacing.space12, 0, 0);
   auto* widget = new QWidget;
-  widget->setLayout(line);
+  widget->setLayout(column({Gap{theme::spacing.space12}, line}));
   return widget;
 }
 

@@ -1,5 +1,6 @@
 #include "components/disclosure.h"
 
+#include <QEvent>
 #include <QPainter>
 
 #include "artwork/icon.h"
@@ -31,7 +32,6 @@ Disclosure::Disclosure(const QString& name, QLayout* content, QWidget* parent)
 void Disclosure::set_details(QWidget* details) {
   details_ = details;
   setFocusPolicy(details ? Qt::StrongFocus : Qt::NoFocus);
-  setAttribute(Qt::WA_TransparentForMouseEvents, !details);
   setCursor(details ? Qt::PointingHandCursor : Qt::ArrowCursor);
   if (details) details->setVisible(isChecked());
   update();
@@ -40,6 +40,13 @@ void Disclosure::set_details(QWidget* details) {
 void Disclosure::expand(bool expanded) { setChecked(expanded); }
 
 bool Disclosure::event(QEvent* event) {
+  const bool is_click = event->type() == QEvent::MouseButtonPress ||
+                        event->type() == QEvent::MouseButtonRelease ||
+                        event->type() == QEvent::MouseButtonDblClick;
+  if (is_click && !details_) {
+    event->ignore();
+    return true;
+  }
   return press_by_return(*this, event) || QAbstractButton::event(event);
 }
 

@@ -1,8 +1,12 @@
 #include <QApplication>
 
+#include "components/disclosure.h"
 #include "components/input.h"
+#include "components/layout.h"
 #include "components/modal.h"
+#include "components/text.h"
 #include "components/toast.h"
+#include "components/tooltip.h"
 #include "gui_testing/fixture.h"
 
 namespace components {
@@ -96,6 +100,30 @@ TEST_F(Overlays, ADialogOverADialogEnablesOnlyWhatItDisabled) {
   EXPECT_FALSE(button->isEnabled());
   delete lower;
   EXPECT_TRUE(button->isEnabled());
+}
+
+TEST_F(Overlays, ThePointerShowsTheWholeOfATextThatIsCut) {
+  Text* text = show((new Text("The old system in the second data center"))->limit_lines(1));
+  show_whole_under_pointer(text);
+  const auto bubbles_at_width = [&](int width) {
+    text->setFixedWidth(width);
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(text, &leave);
+    QEnterEvent enter({}, {}, {});
+    QApplication::sendEvent(text, &enter);
+    return std::ranges::count(window->findChildren<QWidget*>(), Qt::ToolTip, &QWidget::windowType);
+  };
+  EXPECT_EQ(bubbles_at_width(100), 1);
+  EXPECT_EQ(bubbles_at_width(500), 0);
+}
+
+TEST_F(Overlays, ThePointerReachesTheTextsOfALineThatCannotExpand) {
+  auto* text = new Text("The old system");
+  Disclosure* line = show(new Disclosure("", column({text})));
+  const QPoint place = text->mapTo(window.get(), QPoint(2, 2));
+  EXPECT_EQ(window->childAt(place), text);
+  QTest::mouseClick(line, Qt::LeftButton);
+  EXPECT_FALSE(line->isChecked());
 }
 
 TEST_F(Overlays, ToastsDoNotCoverEachOtherAndLeaveByThemselves) {

@@ -134,13 +134,18 @@ class Tooltip : public QObject {
  private:
   void show() {
     if (bubble_) return;
-    bubble_ = new Bubble(widget_->window(), text_, place_);
+    QString words = text_;
+    if (const auto* cut = dynamic_cast<const Text*>(widget_); cut && words.isEmpty()) {
+      if (!cut->is_cut()) return;
+      words = cut->text();
+    }
+    bubble_ = new Bubble(widget_->window(), words, place_);
     bubble_->follow(*widget_, place_.offset);
     bubble_->show();
   }
 
   QWidget* widget_;
-  QString text_;
+  QString text_;  // none for that of the widget
   TooltipPlace place_;
   QPointer<Bubble> bubble_;
 };
@@ -157,5 +162,7 @@ void set_tooltip(QWidget* widget, const QString& text, const TooltipPlace& place
   if (widget->accessibleName() != text) widget->setAccessibleDescription(text);
   if (!text.isEmpty()) new Tooltip(widget, text, place);
 }
+
+void show_whole_under_pointer(Text* text) { new Tooltip(text, {}, {.wide = true}); }
 
 }  // namespace components

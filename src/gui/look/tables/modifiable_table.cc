@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <QHeaderView>
 #include <QPointer>
+#include <QScrollArea>
 #include <QScrollBar>
 
 #include "components/layout.h"
@@ -12,6 +13,16 @@
 namespace tables {
 
 using namespace components;
+
+namespace {
+
+// The page or dialog around the table shows all of the editor, also its buttons.
+void scroll_page(QWidget& editor) {
+  for (QWidget* around = editor.parentWidget(); around; around = around->parentWidget())
+    if (auto* page = qobject_cast<QScrollArea*>(around)) return page->ensureWidgetVisible(&editor);
+}
+
+}  // namespace
 
 ModifiableTable::ModifiableTable(std::vector<TableColumn> columns, TableEditing editing,
                                  AddButton add_button, QWidget* parent)
@@ -67,6 +78,7 @@ void ModifiableTable::begin(std::optional<QString> key, const EntryText& text) {
     return std::nullopt;
   });
   make_room();
+  QMetaObject::invokeMethod(editor_, [this] { scroll_page(*editor_); }, Qt::QueuedConnection);
 }
 
 void ModifiableTable::cancel_editing() {

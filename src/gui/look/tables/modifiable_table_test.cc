@@ -3,6 +3,8 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QMenu>
+#include <QPushButton>
+#include <QScrollArea>
 #include <QScrollBar>
 
 #include "gui_testing/fixture.h"
@@ -125,6 +127,20 @@ TEST_F(ModifiableTables, TheEditorIsInSight) {
     table->start_editing(row);
     expect_in_sight(row);
   }
+}
+
+TEST_F(ModifiableTables, TheButtonsOfTheEditorAreInSightOnAPageThatScrolls) {
+  QScrollArea* page = show(new QScrollArea);
+  page->setFixedHeight(120);
+  page->setWidgetResizable(true);
+  page->setWidget(table);
+  QApplication::processEvents();
+  table->start_adding();
+  QApplication::processEvents();
+  const auto buttons = table->findChildren<QPushButton*>();
+  const auto save = std::ranges::find(buttons, QString("Save"), &QPushButton::text);
+  ASSERT_NE(save, buttons.end());
+  EXPECT_LE((*save)->mapTo(page, QPoint(0, (*save)->height())).y(), page->height());
 }
 
 TEST_F(ModifiableTables, ColumnsStayInTheirPlacesBesideTheScrollBar) {

@@ -35,12 +35,14 @@ class Table::Frame : public QWidget {
     QPainter painter(this);
     const auto& colors = theme::colors();
     const int columns = static_cast<int>(table_->widths_.size());
+    painter.setClipRegion(area_of_cells());
     // None stands before the actions.
     for (int column = 0; column + 1 < columns; ++column) {
       const int at = table_->boundary_after(column);
       const int x = layoutDirection() == Qt::LeftToRight ? at : width() - 1 - at;
       paint_line(painter, QRectF(x, edge, 1, height() - 2 * edge), colors.border.base);
     }
+    painter.setClipping(false);
     const double radius = theme::radius().md;
     QPainterPath corners;
     corners.addRect(rect());
@@ -52,6 +54,20 @@ class Table::Frame : public QWidget {
   }
 
  private:
+  // All but what lies across the columns: the buttons of an editor, below its fields.
+  QRegion area_of_cells() const {
+    const RowsView& view = *table_->view_;
+    const int top = view.viewport()->mapTo(table_, QPoint(0, 0)).y();
+    QRegion cells(rect());
+    for (int row = 0; row < table_->model_->rowCount(); ++row) {
+      const int beyond = view.rowHeight(row) - RowsView::row_height;
+      if (beyond <= 0) continue;
+      const int begin = top + view.rowViewportPosition(row) + RowsView::row_height;
+      cells -= QRect(0, std::max(begin, top), width(), beyond - std::max(top - begin, 0));
+    }
+    return cells;
+  }
+
   Table* table_;
 };
 

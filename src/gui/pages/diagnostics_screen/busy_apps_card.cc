@@ -1,5 +1,6 @@
 #include "components/flow.h"
 #include "components/layout.h"
+#include "components/tooltip.h"
 #include "diagnostics_screen/cards.h"
 
 namespace diagnostics_screen {
@@ -50,6 +51,7 @@ class BusyAppsCard::Column : public QWidget {
   void add_row() {
     Row made{new QWidget, (new Text({}, theme::body13))->limit_lines(1), new Bar(color_),
              (new Text({}, theme::bold13))->align(Qt::AlignTrailing | Qt::AlignVCenter)};
+    show_whole_under_pointer(made.name);
     made.value->setFixedWidth(value_width);
     auto* cells = row({{made.name, name_share}, Gap{12}, {made.bar, bar_share}, made.value});
     cells->setContentsMargins(0, 4, 0, 4);

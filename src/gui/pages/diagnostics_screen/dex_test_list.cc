@@ -8,6 +8,7 @@
 #include "components/layout.h"
 #include "components/surface.h"
 #include "components/text.h"
+#include "components/tooltip.h"
 #include "connection_quality/summary.h"
 #include "diagnostics_screen/charts.h"
 #include "diagnostics_screen/dex_details.h"
@@ -69,6 +70,7 @@ class DexTestList::Row : public QWidget {
         below_(row({Gap{indentation}})),
         details_(row({})),
         details_place_(new QWidget) {
+    for (Text* text : {name_, subtitle_}) show_whole_under_pointer(text);
     latency_->setFixedWidth(latency_width);
     result_place_->setLayout(column({Stretch{}, Stretch{}}));
     result_place_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);

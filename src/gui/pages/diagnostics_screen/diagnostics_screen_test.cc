@@ -174,17 +174,20 @@ TEST_F(Drawings, APathTellsUnderThePointerWhatIsCutOff) {
   const std::string provider = "a-provider-with-a-name-that-nobody-can-remember.example";
   window->resize(700, 500);
   auto* card = show(new PathCard);
-  for (int time = 0; time < 2; ++time) {  // the first time there is no place yet
-    card->show_path(
-        {{Health::ok, connection_quality::DevicePathNode()},
-         {Health::ok, connection_quality::ProviderPathNode{.label = provider + provider,
-                                                           .trace = {.name = provider}}}},
-        {});
-    for (int step = 0; step < 5; ++step) QApplication::processEvents();
-  }
-  EXPECT_TRUE(std::ranges::any_of(card->findChildren<QLabel*>(), [&](const QLabel* label) {
-    return label->accessibleDescription().startsWith(QString::fromStdString(provider));
-  }));
+  card->show_path({{Health::ok, connection_quality::DevicePathNode()},
+                   {Health::ok, connection_quality::ProviderPathNode{.label = provider + provider,
+                                                                     .trace = {.name = provider}}}},
+                  {});
+  for (int step = 0; step < 5; ++step) QApplication::processEvents();
+  const auto labels = card->findChildren<QLabel*>();
+  const auto detail = std::ranges::find_if(labels, [&](const QLabel* label) {
+    return label->text().startsWith(QString::fromStdString(provider));
+  });
+  ASSERT_NE(detail, labels.end());
+  QEnterEvent enter({}, {}, {});
+  QApplication::sendEvent(*detail, &enter);
+  EXPECT_EQ(std::ranges::count(window->findChildren<QWidget*>(), Qt::ToolTip, &QWidget::windowType),
+            1);
 }
 
 TEST_F(Drawings, TheProcessorsChartCanBeSeenInEveryTheme) {

@@ -2,6 +2,7 @@
 
 #include "components/flow.h"
 #include "components/layout.h"
+#include "components/tooltip.h"
 #include "diagnostics_screen/cards.h"
 #include "diagnostics_screen/figures.h"
 
@@ -58,6 +59,7 @@ class MetricTiles::Tile : public QWidget {
         chart_(new AreaChart(look.chart)),
         dot_(look.rate ? new HealthDot : nullptr) {
     auto* label = (new Text(look.label, theme::body14_secondary))->limit_lines(1);
+    show_whole_under_pointer(label);
     auto* title = row({label});
     if (dot_) {
       title->addSpacing(theme::spacing.space6);

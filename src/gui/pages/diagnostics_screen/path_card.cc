@@ -73,6 +73,7 @@ class PathCard::Node : public QWidget {
         line_(row({column({badge_, Stretch{}}),
                    Gap{12},
                    {column({title_, value_, detail_, Stretch{}}), 1}})) {
+    show_whole_under_pointer(detail_);
     setLayout(line_);
   }
 
@@ -92,15 +93,11 @@ class PathCard::Node : public QWidget {
     value_->setText(words.value);
     value_->set_text_style(theme::bold16.in(health_color(node.health)));
     detail_->setText(words.detail);
-    // The pointer shows the whole text of a detail that is cut off.
-    const QString whole = detail_->is_cut() ? QString(words.detail) : QString();
-    if (std::exchange(tooltip_, whole) != whole) set_tooltip(detail_, whole, {.wide = true});
   }
 
  private:
   Badge* badge_;
   Text *title_, *value_, *detail_;
-  QString tooltip_;
   QBoxLayout* line_;
 };
 

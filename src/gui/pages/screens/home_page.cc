@@ -5,6 +5,7 @@
 
 #include "components/appear.h"
 #include "components/discard.h"
+#include "components/flow.h"
 #include "components/layout.h"
 #include "components/pill.h"
 #include "components/surface.h"
@@ -21,7 +22,10 @@ using home::ConnectionButton;
 
 namespace {
 
-constexpr int least_place_height = 370;  // so that nothing moves when the state changes
+// So that nothing moves when the state changes. In a narrow page its words may take two lines.
+constexpr int least_place_height = 370;
+constexpr int least_narrow_place_height = 387;
+constexpr int least_wide = 500;
 constexpr int label_top = 245;
 constexpr int side_margin = 24;
 
@@ -43,14 +47,16 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
     : app_(app),
       picture_(new ConnectionPicture),
       label_((new Text({}, theme::heading30))->align(Qt::AlignCenter)),
-      subtitle_((new Text({}, theme::body16))->align(Qt::AlignCenter)->limit_lines(1)),
+      subtitle_((new Text({}, theme::body16))->align(Qt::AlignCenter)->limit_lines(2)),
       button_(new Button(texts::current().connect(), ButtonVariant::Primary, ButtonSize::Lg)),
       note_((new Text({}, theme::body12.in(theme::secondary_text)))->align(Qt::AlignCenter)),
       post_quantum_(new Pill(texts::current().homePage_badge_postQuantum(), PillVariant::Outline)),
       connection_(make_connection()),
       place_(new QWidget) {
   using shell::Banner;
-  place_->setMinimumHeight(least_place_height);
+  arrange_by_width(place_, least_wide, [place = place_](bool is_wide) {
+    place->setMinimumHeight(is_wide ? least_place_height : least_narrow_place_height);
+  });
   place_->setLayout(column({connection_}));
   auto* content = new QWidget;
   auto* page =
@@ -104,7 +110,7 @@ QWidget* HomePage::make_connection() {
   words->setLayout(column({label_, Gap{4}, subtitle_}));
   auto* view = new QWidget;
   view->setLayout(column({row({Stretch{}, picture_, Stretch{}}), Gap{label_top - 242}, words,
-                          Stretch{}, row({Stretch{}, button_, Stretch{}})}));
+                          Gap{12}, Stretch{}, row({Stretch{}, button_, Stretch{}})}));
   return view;
 }
 

@@ -106,7 +106,7 @@ void ask_to_log_in(QWidget* context, app_state::AppState& app) {
       context, t.accountPage_teamLoginConfirm_title(), t.accountPage_teamLoginConfirm_message(),
       {{t.accountPage_teamLoginConfirm_cancel(), ButtonVariant::Secondary, {}, true},
        {t.accountPage_teamLoginConfirm_confirm(), ButtonVariant::Primary,
-        [&app] { app.registration.logout(); }, true}});
+        [&app] { app.orchestrator.join_organization(); }, true}});
 }
 
 QWidget* make_team_login_section(app_state::AppState& app) {

@@ -27,7 +27,9 @@ Tray::Tray() {
                      if (reason == QSystemTrayIcon::Trigger && logic_) logic_->click_icon();
                    });
   QObject::connect(&icon_, &QSystemTrayIcon::messageClicked, &menu_, [this] {
-    if (on_notice_clicked_) std::exchange(on_notice_clicked_, nullptr)();
+    if (on_notice_clicked_) return std::exchange(on_notice_clicked_, nullptr)();
+    // Only the latest notice's action is known, and the window tells of the others too.
+    if (logic_) logic_->select({.kind = shell::TrayItem::open});
   });
 }
 
