@@ -73,6 +73,7 @@ TEST_F(AppWindows, StayInTheBarUntilTheUserQuits) {
   person.see("Connected");
 
   person.close_window();
+  person.miss("Connected");  // a window that goes would take the menu along
   person.choose_quit_from_icon();
   person.press("Cancel");
   person.miss("Cancel");

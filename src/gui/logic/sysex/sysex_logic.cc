@@ -134,6 +134,12 @@ void SysexLogic::retry_vpn_config() {
   approve_vpn_config();
 }
 
+// The daemon tries again. If it still needs the extension, that may have another state by now.
+void SysexLogic::retry() {
+  retry_vpn_config();
+  if (is_pending(Setup::SystemExtensionApproval)) has_requested_reconnect_ = true;
+}
+
 void SysexLogic::on_app_activated() {
   if (std::exchange(has_opened_vpn_settings_, false)) retry_vpn_config();
   // The system tells of an approval only those whose request for it is still open.

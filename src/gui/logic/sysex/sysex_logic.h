@@ -56,6 +56,7 @@ class SysexLogic {
   void open_system_settings();
   void open_vpn_settings();
   void retry_vpn_config();
+  void retry();  // with whatever is missing; the caller has the daemon connect
   // The user has come back to the app, perhaps from the system's settings.
   void on_app_activated();
 

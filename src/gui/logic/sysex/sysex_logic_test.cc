@@ -103,6 +103,19 @@ ASYNC_TEST(SysexLogic, FindsAnApprovalWhenTheUserComesBack) {
   EXPECT_EQ(world.reconnects, 1);
 }
 
+ASYNC_TEST(SysexLogic, OffersTheInstallationAgainAfterItWasBlocked) {
+  World world;
+  co_await world.manager.initialize();
+  world.extension.state = {SysexInstallState::blockedBySystemPolicy, ""};
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
+  EXPECT_EQ(*world.logic.state(), blocked_by_system_policy);
+  world.extension.state = {SysexInstallState::notInstalled, ""};
+  world.logic.retry();
+  co_await world.tell(daemon_status::Connecting());
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
+  EXPECT_EQ(*world.logic.state(), not_installed);
+}
+
 ASYNC_TEST(SysexLogic, AsksForTheVpnConfigurationOnceForEachNeed) {
   World world;
   co_await world.manager.initialize();

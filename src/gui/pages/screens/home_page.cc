@@ -190,7 +190,7 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
       if (error->is_login_action) {
         actions.solve = [this] { app_.orchestrator.log_in(); };
       } else {
-        actions.solve = [this] { app_.tunnel.connect(), app_.sysex.retry_vpn_config(); };
+        actions.solve = [this] { app_.tunnel.connect(), app_.sysex.retry(); };
       }
       if (can_disconnect) actions.disconnect = [this] { app_.tunnel.disconnect(); };
     }
