@@ -200,18 +200,45 @@ def reach(name):
     sys.exit(f"The keyboard does not reach {name!r}")
 
 
-def is_in_front(node):
-    return pyatspi.findAncestor(node, lambda window: window.getState().contains(pyatspi.STATE_ACTIVE))
+def window_in_front():
+    """The window that has the keyboard. What a new one shows can be read before it gets that."""
+    for program in children(pyatspi.Registry.getDesktop(0)):
+        try:
+            for window in children(program):
+                window.clearCache()  # nothing tells the cache that a window has become active
+                if window.getState().contains(pyatspi.STATE_ACTIVE):
+                    return window
+        except Exception:  # as above
+            pass
+    return None
 
 
 def close():
-    wait_for("", is_in_front)  # what a new window shows can be read before it gets the keys
-    press_keys("alt+F4")
+    # The window manager closes it, and knows better than the app which window is in front: on a busy
+    # computer the app may miss that. What a new window shows can be read before it gets the keys.
+    def in_front():
+        return xdotool("getactivewindow", check=False).stdout.strip()  # fails when there is none
+
+    def has_closed():
+        if in_front() == window:
+            press_keys("alt+F4")
+            time.sleep(0.5)
+        return window not in windows()
+
+    window = wait_until("No window is in front", in_front)
+    wait_until("The window has not closed", has_closed)
 
 
 def leave(name):
+    def is_in_front():
+        window = window_in_front()
+        try:
+            return window and any(name in node.name for node in shown(window))
+        except Exception:  # as above
+            return False
+
     def has_gone():
-        if find(name, is_in_front):
+        if is_in_front():
             press_keys("Return")
             time.sleep(1)
         return is_missing(name)
@@ -267,7 +294,10 @@ def main():
     for number, line in enumerate(sys.stdin):
         line = line.rstrip("\n")
         action, _, argument = line.partition(" ")
-        actions[action](*([argument] if argument else []))
+        try:
+            actions[action](*([argument] if argument else []))
+        except SystemExit as failure:
+            sys.exit(f"{line!r} has failed: {failure}")
         take_picture(f"{number:02}-{action}")
         print(line, flush=True)
 
