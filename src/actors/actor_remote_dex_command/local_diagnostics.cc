@@ -33,7 +33,7 @@ DiagnosticsCollectionState LocalDiagnostics::start(const Runner& runner,
       task_ = {};
       running_.reset();
     } else if (running_->collection == collection && running_->user == client.user) {
-      // It has switched the Wi-Fi off, and must switch it on again. The user gets its archive.
+      // The Wi-Fi is off, and the collection must switch it on again. The user gets its archive.
       running_->process = client.process;
       running_->is_forgotten = false;
     }

@@ -12,7 +12,7 @@ namespace platform {
 
 using AwakeClock = std::chrono::steady_clock;
 
-// Of a test's pretended sleep; `max` while there is none.
+// The times of a test's pretended sleep; `max` while there is none.
 static std::atomic<AwakeClock::time_point> fell_asleep_at = AwakeClock::time_point::max();
 static std::atomic<AwakeClock::duration> slept = AwakeClock::duration::zero();
 

@@ -75,7 +75,7 @@ class OnboardingKeeper {
 
   const state::State<OnboardingState>& state() const { return state_; }
 
-  // What the user has asked for, if the onboarding does not begin by itself.
+  // The user's reason to begin the onboarding; none if it begins by itself.
   enum class Wish : std::uint8_t { none, another_try, an_organization };
   // Begins at the first stage that the device needs. The Product stage is passed if the user wants
   // to join an organisation.
