@@ -8,6 +8,7 @@
 #include "cert_manager/identity.h"
 #include "events/log.h"
 #include "events/span.h"
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/mutators.h"
 #include "vayl_storage/accounts.h"

@@ -1,6 +1,7 @@
 #include "actor_debugging/extra_logging.h"
 
 #include "events/log.h"
+#include "settings/global_configuration.h"
 #include "settings_manager/mutators.h"
 
 namespace actor_debugging {

@@ -1,5 +1,7 @@
 #include "actor_debugging/timed_log.h"
 
+#include "settings/global_configuration.h"
+
 namespace actor_debugging {
 
 async::Task<bool> TimedLog::extend(settings_manager::VaylSettingsManager settings,

@@ -2,8 +2,11 @@
 
 #include "async/time.h"
 #include "settings/future_system_time.h"
-#include "settings/global_configuration.h"
 #include "settings_manager/settings_manager.h"
+
+namespace settings {
+struct GlobalConfiguration;
+}
 
 namespace actor_debugging {
 

@@ -12,6 +12,7 @@
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "settings_manager/messages.h"
 #include "text/utf8.h"

@@ -5,7 +5,10 @@
 #include "actor_remote_dex_command/command_runner.h"
 #include "child_process/supervised.h"
 #include "daemon_status/daemon_status.h"
-#include "settings/global_configuration.h"
+
+namespace settings {
+struct GlobalConfiguration;
+}
 
 namespace actor_remote_dex_command {
 

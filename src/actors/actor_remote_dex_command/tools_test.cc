@@ -17,6 +17,7 @@
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
 #include "platform/users.h"
+#include "settings/global_configuration.h"
 #include "settings_manager/messages.h"
 #include "zip/reader.h"
 #include "zip/writer.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "text/hex.h"

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "async/time.h"
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 
 namespace vayl_cli {

@@ -6,7 +6,7 @@
 #include "async/task.h"
 #include "host_lookup/host_lookup.h"
 #include "ip/address.h"
-#include "settings/global_configuration.h"
+#include "settings/split_tunnel.h"
 #include "vayl_stats/vayl_stats.h"
 
 namespace vayl_diag {

@@ -77,6 +77,11 @@ void FieldList::check() const {
   expect(extent_.size, extent_.alignment);
 }
 
+void FieldList::expect_members(std::size_t count) const {
+  if (members_.size() != count)
+    refuse("it names " + std::to_string(members_.size()) + " members of", std::to_string(count));
+}
+
 void FieldList::refuse(std::string_view fault, std::string_view field) const {
   std::string text = "description of " + std::string(name_) + ": " + std::string(fault) + " " +
                      std::string(field) + "\n";

@@ -108,8 +108,7 @@ struct Extent {
 };
 
 // The description of a record, filled by the body of DESCRIBE_RECORD. It must name all members: one
-// that is forgotten would be missing from files and from operator== without anybody noticing. Only
-// one that fits into the padding between others can still be forgotten.
+// that is forgotten would be missing from files and from operator== without anybody noticing.
 class FieldList {
  public:
   // `prototype` is a new record: where its members stand, and what they hold by default.
@@ -133,6 +132,10 @@ class FieldList {
   void leave_out(const T& member) {
     add(&member, sizeof(T), alignof(T));
   }
+
+  // Ends the program unless the description names so many members. Their extents alone do not tell
+  // of a member that fits into the padding between others.
+  void expect_members(std::size_t count) const;
 
   void refuse_other_keys() { refuses_other_keys_ = true; }
   void objects_only() { objects_only_ = true; }  // no arrays of the fields in their order

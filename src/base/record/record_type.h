@@ -2,9 +2,15 @@
 
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "record/field_list.h"
+
+// Counting the members costs time to compile, so only the flavour that runs all tests does it.
+#if __has_feature(address_sanitizer)
+#include <boost/pfr/tuple_size.hpp>
+#endif
 
 namespace record {
 
@@ -60,6 +66,9 @@ const Type& describe_record(std::string_view name) {
   const T* prototype = new T();
   FieldList list(name, prototype, {0, sizeof(T), alignof(T)});
   prototype->describe(list);
+#if __has_feature(address_sanitizer)
+  if constexpr (std::is_aggregate_v<T>) list.expect_members(boost::pfr::tuple_size_v<T>);
+#endif
   return RecordType::make(list);
 }
 

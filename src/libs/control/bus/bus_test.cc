@@ -22,18 +22,18 @@ struct Announced {
   int number;
 };
 struct Add {
-  static constexpr auto kind = ActorCommand::Statistics;
+  static constexpr auto kind = ActorCommand::Api;
   std::unique_ptr<int> amount;
 };
 struct Crash {
-  static constexpr auto kind = ActorCommand::Statistics;
+  static constexpr auto kind = ActorCommand::Api;
 };
 struct Stop {
-  static constexpr auto kind = ActorCommand::Statistics;
+  static constexpr auto kind = ActorCommand::Api;
   ActorRunResult result;
 };
 struct GetSum {
-  static constexpr auto kind = ActorRequest::GetStatisticsSnapshot;
+  static constexpr auto kind = ActorRequest::GetInFlightApiRequests;
   using Answer = int;
 };
 struct Ping {
@@ -44,7 +44,7 @@ struct Ping {
 class Adder : public Actor {
  public:
   explicit Adder(int first, async::Duration cleaning_up = 0s)
-      : Actor(ActorName::Statistics), sum_(first), cleaning_up_(cleaning_up) {
+      : Actor(ActorName::Api), sum_(first), cleaning_up_(cleaning_up) {
     inbox.handle(this, &Adder::on_announced);
     inbox.handle(this, &Adder::on_add);
     inbox.handle(this, &Adder::on_get_sum);
@@ -101,7 +101,7 @@ ASYNC_TEST(Bus, RefusesASecondActorOfOneNameAndASecondBus) {
   TestBus bus;
   bus.add<Adder>(1);
   EXPECT_EQ(bus.bus().register_actor<Adder>(2).error().to_text(),
-            "'statistics' is already registered as an actor");
+            "'api' is already registered as an actor");
   EXPECT_THROW(Bus(), std::logic_error);
   bus.start();
   EXPECT_EQ((co_await ask(GetSum{})).value(), 1);
@@ -149,7 +149,7 @@ ASYNC_TEST(Bus, DeferredAnswersHoldUpNobodyAndMayComeTooLate) {
 ASYNC_TEST(Bus, SendersOfOneSortWaitWhileItIsFull) {
   stats::Recording recording;
   auto depth = [&] {
-    return gauge(recording, "queue_depth", {{"type", "command"}, {"name", "stats"}});
+    return gauge(recording, "queue_depth", {{"type", "command"}, {"name", "api_request"}});
   };
   TestBus bus;
   for (int i = 0; i < 1000; ++i) EXPECT_EQ(try_send(Crash{}), async::TrySend::sent);
@@ -191,7 +191,7 @@ ASYNC_TEST(Bus, RestartsAnActorAndPausesAfterAShortLife) {
 ASYNC_TEST(Bus, EndsWithAnActorThatCannotBeRestarted) {
   using enum ActorRunResult::Kind;
   for (auto [kind, expected] :
-       {std::pair{RunLoopExhausted, "ActorError((statistics, Run Loop Exhausted))"},
+       {std::pair{RunLoopExhausted, "ActorError((api, Run Loop Exhausted))"},
         {ShutdownPanic, "ShutdownPanic(UserSessionEventStream)"}}) {
     TestBus bus;
     bus.add<VitalAdder>(std::make_unique<int>(0));

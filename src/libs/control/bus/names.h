@@ -1,5 +1,6 @@
-// The names of all actors and of all kinds of messages, which is all the bus knows about them. A
-// message is a struct beside the library that it belongs to, and names its kind:
+// The names of all actors and of all kinds of messages, which is all the bus knows about them. Each
+// has a row in names.inc. A message is a struct beside the library that it belongs to, and names
+// its kind:
 //
 //   struct NetworkInfoChanged {   // an update goes to every actor that handles it
 //     static constexpr auto kind = bus::ActorUpdateName::NetworkInfoChanged;
@@ -24,119 +25,23 @@
 namespace bus {
 
 enum class ActorName : std::uint8_t {
-  Connectivity,
-  Watchdog,
-  Statistics,
-  AlternateNetwork,
-  RemoteDexCommand,
-  DeviceState,
-  RootCa,
-  Configuration,
-  EmergencyDisconnect,
-  EnrollmentReminder,
-  Reauth,
-  RegistrationVerifier,
-  NetworkMonitor,
-  NetworkExtension,
-  Notification,
-  Api,
-  CrashReporting,
-  DexTests,
-  DynamicTimeouts,
-  TpmStorage,
-  ManagedDeployment,
-  Snapshot,
-  Ztna,
-  MeshDns,
-  Ipc,
-  TpmCertRenewal,
-  Connection,
-  Debugging,
-  UninstallProtection,
-  ServiceRecovery,
-  StructuredLog,
-  GlobalAcceleration,
+#define ACTOR(Name, ...) Name,
+#include "bus/names.inc"
 };
 
 enum class ActorUpdateName : std::uint8_t {
-  RegistrationChanged,
-  NetworkInfoChanged,
-  PowerStatusChanged,
-  AlternateNetworkChanged,
-  SettingsChanged,
-  EmergencyDisconnectChanged,
-  ApiNotificationReceived,
-  StatusChanged,
-  MasqueTunnelStatsUpdated,
-  NetworkHealthChanged,
-  ConnectionInProgress,
-  PullNewRegistrationConfig,
-  ReauthGFNotification,
-  VnetChanged,
-  AdminOverrideChanged,
-  UserSessionChanged,
-  PackageUpdateStateChanged,
+#define UPDATE(Name, ...) Name,
+#include "bus/names.inc"
 };
 
 enum class ActorCommand : std::uint8_t {
-  Watchdog,
-  RemoteDexCommand,
-  Configuration,
-  Statistics,
-  RegistrationVerifier,
-  NetworkMonitor,
-  NetworkExtension,
-  Api,
-  DynamicTimeouts,
-  TpmStorage,
-  Snapshot,
-  Ipc,
-  Connection,
+#define COMMAND(Name, ...) Name,
+#include "bus/names.inc"
 };
 
 enum class ActorRequest : std::uint8_t {
-  WatchdogTick,
-  ConnectionActorHealth,
-  GetNetworkInfo,
-  GetAlternateNetwork,
-  GetDaemonStatus,
-  GracefulConnectionShutdown,
-  GetPackageUpdateInProgress,
-  GetVaylConnectionInfo,
-  GetVaylStats,
-  GetVaylDnsStats,
-  GetTunnelRoutes,
-  GetDefaultDnsFallbacks,
-  GetVaylMetalInfo,
-  GetPowerState,
-  GetLocalAreaNetwork,
-  GetStatisticsSnapshot,
-  GetHistogramSnapshot,
-  GetSpeedTestResult,
-  GetInFlightApiRequests,
-  GetUninstallProtectionStatus,
-  UnlockUninstallProtection,
-  OpenManagedDeploymentGraceWindow,
-  CloseManagedDeploymentGraceWindow,
-  FlushStructuredLogs,
-  Config,
-  Debugging,
-  StartSsoToken,
-  ReportSsoToken,
-  GetDexTestResults,
-  GetSystemLoad,
-  DeleteAllTpmKeys,
-  UpgradeTpmKey,
-  CancelInFlightRequests,
-  ListTargets,
-  MeshDns,
-  UpdateNetworkExtensionSettings,
-  FlushNetworkExtensionQlog,
-  Reconnect,
-  ReconnectFreshMetal,
-  FlushConnectionLog,
-  EnableFrequentConnectionStats,
-  DisableFrequentConnectionStats,
+#define REQUEST(Name, ...) Name,
+#include "bus/names.inc"
 };
 
 // The name in log lines and in the labels of statistics.

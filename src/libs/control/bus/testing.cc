@@ -14,8 +14,8 @@ TestBus::TestBus() = default;
 TestBus::~TestBus() = default;
 
 Inbox& TestBus::stand_in_for(detail::Kind kind) {
-  // Updates are heard under a name that no real actor has.
-  ActorName name = kind.target().value_or(ActorName::ServiceRecovery);
+  constexpr ActorName listener{0xff};  // a name that no real actor has
+  ActorName name = kind.target().value_or(listener);
   auto& stand_in = stand_ins_[name];
   if (!stand_in) stand_in = std::make_unique<StandIn>(name);
   return stand_in->inbox;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "record/describe.h"
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 

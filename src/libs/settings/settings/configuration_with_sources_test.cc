@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 
 namespace settings {

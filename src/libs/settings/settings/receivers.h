@@ -2,16 +2,17 @@
 
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <memory>
 
 #include "async/watch.h"
-#include "settings/field_name.h"
 #include "settings/settings_source.h"
 
 namespace settings {
 
 struct GlobalConfiguration;
+enum class FieldName : std::uint8_t;  // field_name.h
 
 using SharedConfiguration = std::shared_ptr<const GlobalConfiguration>;  // never null
 using ConfigurationReceiver = async::WatchReceiver<SharedConfiguration>;

@@ -12,6 +12,7 @@
 #include "fs/file.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 #include "settings/network_defaults.h"
 #include "settings/network_policy_settings.h"
