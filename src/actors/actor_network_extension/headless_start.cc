@@ -25,7 +25,7 @@ PacketTunnelStartFailure failure_of(const LifecycleResult& result) {
       return {PacketTunnelStartFailure::SetupRequired, Setup::VpnConfigurationApproval};
     case Outcome::blockedBySystemPolicy:
       return {PacketTunnelStartFailure::SetupRequired, Setup::BlockedBySystemPolicy};
-    case Outcome::deferredForManagedOnDemand:
+    case Outcome::willCompleteAfterReboot:
       return {PacketTunnelStartFailure::AwaitingSystem};
     default:
       return {PacketTunnelStartFailure::Failed};

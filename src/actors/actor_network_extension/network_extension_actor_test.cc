@@ -234,7 +234,7 @@ ASYNC_TEST(HeadlessStart, RepeatsOnlyWhatMayPass) {
       {std::unexpected(HeadlessLifecycleError{HeadlessLifecycleError::TimedOut}), {}, {0, 1, 3, 7}},
       {Outcome::vpnConfigurationApprovalRequired,
        {PacketTunnelStartFailure::SetupRequired, Setup::VpnConfigurationApproval}},
-      {Outcome::deferredForManagedOnDemand, {PacketTunnelStartFailure::AwaitingSystem}}};
+      {Outcome::willCompleteAfterReboot, {PacketTunnelStartFailure::AwaitingSystem}}};
   for (const Case& expected : cases) {
     World world;
     world.outcomes = {expected.result};
