@@ -100,6 +100,7 @@ ASYNC_TEST(DnsDelay, EndsAfterFiveSecondsOrWhenTheResolversAreBack) {
   world.network = with_own_resolver(home());
   co_await world.start();
   co_await sleep(3s);
+  EXPECT_EQ(in_short(world.status), "Connecting") << "nobody has disconnected it";
   co_await bus::send(daemon_status::Restart{});  // does not prolong it
   co_await sleep(1900ms);
   EXPECT_EQ(world.attempts(), 0);
