@@ -30,7 +30,11 @@ constexpr auto between_path_evidence = 720s;
 // ---- Settings ----
 
 Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged update) {
-  auto previous = std::exchange(situation_.settings, update.configuration);
+  const bool loses_daemon_tunnel = controller_.has_connection() &&
+                                   !uses_network_extension(*situation_.settings) &&
+                                   uses_network_extension(*update.configuration);
+  auto previous = std::exchange(situation_.settings, stand_in_.follow(update.configuration));
+  if (loses_daemon_tunnel) situation_.settings = stand_in_.begin_before_change();
   const auto& current = *update.configuration;
   if (settings::invalidates_dynamic_split_tunnel_cache(*previous, current))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
@@ -356,6 +360,7 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
 }
 
 Task<> ConnectionRunLoop::on_connect(Connect) {
+  prefer_extension();
   if (controller_.has_connection()) co_return;
   attempts_.begin_anew();
   forget_portal();

@@ -36,7 +36,7 @@ constexpr KnownOutcome known_outcomes[] = {
     {Outcome::indeterminate, "Indeterminate", true, true},
     {Outcome::vpnConfigurationApprovalRequired, "VpnConfigurationApprovalRequired", true, false},
     {Outcome::blockedBySystemPolicy, "BlockedBySystemPolicy", true, false},
-    {Outcome::deferredForManagedOnDemand, "DeferredForManagedOnDemand", true, false},
+    {Outcome::willCompleteAfterReboot, "WillCompleteAfterReboot", true, false},
 };
 
 // The status alone could be that of any program that failed: the line must say the same.

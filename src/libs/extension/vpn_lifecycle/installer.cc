@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "async/select.h"
 #include "async/time.h"
 #include "fs/file.h"
 #include "platform/system_log.h"
@@ -92,6 +93,14 @@ Task<Result<>> SysexInstaller::replace() {
   co_return (co_await ended.receive()).value_or(fail(VpnError::cancelled));
 }
 
+Task<SysexInstallState> SysexInstaller::replace_unattended() {
+  co_await async::select(async::on(replace(), [](const Result<>&) {}),
+                         async::on(asks_user_.notified(), [] {}));
+  // Another process has superseded the activation.
+  if (state_.kind == installing) co_return co_await refresh_status(Purpose::lifecycle);
+  co_return state_;
+}
+
 void SysexInstaller::begin_activation(std::optional<async::OneshotSender<Result<>>> caller) {
   transition({installing});
   is_activating_ = true;
@@ -102,6 +111,7 @@ Task<> SysexInstaller::activate(std::optional<async::OneshotSender<Result<>>> ca
   auto result = co_await system_->activate(log_replacement, [this] {
     log.info("delegate: requestNeedsUserApproval");
     transition({awaitingUserApproval});
+    asks_user_.notify_waiting();
   });
   is_activating_ = false;
   Result<> outcome = on_activation_ended(std::move(result));
