@@ -11,6 +11,7 @@
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "text/enum_table.h"
 #include "vayl_ipc/transient_update.h"
 
 namespace actor_connection {
@@ -275,8 +276,8 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
       auto left = std::exchange(dns_restore_deadline_, async::never) - async::now();
       LOG_DEBUG("Reconnecting after DNS system settings delay {}ms",
                 (dns_restore_delay - std::max<async::Duration>(left, 0s)) / 1ms);
-      // Why the last connection has ended is published already, and stays true: a user's access to
-      // the local network depends on it.
+      // Publishes no new reason. The status still says why the last connection ended, and the
+      // user's access to the local network depends on that.
       co_await connect_if_always_on();
       break;
     }
@@ -369,10 +370,10 @@ Task<> ConnectionRunLoop::on_connect(Connect) {
 // ---- What outlasts a connection. One that runs keeps the caches that it was given. ----
 
 std::string_view to_text(ConnectionRunLoop::CacheInvalidationReason reason) {
-  constexpr std::array<std::string_view, 6> names = {
-      "SettingsChanged",     "RegistrationChanged",   "NetworkChanged",
-      "FreshMetalReconnect", "ConfigurationSwitched", "TunnelEndpointsChanged"};
-  return names[std::to_underlying(reason)];
+  constexpr text::EnumTable<ConnectionRunLoop::CacheInvalidationReason> names{
+      {"SettingsChanged", "RegistrationChanged", "NetworkChanged", "FreshMetalReconnect",
+       "ConfigurationSwitched", "TunnelEndpointsChanged"}};
+  return names[reason];
 }
 
 void ConnectionRunLoop::invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason) {

@@ -9,6 +9,7 @@
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "supervision/select_watcher.h"
+#include "text/enum_table.h"
 
 namespace actor_connection {
 
@@ -254,9 +255,9 @@ Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
 }
 
 std::string_view to_text(ConnectionRunLoop::State state) {
-  constexpr std::array<std::string_view, 6> names = {"Down",      "DnsDelay", "Connecting",
-                                                     "Connected", "Retry",    "ShuttingDown"};
-  return names[std::to_underlying(state)];
+  constexpr text::EnumTable<ConnectionRunLoop::State> names{
+      {"Down", "DnsDelay", "Connecting", "Connected", "Retry", "ShuttingDown"}};
+  return names[state];
 }
 
 }  // namespace actor_connection

@@ -9,6 +9,7 @@
 #include "platform/system_log.h"
 #include "plist/plist.h"
 #include "product/packet_tunnel.h"
+#include "text/enum_table.h"
 #include "text/quote.h"
 
 namespace vpn_lifecycle {
@@ -61,15 +62,9 @@ SysexInstallState state_of(const std::vector<ExtensionProperties>& copies) {
 }  // namespace
 
 std::string SysexInstallState::to_text() const {
-  constexpr const char* names[] = {"installed",
-                                   "failed",
-                                   "notInstalled",
-                                   "installing",
-                                   "needsReplacement",
-                                   "awaitingUserApproval",
-                                   "willCompleteAfterReboot",
-                                   "disabled",
-                                   "blockedBySystemPolicy"};
+  constexpr text::EnumTable<Kind> names{
+      {"installed", "failed", "notInstalled", "installing", "needsReplacement",
+       "awaitingUserApproval", "willCompleteAfterReboot", "disabled", "blockedBySystemPolicy"}};
   if (kind > failed) return names[kind];
   return names[kind] + std::string(kind == installed ? "(version: " : "(reason: ") +
          text::quoted(text) + ")";

@@ -48,8 +48,11 @@ std::expected<void, DnsRecoveryError> write_settings(
   return or_failed(network_info::set_dns(services, advertised_dns_targets, search_domains));
 }
 
-std::vector<ip::Address> without_vayl_stubs(std::vector<ip::Address> servers) {
-  std::erase_if(servers, network_info::is_advertised_dns_target);
+std::vector<std::string> without_vayl_stubs(std::vector<std::string> servers) {
+  std::erase_if(servers, [](const std::string& text) {
+    auto address = ip::Address::from_text(text);
+    return address && network_info::is_advertised_dns_target(*address);
+  });
   return servers;
 }
 
