@@ -172,8 +172,11 @@ void ApiHandler::skip(Pending pending, ApiRequestError why) {
 void ApiHandler::start(Pending pending) {
   REQUEST_SPAN(pending);
   ApiCall& call = in_flight_.emplace_back(new_call(std::move(pending), ApiCall::running));
-  call.answering_task =
-      tasks_.spawn("API request", execute(clients_, call.pending.request, call.status));
+  // One that was kept has had its retries, and comes again with the next replay.
+  const bool was_kept = call.pending.expiration_time.has_value();
+  auto retries = was_kept ? NoRetry() : call.pending.request.config().retry_policy;
+  call.answering_task = tasks_.spawn(
+      "API request", execute(clients_, call.pending.request, std::move(retries), call.status));
 }
 
 // The call stays until its task has been seen to end.
