@@ -8,7 +8,8 @@
 
 namespace posture_checks {
 
-// Runs a probe that reads `files`, which name what may hang, on a thread of its own. Nothing can
+// Runs a probe that reads `files`, which name what may hang, or only the keychain, on a thread of
+// its own. Nothing can
 // interrupt it: on a share whose server is gone, the thread waits until that answers. So there is
 // no measurement after `limit`, nor any for these files while a thread still waits that has
 // exceeded its limit: each pass would leave another. The same holds for a probe whose task was
