@@ -73,6 +73,8 @@ class ActiveRegistration {
   VirtualNetworks& virtual_networks_;
 };
 
+std::optional<device_keys::KeyId> hardware_key_of(const registration::RegistrationSecrets& secrets);
+
 // Returns a copy that expires now, so that the next attempt to connect fetches the registration
 // again.
 SharedRegistration due_for_refresh(registration::Registration registration);

@@ -154,8 +154,10 @@ bool wants_base_firewall(const Situation& situation) {
   bool shall_be_connected =
       situation.always_on() ||
       (settings.switch_locked && emergency_gate(situation) == EmergencyGate::Overridden);
-  return has_tunnel(settings.operation_mode) && situation.registration.get_registration() &&
-         shall_be_connected && !trusted_network_reason(situation);
+  const auto& registration = situation.registration;
+  return has_tunnel(settings.operation_mode) &&
+         (registration.get_registration() || registration.is_loading()) && shall_be_connected &&
+         !trusted_network_reason(situation);
 }
 
 bool lacks_extension(const ConnectionStartupFailure& failure) {

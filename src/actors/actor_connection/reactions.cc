@@ -62,7 +62,7 @@ async::Instant ConnectionRunLoop::next_qlog_check() const {
 }
 
 Task<> ConnectionRunLoop::on_qlog_check_due() {
-  if (qlog_until_ < async::wall_now()) co_await follow_qlog_setting();
+  if (!situation_.settings->qlog_log_until.enabled()) co_await follow_qlog_setting();
 }
 
 Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
@@ -152,6 +152,7 @@ Task<> ConnectionRunLoop::on_admin_override_changed(settings_manager::AdminOverr
 // ---- The registration ----
 
 Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChanged update) {
+  const bool was_loading = situation_.registration.is_loading();
   auto before = std::exchange(situation_.registration, update.state).get_registration();
   auto now = update.state.get_registration();
   bool has_both = before && now;
@@ -161,8 +162,10 @@ Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChan
     virtual_network_.on_another_registration();
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::RegistrationChanged);
   }
-  if (has_none) {
+  if (has_none && was_loading == update.state.is_loading()) {
     co_await publish_status(derived_daemon_status());
+  } else if (has_none) {
+    co_await disconnect(Derived{});  // the base firewall depends on it
   } else if (!has_both || *before != *now) {
     co_await disconnect(Derived{});
     co_await reapply_firewall_and_reconnect(RegistrationReplaced{});
