@@ -2,6 +2,7 @@
 
 #include "events/log.h"
 #include "state/until.h"
+#include "text/enum_table.h"
 
 namespace onboarding {
 
@@ -25,9 +26,9 @@ struct StageText {
            (stage.has_failed ? " (failed)" : "");
   }
   std::string operator()(const SignInStage& stage) const {
-    constexpr const char* steps[] = {"authenticating",      "registering",
-                                     "cancelled",           "authentication failed",
-                                     "registration failed", "registration timed out"};
+    constexpr text::EnumTable<SignInStage::Step> steps{
+        {"authenticating", "registering", "cancelled", "authentication failed",
+         "registration failed", "registration timed out"}};
     return std::string("SignIn (") + steps[stage.step] + ") for " +
            (stage.is_service_token ? "a service token" : stage.team_name.value_or("a consumer"));
   }
@@ -52,8 +53,8 @@ OnboardingKeeper::OnboardingKeeper(const ipc_manager::IpcManager& manager,
       authenticator_(authenticator),
       policy_(manager.updates().follow([this](const auto& update) { on_update(update); })) {}
 
-// Only a policy with named configurations has an update of its own. Any other is one of the
-// settings.
+// The daemon reports a changed policy as LocalPolicyConfigurationsUpdated if it has named
+// configurations, and else as SettingsUpdated.
 void OnboardingKeeper::on_update(const vayl_ipc::TransientUpdate& told) {
   using namespace vayl_ipc::update;
   const bool has_other_configurations =

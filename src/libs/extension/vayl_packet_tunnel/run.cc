@@ -188,7 +188,8 @@ Task<TunnelError> Run::carry_packets(Connection connection) {
   auto interface = interface_of(device);
   if (!interface)
     co_return TunnelError{.kind = TunnelError::ConfigError, .text = interface.error()};
-  // The system has set it; but to hold one that is less than its link's is up to the reader.
+  // The system has set this MTU already. The device must know it too: a link never has less than
+  // 1280, and below that we keep the packets small ourselves.
   std::ignore = device.set_mtu(config_.mtu);
 
   auto control = async::channel<tunnel_loop::ConnectionMessage>(control_capacity);

@@ -67,7 +67,7 @@ async::Task<error::IoResult<Authority>> resolve_on_device(Authority target) {
     LOG_INFO("IPv4 unavailable for DNS64 network, retrying A records.");
     addresses = co_await lookup_a_record(resolver, *domain);
   }
-  LOG_TRACE("Resolved proxy destination on device")
+  LOG_TRACE_TO("dns_log", "Resolved proxy destination on device")
       .with("addrs", addresses)
       .with("domain", *domain);
   if (addresses.empty()) co_return unreachable("Could not resolve domain: " + target.host);
