@@ -7,7 +7,6 @@
 #include "connection_config/connection_platform.h"
 #include "connection_errors/dns_only_failure.h"
 #include "connectivity_check/dns_checks.h"
-#include "dns_resolver/probe_resolver.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -89,17 +88,11 @@ Task<VaylRuntimeError> for_ever(Task<> task) {
   throw std::logic_error("a task has ended that never does");
 }
 
-// Asks the network's own resolvers: the system's is the proxy, with the upstream that is silent. A
-// portal without names still answers at the addresses of its probes.
+// A portal without names still answers at the addresses of its probes.
 Task<bool> is_upstream_to_blame(connection_config::SharedConnectionConfig config) {
   if (co_await connectivity_check::dns_proxy_can_resolve()) co_return false;
   const network_info::NetworkInfo network = config->network_info.value();
-  if (auto resolver = dns_resolver::ProbeResolver::create(network.dns_servers, {})) {
-    auto found =
-        co_await async::timeout(dynamic_timeouts::get(dynamic_timeouts::TimeoutKind::dns_lookup),
-                                resolver->lookup(std::string(product::connectivity_check_host)));
-    if (found && *found) co_return true;
-  }
+  if (co_await resolves_names(network.dns_servers)) co_return true;
   co_return is_portal(co_await captive_portal::check_captive_portal(
       config->platform->captive_portal_config(network)));
 }

@@ -2,7 +2,10 @@
 
 #include "async/time.h"
 #include "backoff/backoff.h"
+#include "dns_resolver/probe_resolver.h"
+#include "dynamic_timeouts/dynamic_timeouts.h"
 #include "events/log.h"
+#include "product/service_addresses.h"
 
 namespace proxying_dns {
 namespace {
@@ -50,6 +53,15 @@ async::Task<connection_errors::VaylRuntimeError> watch_upstream(
   co_return connection_errors::VaylRuntimeError{
       connection_errors::VaylRuntimeError::DnsServeError,
       error::Error("the upstream does not answer in a network that works")};
+}
+
+async::Task<bool> resolves_names(std::vector<ip::SocketAddress> resolvers) {
+  auto resolver = dns_resolver::ProbeResolver::create(resolvers, {});
+  if (!resolver) co_return false;
+  auto found =
+      co_await async::timeout(dynamic_timeouts::get(dynamic_timeouts::TimeoutKind::dns_lookup),
+                              resolver->lookup(std::string(product::connectivity_check_host)));
+  co_return found && *found;
 }
 
 }  // namespace proxying_dns

@@ -1,11 +1,13 @@
 #pragma once
 
 #include <functional>
+#include <vector>
 
 #include "async/broadcast.h"
 #include "async/task.h"
 #include "connection_errors/errors.h"
 #include "dns_log/entry.h"
+#include "ip/socket_address.h"
 
 namespace proxying_dns {
 
@@ -17,5 +19,9 @@ namespace proxying_dns {
 async::Task<connection_errors::VaylRuntimeError> watch_upstream(
     async::BroadcastReceiver<dns_log::DnsLogEntry> answers,
     std::function<async::Task<bool>()> is_upstream_to_blame);
+
+// Whether these resolvers know an ordinary name. The system's own is the proxy, and says nothing of
+// the network while the upstream is silent.
+async::Task<bool> resolves_names(std::vector<ip::SocketAddress> resolvers);
 
 }  // namespace proxying_dns

@@ -2,6 +2,7 @@
 
 #include "async/spawn.h"
 #include "async/testing.h"
+#include "dns_testing/servers.h"
 
 namespace proxying_dns {
 namespace {
@@ -52,6 +53,18 @@ ASYNC_TEST(UpstreamWatch, LooksAtTheNetworkOnlyWhileTheUpstreamIsSilent) {
   upstream.is_to_blame = true;
   co_await upstream.ask_for(10s, Timeout);
   EXPECT_TRUE(watch.ended());
+}
+
+ASYNC_TEST_ON_THREADS(UpstreamWatch, AsksTheNetworksOwnResolvers) {
+  dns_testing::FakeServer router(
+      [](const dns::Message& query) { return dns_testing::reply_with(query, {192, 168, 1, 1}); });
+  EXPECT_TRUE(co_await resolves_names({router.address()}));
+  EXPECT_GT(router.queries(), 0);
+
+  dns_testing::FakeServer broken(
+      [](const dns::Message& query) { return query.reply(dns::ResponseCode::ServFail); });
+  EXPECT_FALSE(co_await resolves_names({broken.address()}));
+  EXPECT_FALSE(co_await resolves_names({}));
 }
 
 }  // namespace
