@@ -10,6 +10,7 @@
 #include "record/describe.h"
 #include "semver/version.h"
 #include "settings/global_configuration.h"
+#include "text/enum_table.h"
 #include "text/quote.h"
 #include "timing/date_time.h"
 #include "vayl_stats/messages.h"
@@ -71,7 +72,7 @@ Task<> clear_request_row(Database database) {
 }  // namespace
 
 std::string DeploymentPhase::to_text() const {
-  constexpr std::string_view names[] = {"Idle", "Downloading", "Downloaded", "Installing"};
+  constexpr text::EnumTable<Kind> names{{"Idle", "Downloading", "Downloaded", "Installing"}};
   std::string text(names[kind]);
   if (kind == Idle) return text;
   return text + " { target_version: " + text::quoted(target_version) +

@@ -121,4 +121,11 @@ Result<> remove_path_under_nofollow(const std::string& base, const std::string& 
   return unless_missing(remove_tree(directory.get(), last));
 }
 
+Result<> put_aside(const std::string& path) {
+  const std::string aside = path + ".damaged";
+  TRY(unless_missing(remove_tree(AT_FDCWD, aside)));
+  if (::rename(path.c_str(), aside.c_str()) != 0) return platform::last_error();
+  return {};
+}
+
 }  // namespace fs
