@@ -101,10 +101,15 @@ Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> me
   co_return co_await delete_everything();
 }
 
-// An update that was being installed is no obstacle: whoever removes the client has ended it.
+// An update that was being installed is no obstacle: whoever removes the client has ended it. While
+// it lasts, the API actor would refuse to tell the service.
 Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
   LOG_INFO("The client is being removed; deleting all registrations and enrolling no more");
   state_.is_retired = true;
+  if (std::exchange(state_.is_frozen, false)) {
+    co_await bus::send_update(
+        registration::PackageUpdateStateChanged{machine::PackageUpdateState::Idle});
+  }
   co_return co_await delete_everything();
 }
 

@@ -161,6 +161,18 @@ ASYNC_TEST(Enrolment, DoesNotFollowTheDeletionByWhoeverRemovesTheClient) {
   }
 }
 
+// The API actor refuses all requests while an update is being installed.
+ASYNC_TEST(Enrolment, IsDeletedAtTheServiceAlsoWhenTheRemovalMeetsAnUpdate) {
+  TestDevice device;
+  auto told = device.bus.listen<PackageUpdateStateChanged>();
+  co_await device.start_with(registration_with("acme"));
+  co_await freeze(true);
+  EXPECT_EQ((co_await told.receive())->state, machine::PackageUpdateState::InProgress);
+  EXPECT_TRUE(co_await bus::ask(ConfigRequest<request::RetireDevice>{{}, false}, 1h));
+  EXPECT_EQ((co_await told.receive())->state, machine::PackageUpdateState::Idle);
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+}
+
 // ---- Starting ----
 
 ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
