@@ -220,7 +220,7 @@ Task<> ConnectionRunLoop::stop_connection() {
 Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFailure failure) {
   if (std::holds_alternative<HappyEyeballsFailed>(failure))
     capture_path_evidence(snapshots::ConnectFailed{});
-  std::optional<async::Duration> delay = retry_delay(failure);
+  async::Duration delay = retry_delay(failure);
   if (std::holds_alternative<VnetRejected>(failure))
     delay =
         co_await virtual_network_.handle_vnet_refusal(situation_.registration.get_registration());
@@ -229,13 +229,9 @@ Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFai
   attempts_.on_failure(status ? record::to_debug(*status) : "other");
   bool has_network = situation_.has_primary_interface() || situation_.network.captive_network;
   if (!has_network && is_how_a_lost_network_shows(failure)) status.reset();
+  if (lacks_extension(failure)) situation_.settings = stand_in_.begin_after_failure();
   co_await disconnect(status ? StatusAfterDisconnect(*status) : Derived{});
-  if (!situation_.always_on()) co_return;
-  if (delay) {
-    recheck_.arm(*delay);
-  } else {
-    LOG_INFO("Waiting for user action before retrying the connection");
-  }
+  if (situation_.always_on()) recheck_.arm(delay);
 }
 
 Task<> ConnectionRunLoop::handle_connection_runtime_failure(ConnectionRuntimeFailure failure) {
@@ -259,6 +255,7 @@ Task<> ConnectionRunLoop::handle_connection_runtime_failure(ConnectionRuntimeFai
 // The base rules stay until the firewall engine ends.
 Task<> ConnectionRunLoop::begin_shutdown() {
   shutting_down_ = true;
+  stand_in_.end();
   recheck_.disarm();
   dns_restore_deadline_ = async::never;
   co_await recheck_.cancel();

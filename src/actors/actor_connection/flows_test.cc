@@ -71,17 +71,20 @@ ASYNC_TEST(States, AreLoggedWithWhatHasChangedThem) {
                             "from=Connected to=ShuttingDown event=shutdown"}));
 }
 
-ASYNC_TEST(Switch, BeginsTheNextAttemptAlsoWhenItIsOnAlready) {
+VaylStartupError needs_approval() {
   using namespace connection_errors;
-  World world;
-  const NetworkExtensionConnectError needs_approval{
+  const NetworkExtensionConnectError error{
       NetworkExtensionConnectError::PacketTunnelCannotStart,
       {PacketTunnelStartFailure::SetupRequired, PacketTunnelSetup::VpnConfigurationApproval}};
-  world.host->start_failures = {
-      {VaylStartupError::NetworkExtension,
-       NetworkExtensionStartupError{NetworkExtensionStartupError::Connect, needs_approval}}};
+  return {VaylStartupError::NetworkExtension,
+          NetworkExtensionStartupError{NetworkExtensionStartupError::Connect, error}};
+}
+
+ASYNC_TEST(Switch, BeginsTheNextAttemptAlsoWhenItIsOnAlready) {
+  World world;
+  world.host->start_failures = {needs_approval()};
   co_await world.start();
-  co_await sleep(1h);
+  co_await sleep(20s);
   EXPECT_EQ(world.take_story(), (Texts{"Connecting", "PacketTunnelSetupRequired"}));
 
   for (int i = 0; i < 2; ++i) {
@@ -97,6 +100,7 @@ ASYNC_TEST(DnsDelay, EndsAfterFiveSecondsOrWhenTheResolversAreBack) {
   world.network = with_own_resolver(home());
   co_await world.start();
   co_await sleep(3s);
+  EXPECT_EQ(in_short(world.status), "Connecting") << "nobody has disconnected it";
   co_await bus::send(daemon_status::Restart{});  // does not prolong it
   co_await sleep(1900ms);
   EXPECT_EQ(world.attempts(), 0);
@@ -348,11 +352,79 @@ ASYNC_TEST(PacketTunnel, IsRetiredOnceWhenNoAttemptIsToCome) {
   EXPECT_EQ(world.retirements, 1);
 }
 
-TEST(RetryDelay, WaitsForTheUserWhereOnlyTheUserCanHelp) {
+bool is_carried_by(settings::TunnelProvider provider, const World& world) {
+  return world.host->running == 1 &&
+         world.host->orders.back().settings->tunnel_provider == provider;
+}
+
+// The approval may come over the network.
+ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonUntilTheExtensionIsApproved) {
+  using enum settings::TunnelProvider;
+  World world;
+  world.settings.tunnel_provider = NetworkExtension;
+  world.host->start_failures = {needs_approval()};
+  world.extension_is_approved = false;
+  co_await world.start();
+  co_await sleep(29s);
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "PacketTunnelSetupRequired"}));
+  co_await sleep(5s);
+  EXPECT_EQ(world.take_story().back(), "Connected");
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+
+  co_await sleep(10min);
+  EXPECT_EQ(world.extension_tries, 2);
+  EXPECT_EQ(world.take_story(), Texts());
+  world.extension_is_approved = true;
+  co_await sleep(5min);
+  EXPECT_TRUE(is_carried_by(NetworkExtension, world));
+  co_await sleep(1h);
+  EXPECT_EQ(world.attempts(), 3);
+  EXPECT_EQ(world.extension_tries, 3);
+}
+
+ASYNC_TEST(PacketTunnel, ReplacesTheDaemonsOnlyWhenItCanStart) {
+  using enum settings::TunnelProvider;
+  World world;
+  world.extension_is_approved = false;
+  co_await world.start_connected();
+  world.settings.tunnel_provider = NetworkExtension;
+  co_await world.publish_settings();
+  co_await sleep(1min);
+  EXPECT_EQ(world.extension_tries, 1);
+  EXPECT_EQ(world.take_story(), Texts());
+
+  // Somebody has just approved it.
+  world.extension_is_approved = true;
+  co_await bus::send(daemon_status::Connect{});
+  co_await sleep(10s);
+  EXPECT_TRUE(is_carried_by(NetworkExtension, world));
+
+  world.settings.tunnel_provider = Daemon;
+  co_await world.publish_settings();
+  co_await sleep(10s);
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+  EXPECT_EQ(world.retirements, 3) << "at the start, after the first try, and now";
+}
+
+ASYNC_TEST(PacketTunnel, IsRetiredWhenTheSwitchIsTurnedOffDuringItsTry) {
+  World world;
+  co_await world.start_connected();
+  const int before = world.retirements;
+  world.extension_is_approved.reset();
+  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  co_await world.publish_settings();
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  co_await sleep(1h);
+  EXPECT_EQ(world.retirements, before + 1);
+  EXPECT_EQ(world.extension_tries, 1);
+}
+
+TEST(RetryDelay, LeavesTimeToReadWhatTheExtensionNeeds) {
   using Required = daemon_status::PacketTunnelSetupRequired;
-  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::VpnConfigurationApproval}), std::nullopt);
-  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::BlockedBySystemPolicy}), 300s);
-  EXPECT_EQ(retry_delay(daemon_status::PacketTunnelAwaitingSystem{}), 300s);
+  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::VpnConfigurationApproval}), 30s);
+  EXPECT_EQ(retry_delay(daemon_status::PacketTunnelAwaitingSystem{}), 30s);
+  EXPECT_EQ(retry_delay(daemon_status::PacketTunnelUnavailable{}), 5s);
 }
 
 ASYNC_TEST(Requests, AreAnsweredByTheConnectionOnlyWhenItIsUp) {

@@ -154,16 +154,23 @@ bool wants_base_firewall(const Situation& situation) {
   bool shall_be_connected =
       situation.always_on() ||
       (settings.switch_locked && emergency_gate(situation) == EmergencyGate::Overridden);
-  return has_tunnel(settings.operation_mode) && situation.registration.get_registration() &&
-         shall_be_connected && !trusted_network_reason(situation);
+  const auto& registration = situation.registration;
+  return has_tunnel(settings.operation_mode) &&
+         (registration.get_registration() || registration.is_loading()) && shall_be_connected &&
+         !trusted_network_reason(situation);
 }
 
-std::optional<async::Duration> retry_delay(const ConnectionStartupFailure& failure) {
-  if (auto* required = std::get_if<PacketTunnelSetupRequired>(&failure)) {
-    if (required->setup == PacketTunnelSetup::BlockedBySystemPolicy) return 300s;
-    return std::nullopt;
-  }
-  return std::holds_alternative<PacketTunnelAwaitingSystem>(failure) ? 300s : 5s;
+bool lacks_extension(const ConnectionStartupFailure& failure) {
+  return std::holds_alternative<PacketTunnelSetupRequired>(failure) ||
+         std::holds_alternative<PacketTunnelAwaitingSystem>(failure) ||
+         std::holds_alternative<PacketTunnelUnavailable>(failure);
+}
+
+// Somebody at the Mac has time to read what the extension needs before the daemon stands in for it.
+async::Duration retry_delay(const ConnectionStartupFailure& failure) {
+  const bool is_for_people = std::holds_alternative<PacketTunnelSetupRequired>(failure) ||
+                             std::holds_alternative<PacketTunnelAwaitingSystem>(failure);
+  return is_for_people ? 30s : 5s;
 }
 
 }  // namespace actor_connection

@@ -11,6 +11,7 @@
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "text/enum_table.h"
 #include "vayl_ipc/transient_update.h"
 
 namespace actor_connection {
@@ -29,7 +30,11 @@ constexpr auto between_path_evidence = 720s;
 // ---- Settings ----
 
 Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged update) {
-  auto previous = std::exchange(situation_.settings, update.configuration);
+  const bool loses_daemon_tunnel = controller_.has_connection() &&
+                                   !uses_network_extension(*situation_.settings) &&
+                                   uses_network_extension(*update.configuration);
+  auto previous = std::exchange(situation_.settings, stand_in_.follow(update.configuration));
+  if (loses_daemon_tunnel) situation_.settings = stand_in_.begin_before_change();
   const auto& current = *update.configuration;
   if (settings::invalidates_dynamic_split_tunnel_cache(*previous, current))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
@@ -57,7 +62,7 @@ async::Instant ConnectionRunLoop::next_qlog_check() const {
 }
 
 Task<> ConnectionRunLoop::on_qlog_check_due() {
-  if (qlog_until_ < async::wall_now()) co_await follow_qlog_setting();
+  if (!situation_.settings->qlog_log_until.enabled()) co_await follow_qlog_setting();
 }
 
 Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
@@ -147,6 +152,7 @@ Task<> ConnectionRunLoop::on_admin_override_changed(settings_manager::AdminOverr
 // ---- The registration ----
 
 Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChanged update) {
+  const bool was_loading = situation_.registration.is_loading();
   auto before = std::exchange(situation_.registration, update.state).get_registration();
   auto now = update.state.get_registration();
   bool has_both = before && now;
@@ -156,8 +162,10 @@ Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChan
     virtual_network_.on_another_registration();
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::RegistrationChanged);
   }
-  if (has_none) {
+  if (has_none && was_loading == update.state.is_loading()) {
     co_await publish_status(derived_daemon_status());
+  } else if (has_none) {
+    co_await disconnect(Derived{});  // the base firewall depends on it
   } else if (!has_both || *before != *now) {
     co_await disconnect(Derived{});
     co_await reapply_firewall_and_reconnect(RegistrationReplaced{});
@@ -271,8 +279,8 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
       auto left = std::exchange(dns_restore_deadline_, async::never) - async::now();
       LOG_DEBUG("Reconnecting after DNS system settings delay {}ms",
                 (dns_restore_delay - std::max<async::Duration>(left, 0s)) / 1ms);
-      // Why the last connection has ended is published already, and stays true: a user's access to
-      // the local network depends on it.
+      // Publishes no new reason. The status still says why the last connection ended, and the
+      // user's access to the local network depends on that.
       co_await connect_if_always_on();
       break;
     }
@@ -355,6 +363,7 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
 }
 
 Task<> ConnectionRunLoop::on_connect(Connect) {
+  prefer_extension();
   if (controller_.has_connection()) co_return;
   attempts_.begin_anew();
   forget_portal();
@@ -364,10 +373,10 @@ Task<> ConnectionRunLoop::on_connect(Connect) {
 // ---- What outlasts a connection. One that runs keeps the caches that it was given. ----
 
 std::string_view to_text(ConnectionRunLoop::CacheInvalidationReason reason) {
-  constexpr std::array<std::string_view, 6> names = {
-      "SettingsChanged",     "RegistrationChanged",   "NetworkChanged",
-      "FreshMetalReconnect", "ConfigurationSwitched", "TunnelEndpointsChanged"};
-  return names[std::to_underlying(reason)];
+  constexpr text::EnumTable<ConnectionRunLoop::CacheInvalidationReason> names{
+      {"SettingsChanged", "RegistrationChanged", "NetworkChanged", "FreshMetalReconnect",
+       "ConfigurationSwitched", "TunnelEndpointsChanged"}};
+  return names[reason];
 }
 
 void ConnectionRunLoop::invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason) {

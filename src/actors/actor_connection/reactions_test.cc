@@ -118,6 +118,20 @@ ASYNC_TEST(Registration, ReconnectsWhenItDiffersAndOpensTheFirewallWhenItGoes) {
   EXPECT_EQ(world.rules(), "");
 }
 
+ASYNC_TEST(Registration, KeepsTheFirewallClosedWhileItIsStillBeingLoaded) {
+  World world;
+  world.registration = registration::Missing{.is_loading = true};
+  co_await world.start();
+  EXPECT_EQ(co_await world.seconds_open(10s), 0);
+  EXPECT_EQ(world.attempts(), 0);
+  co_await world.tell(RegistrationChanged{registration::Missing{}});
+  EXPECT_EQ(world.rules(), "");
+  EXPECT_EQ(world.status, daemon_status::DaemonStatus(daemon_status::Unable{
+                              daemon_status::RegistrationMissing{registration::DaemonStartup{}}}));
+  co_await world.tell(RegistrationChanged{registration::Missing{.is_loading = true}});
+  EXPECT_NE(world.rules(), "");
+}
+
 ASYNC_TEST(SplitTunnelCache, OutlastsAReconnectButNotTheNetworkOrTheRegistration) {
   World world;
   co_await world.start_connected();

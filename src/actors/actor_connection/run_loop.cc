@@ -9,6 +9,7 @@
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "supervision/select_watcher.h"
+#include "text/enum_table.h"
 
 namespace actor_connection {
 
@@ -41,6 +42,7 @@ auto receive_from(async::Receiver<T>* queue) {
 
 ConnectionRunLoop::ConnectionRunLoop(ConnectionActorArgs arguments)
     : host_(std::move(arguments.host)),
+      stand_in_(arguments.situation.settings),
       situation_(std::move(arguments.situation)),
       network_info_channel_(async::watch(situation_.network).sender),
       qlog_until_(situation_.settings->qlog_log_until.end_time()),
@@ -74,6 +76,10 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
            [this] { return Event{"connectivity_recheck", on_recheck_due()}; }),
         on(async::sleep_until(dns_restore_deadline_),
            [this] { return Event{"dns_restore_delay", on_dns_restore_delay_elapsed()}; }),
+        on(stand_in_.tried(),
+           [this](auto end) { return Event{"extension_tried", on_extension_tried(end)}; }),
+        on(stand_in_.next_try(),
+           [this] { return Event{"extension_try", try_extension()}; }),
         on(async::sleep_until(next_qlog_check()),
            [this] { return Event{"qlog_end", on_qlog_check_due()}; }),
         on(firewall_checks.tick(),
@@ -118,7 +124,12 @@ void ConnectionRunLoop::log_state_change(std::string_view event) {
 Task<> ConnectionRunLoop::startup_reconcile() {
   if (auto aligned = co_await align_firewall(ConnectionRules::Keep); !aligned)
     LOG_WARN("Unable to align base firewall on startup").with("error", aligned.error());
-  co_await publish_status(derived_daemon_status());
+  // While the system takes its resolvers back, nothing has disconnected the device.
+  DaemonStatus status = derived_daemon_status();
+  const bool connects =
+      situation_.always_on() && may_connect() && status == DaemonStatus(Disconnected{Manual{}});
+  if (connects) status = Connecting{InitializingSettings{}};
+  co_await publish_status(std::move(status));
   if (situation_.always_on()) {
     LOG_DEBUG("Initiating startup connect (always_on)");
     co_await connect_with_dns_restore_delay();
@@ -130,7 +141,8 @@ Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> s
     status_receiver_.reset();
   } else if (auto* established = std::get_if<ConnectionEstablished>(&*status)) {
     virtual_network_.on_connected();
-    // The last connection's verdict would stay for good, since nothing measures this one.
+    // The last connection's verdict would stay for minutes or for good: the extension tells its
+    // measurements rarely, and nothing measures a connection without a tunnel.
     if (!measures_network(*situation_.settings)) network_health_ = {};
     co_await publish_status(Connected{network_health_, established->local_address});
   } else {
@@ -152,6 +164,7 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
     co_await handle_connection_runtime_failure(failure);
   } else {
     connected_at_ = async::now();
+    if (uses_network_extension(*situation_.settings)) stand_in_.on_connected_by_extension();
     if (short_lives_ < most_short_lives) attempts_.begin_anew();
     LOG_DEBUG("Connection startup completed");
     follow_portal();
@@ -210,18 +223,41 @@ Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
   }
 }
 
+Task<> ConnectionRunLoop::try_extension() {
+  stand_in_.try_extension();
+  co_return;
+}
+
+Task<> ConnectionRunLoop::on_extension_tried(std::expected<bool, async::TaskFailure> has_started) {
+  if (!stand_in_.finish(has_started)) co_return;
+  LOG_INFO("The extension takes over the tunnel");
+  auto previous = std::exchange(situation_.settings, stand_in_.end());
+  co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
+}
+
+// Somebody asks for a connection, and may just have approved the extension. A tunnel that works is
+// kept until the extension has started.
+void ConnectionRunLoop::prefer_extension() {
+  if (controller_.has_connection()) {
+    stand_in_.hasten();
+  } else {
+    situation_.settings = stand_in_.end();
+  }
+}
+
 // Once for each time that it is not needed. A connect that is only put off still needs it.
 Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
-  bool is_needed = state() != State::Down && state() != State::ShuttingDown &&
-                   uses_network_extension(*situation_.settings);
+  bool is_needed =
+      stand_in_.is_trying() || (state() != State::Down && state() != State::ShuttingDown &&
+                                uses_network_extension(*situation_.settings));
   bool was_retired = std::exchange(packet_tunnel_retired_, !is_needed);
   if (!is_needed && !was_retired) co_await extension_commands::retire_packet_tunnel();
 }
 
 std::string_view to_text(ConnectionRunLoop::State state) {
-  constexpr std::array<std::string_view, 6> names = {"Down",      "DnsDelay", "Connecting",
-                                                     "Connected", "Retry",    "ShuttingDown"};
-  return names[std::to_underlying(state)];
+  constexpr text::EnumTable<ConnectionRunLoop::State> names{
+      {"Down", "DnsDelay", "Connecting", "Connected", "Retry", "ShuttingDown"}};
+  return names[state];
 }
 
 }  // namespace actor_connection

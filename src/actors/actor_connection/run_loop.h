@@ -4,6 +4,7 @@
 #include "actor_connection/controller.h"
 #include "actor_connection/portal_limit.h"
 #include "actor_connection/recheck.h"
+#include "actor_connection/stand_in.h"
 #include "actor_connection/virtual_network.h"
 #include "async/task_set.h"
 #include "bus/reply.h"
@@ -139,6 +140,9 @@ class ConnectionRunLoop {
   Task<> on_recheck_finished(ConnectivityRecheck::Outcome outcome);
   Task<> on_dns_restore_delay_elapsed();
   Task<> run_firewall_watcher_checks();
+  Task<> try_extension();
+  Task<> on_extension_tried(std::expected<bool, async::TaskFailure> has_started);
+  void prefer_extension();
   Task<> reconcile_packet_tunnel();
 
   void log_state_change(std::string_view event);
@@ -187,7 +191,8 @@ class ConnectionRunLoop {
   void capture_path_evidence(snapshots::PathEvidenceTrigger trigger);
 
   std::shared_ptr<ConnectionHost> host_;
-  Situation situation_;
+  DaemonStandIn stand_in_;
+  Situation situation_;  // its settings are those that `stand_in_` has put in force
   async::WatchSender<network_info::NetworkInfo> network_info_channel_;  // for the connection
   daemon_status::NetworkHealthState network_health_;
   DaemonStatus current_status_ = daemon_status::Disconnected{daemon_status::Manual{}};

@@ -10,6 +10,7 @@
 #include "actor_connection/connection_actor.h"
 #include "async/testing.h"
 #include "bus/testing.h"
+#include "extension_commands/messages.h"
 #include "extension_commands/retirement.h"
 #include "firewall/test_firewall.h"
 #include "registration/registration.h"
@@ -219,6 +220,7 @@ struct World {
   World() {
     settings.always_on = true;
     settings.organization.emplace();
+    settings.tunnel_provider = settings::TunnelProvider::Daemon;
   }
 
   Task<> start() {
@@ -229,6 +231,13 @@ struct World {
     bus.fake([this](extension_commands::RetirePacketTunnel) { ++retirements; });
     bus.fake([this](extension_commands::AwaitPacketTunnelRetirement command) {
       if (retirement_hangs) unsettled.push_back(std::move(command));
+    });
+    bus.fake([this](extension_commands::BeginConnectCycle command) {
+      using Status = extension_commands::PacketTunnelStartStatus;
+      ++extension_tries;
+      if (extension_is_approved)
+        command.senders.report_start_status(
+            {*extension_is_approved ? Status::Started : Status::Failed});
     });
     bus.fake([this](snapshots::PathEvidence) { ++evidence; });
     bus.add<ConnectionActor>(
@@ -284,6 +293,8 @@ struct World {
   bool retirement_hangs = false;
   std::vector<extension_commands::AwaitPacketTunnelRetirement> unsettled;
   int evidence = 0;
+  std::optional<bool> extension_is_approved = true;  // none: the app hangs
+  int extension_tries = 0;
 
   firewall::TestFirewall firewall;
   std::shared_ptr<PlayedHost> host = std::make_shared<PlayedHost>();

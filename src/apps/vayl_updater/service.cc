@@ -12,6 +12,7 @@
 #include "fs/remove.h"
 #include "paths/paths.h"
 #include "product/version.h"
+#include "text/enum_table.h"
 #include "vayl_updater/installation.h"
 #include "vayl_updater/request_handler.h"
 #include "vayl_updater/status.h"
@@ -24,9 +25,9 @@ using async::on;
 using async::Task;
 
 std::string_view to_text(ExitReason reason) {
-  constexpr std::string_view names[] = {"Shutdown", "UpdateCompleted",
-                                        "PostInstallVersionMismatch"};
-  return names[std::to_underlying(reason)];
+  constexpr text::EnumTable<ExitReason> names{
+      {"Shutdown", "UpdateCompleted", "PostInstallVersionMismatch"}};
+  return names[reason];
 }
 
 namespace {

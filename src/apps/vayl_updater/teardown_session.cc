@@ -9,6 +9,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "platform/paths.h"
+#include "text/enum_table.h"
 #include "vayl_updater/entitled_application.h"
 #include "vpn_lifecycle/operation_lock.h"
 
@@ -26,8 +27,9 @@ constexpr auto restoration_limit = 10s;
 }  // namespace
 
 std::string_view to_text(UninstallTeardownOutcome outcome) {
-  constexpr std::string_view names[] = {"SafeToProceed", "ExplicitFailure", "Indeterminate"};
-  return names[std::to_underlying(outcome)];
+  constexpr text::EnumTable<UninstallTeardownOutcome> names{
+      {"SafeToProceed", "ExplicitFailure", "Indeterminate"}};
+  return names[outcome];
 }
 
 Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,

@@ -44,7 +44,8 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
     device.window().show();
     // As in the app, where the pages are made before the theme changes to that of their owner.
     if (owner != Owner::nobody)
-      ASSERT_TRUE(go_to({"", owner, {texts::current().navigation_home_label()}}, device.window()));
+      ASSERT_EQ(go_to({"", owner, {texts::current().navigation_home_label()}}, device.window()),
+                "");
     theme::apply(
         theme::variant_of(owner == Owner::consumer ? theme::Theme::Vayl : theme::Theme::Moru,
                           theme::Brightness::Light));
@@ -89,7 +90,7 @@ TEST_P(Languages, ShowAllWordsInTheSmallestWindow) {
       Device& device = *opened;
       device.window().resize(900, 680);
       QApplication::processEvents();
-      ASSERT_TRUE(go_to(visit, device.window()));
+      ASSERT_EQ(go_to(visit, device.window()), "");
       if (visit.name.ends_with("diagnostics")) {  // where much depends on the width
         ASSERT_TRUE(wait_until([&] { return shows(device, "AMS"); }));
         expect_all_words(device);

@@ -2,6 +2,7 @@
 
 #include "events/log.h"
 #include "state/until.h"
+#include "text/enum_table.h"
 
 namespace onboarding {
 
@@ -25,9 +26,9 @@ struct StageText {
            (stage.has_failed ? " (failed)" : "");
   }
   std::string operator()(const SignInStage& stage) const {
-    constexpr const char* steps[] = {"authenticating",      "registering",
-                                     "cancelled",           "authentication failed",
-                                     "registration failed", "registration timed out"};
+    constexpr text::EnumTable<SignInStage::Step> steps{
+        {"authenticating", "registering", "cancelled", "authentication failed",
+         "registration failed", "registration timed out"}};
     return std::string("SignIn (") + steps[stage.step] + ") for " +
            (stage.is_service_token ? "a service token" : stage.team_name.value_or("a consumer"));
   }

@@ -13,6 +13,7 @@
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "tunnel_data_plane/preparations.h"
+#include "wireguard_tun/last_handshake.h"
 
 namespace ne_tunnel {
 
@@ -56,6 +57,8 @@ Document start_document_for(const connection_config::ConnectionConfig& config,
   connect_attempt::AttemptFacts facts = asked.attempt_context.facts();
   Document document;
   document.registration = registration;
+  document.registration.last_handshake =
+      wireguard_tun::last_handshake(registration.client_public_key);
   document.protocol = tunnel_data_plane::protocol_choice(
       asked.registration->config.tunnel_key_data.tunnel_type, settings.masque_settings);
   document.protocol_race_preference = facts.protocol_race_preference;

@@ -62,6 +62,14 @@ network_info::LocalAreaNetworkResult usable_network(const settings::GlobalConfig
              : network.local_area_network();
 }
 
+bool is_private(const ip::Address& address) {
+  constexpr ip::Network ranges[] = {{{10, 0, 0, 0}, 8},
+                                    {{172, 16, 0, 0}, 12},
+                                    {{192, 168, 0, 0}, 16},
+                                    {{0xfc00, 0, 0, 0, 0, 0, 0, 0}, 7}};
+  return std::ranges::any_of(ranges, [&](auto& range) { return range.contains(address); });
+}
+
 // The Mac's neighbours, as far as the policy allows: of a wide network only those around its own
 // address.
 ip::Network granted_range(const settings::GlobalConfiguration& settings,
@@ -74,14 +82,19 @@ ip::Network granted_range(const settings::GlobalConfiguration& settings,
 
 }  // namespace
 
-std::vector<LinkResolver> resolvers_on_own_links(std::span<const ip::Address> resolvers,
-                                                 const network_info::NetworkInfo& network) {
+std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> resolvers,
+                                                  const network_info::NetworkInfo& network) {
   std::vector<LinkResolver> found;
-  for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces}) {
-    for (const network_info::Interface& interface : *interfaces) {
-      for (const ip::Address& resolver : resolvers)
+  for (const ip::Address& resolver : resolvers) {
+    const std::size_t found_before = found.size();
+    for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces}) {
+      for (const network_info::Interface& interface : *interfaces)
         if (interface.network.contains(resolver)) found.push_back({resolver, interface.network});
     }
+    const bool is_behind_router =
+        found.size() == found_before && is_private(resolver) &&
+        std::ranges::count(network.dns_servers, resolver, &ip::SocketAddress::address) != 0;
+    if (is_behind_router) found.push_back({resolver, ip::Network(resolver, 0)});
   }
   return found;
 }
@@ -89,7 +102,7 @@ std::vector<LinkResolver> resolvers_on_own_links(std::span<const ip::Address> re
 LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
                                 const network_info::NetworkInfo& network) {
   LanRangeConfig config{.resolvers =
-                            resolvers_on_own_links(network.non_vayl_dns_servers(), network)};
+                            resolvers_beside_tunnel(network.non_vayl_dns_servers(), network)};
   // Enforced routes win however wide they are.
   if (settings.enforce_routes)
     for (LinkResolver& resolver : config.resolvers)

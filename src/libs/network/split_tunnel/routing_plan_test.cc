@@ -198,6 +198,21 @@ NETWORK_TEST(Routes, LeaveTheResolversOfTheMacsLinksToThem) {
   EXPECT_FALSE(tunnel.carries("fd07::1") || tunnel.carries("fd07::9")) << "the link's route wins";
 }
 
+// An office's resolver stands behind the router. Nobody reaches a public one out of the tunnel.
+NETWORK_TEST(Routes, LeavePrivateResolversThatTheNetworkHasNamedToTheRouter) {
+  mac->write("/var/db/platform/network/en0.dns",
+             "nameserver 10.9.9.9\nnameserver fd99::9\nnameserver 198.51.100.53\n");
+  for (auto mode : {SplitConfig::Exclude, SplitConfig::Include}) {
+    Tunnel tunnel(
+        mac, with_split(mode, {mode == SplitConfig::Include ? "10.0.0.0/8" : "203.0.113.77/32"}));
+    EXPECT_FALSE(tunnel.carries("10.9.9.9") || tunnel.carries("fd99::9"));
+    EXPECT_TRUE(tunnel.carries("10.9.9.8"));
+    EXPECT_EQ(tunnel.carries("198.51.100.53"), mode == SplitConfig::Exclude);
+    mac->run("ip link delete utun0");
+  }
+  co_return;
+}
+
 NETWORK_TEST(Routes, WinOverTheLansOwnAndLeaveThemAsTheyWere) {
   auto table = [&] {
     return mac->output_of("(ip route; ip -6 route) | sed '/^fe80/d; s/linkdown //'");

@@ -1,4 +1,4 @@
-#include "proxying_dns/portal_watch.h"
+#include "proxying_dns/upstream_watch.h"
 
 #include "async/time.h"
 #include "backoff/backoff.h"
@@ -11,7 +11,7 @@ using namespace std::chrono_literals;
 using dns_log::DnsLogEntry;
 
 constexpr auto suspicious_silence = 10s;
-constexpr backoff::Exponential between_detections{.min_delay = 20s, .max_delay = 10min};
+constexpr backoff::Exponential between_checks{.min_delay = 20s, .max_delay = 10min};
 
 bool is_of_upstream(const DnsLogEntry& entry) {
   return entry.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary;
@@ -25,32 +25,31 @@ bool is_answered(const DnsLogEntry& entry) {
 
 }  // namespace
 
-async::Task<connection_errors::VaylRuntimeError> watch_for_portal(
+async::Task<connection_errors::VaylRuntimeError> watch_upstream(
     async::BroadcastReceiver<DnsLogEntry> answers,
-    std::function<async::Task<captive_portal::Verdict>()> detect) {
-  async::Instant next_detection = async::never;  // never while the upstream answers
-  backoff::Delays pauses(between_detections);
+    std::function<async::Task<bool>()> is_upstream_to_blame) {
+  async::Instant next_check = async::never;  // never while the upstream answers
+  backoff::Delays pauses(between_checks);
   while (true) {
     auto entry = co_await answers.receive();
     if (!entry && entry.error().missed == 0) co_await async::sleep_until(async::never);
     if (!entry || !is_of_upstream(*entry)) continue;
     if (is_answered(*entry)) {
-      next_detection = async::never;
-      pauses = backoff::Delays(between_detections);
+      next_check = async::never;
+      pauses = backoff::Delays(between_checks);
       continue;
     }
-    if (next_detection == async::never)
-      next_detection = async::now() - entry->duration_ms + suspicious_silence;
-    if (async::now() < next_detection) continue;
+    if (next_check == async::never)
+      next_check = async::now() - entry->duration_ms + suspicious_silence;
+    if (async::now() < next_check) continue;
 
-    LOG_INFO("The DNS upstream is silent; looking for a captive portal");
-    captive_portal::Verdict verdict = co_await detect();
-    if (is_portal(verdict)) break;
-    next_detection = async::after(pauses.next().value());
+    LOG_INFO("The DNS upstream is silent; looking whether the network resolves names without it");
+    if (co_await is_upstream_to_blame()) break;
+    next_check = async::after(pauses.next().value());
   }
   co_return connection_errors::VaylRuntimeError{
       connection_errors::VaylRuntimeError::DnsServeError,
-      error::Error("a captive portal keeps the upstream from answering")};
+      error::Error("the upstream does not answer in a network that works")};
 }
 
 }  // namespace proxying_dns
