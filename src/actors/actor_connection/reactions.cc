@@ -99,6 +99,7 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
 Task<> ConnectionRunLoop::stay_down(WhyDown why) {
   // A connect that is only put off would else go ahead, and without the base firewall.
   dns_restore_deadline_ = async::never;
+  recheck_.disarm();
   forget_portal();
   if (why == WhyDown::AsBefore && !controller_.has_connection()) co_return;
 
@@ -204,6 +205,7 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
       .with("new_info", update.info().to_line())
       .with("changes", update.changes);
   bool had_network = situation_.has_primary_interface();
+  const bool is_elsewhere = is_another_uplink(update.changes);
   situation_.network = update.info();
   // Also a start follows it: that waits until the system shows the daemon's resolvers.
   network_info_channel_.send(update.info());
@@ -221,7 +223,10 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
     if (has_found_network) firewall_.on_network_found();
     co_await respond_while_connecting(std::move(update.changes));
   } else {
-    if (state() == State::Retry && has_found_network) recheck_.arm(recheck_delay);
+    if (state() == State::Retry && is_elsewhere) {
+      recheck_.begin_anew();
+      recheck_.arm(recheck_delay);
+    }
     co_await respond_to(std::move(update.changes));
   }
 }
@@ -333,6 +338,7 @@ Task<> ConnectionRunLoop::reconnect_if_lost_in_sleep() {
   }
   LOG_DEBUG("Reconnecting on Wakeup. {}.",
             works ? "Connectivity checks failed" : "Connectivity checks timed out after 3s");
+  recheck_.begin_anew();
   co_await reconnect({DisconnectReason::ConnectivityChanged});
 }
 
@@ -364,8 +370,14 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
 
 Task<> ConnectionRunLoop::on_connect(Connect) {
   prefer_extension();
-  if (controller_.has_connection()) co_return;
+  if (controller_.has_connection()) {
+    // Somebody who asks for the connection does not wait for the end of a long pause.
+    const bool pauses = state() == State::Connecting && attempt_context_.facts().is_pausing;
+    if (pauses) co_await reconnect({DisconnectReason::ReconnectRequested});
+    co_return;
+  }
   attempts_.begin_anew();
+  recheck_.begin_anew();
   forget_portal();
   co_await connect_if_always_on();
 }

@@ -315,6 +315,22 @@ ASYNC_TEST(Portal, HasTheFirewallOpenForAsLongAsTheOrganisationAllows) {
   EXPECT_EQ(world.story.back(), "Connected");
 }
 
+// The checks take a network for a portal that intercepts TCP.
+ASYNC_TEST(Portal, WhoseTimeIsOverDoesNotKeepTheDeviceFromConnecting) {
+  World world;
+  world.settings.captive_portal = 30;
+  world.host->spoils_https = true;
+  world.host->start_failures.assign(1000, {VaylStartupError::HappyEyeballsFailure,
+                                           TunnelConnectionError{TunnelConnectionError::TimedOut}});
+  co_await world.start();
+  co_await sleep(10min);
+  EXPECT_EQ(world.status, daemon_status::DaemonStatus(
+                              daemon_status::Unable{daemon_status::CaptivePortalTimedOut{}}));
+  world.host->start_failures.clear();
+  EXPECT_EQ(co_await world.seconds_open(1min + start_takes), 0);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
 ASYNC_TEST(Portal, WantsALoginAgainAndGetsTheTimeForItUnlessItDoesSoAtOnce) {
   World world;
   world.settings.captive_portal = 60;

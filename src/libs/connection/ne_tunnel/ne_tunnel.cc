@@ -206,7 +206,7 @@ Task<StartupResult<TunnelConnectionInfo>> NeTunnel::start_serving(Start* start) 
   if (!config_->settings->enforce_routes) {
     auto routes = split_tunnel::VaylRouteManager::create(
         std::move(range.sender),
-        config_->platform->route_applier(tunnel_name_, start->routing.lan.resolvers));
+        config_->platform->route_applier(tunnel_name_, start->routing.lan));
     if (!routes)
       co_return std::unexpected(VaylStartupError::io(routes.error(), "create route manager"));
     info.route_manager = *std::move(routes);

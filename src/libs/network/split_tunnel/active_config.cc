@@ -8,6 +8,7 @@
 #include "settings/domain_name.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "split_tunnel/routing_plan.h"
 
 namespace split_tunnel {
 
@@ -80,6 +81,17 @@ ip::Network granted_range(const settings::GlobalConfiguration& settings,
   return ip::Network(own, size).masked();
 }
 
+// A gateway that claims an address elsewhere, or one that the policy sends into the tunnel without
+// the rest of its network, is routed as the policy says.
+std::optional<ip::Address> router_beside_tunnel(const SplitConfig& config,
+                                                const network_info::LocalAreaNetwork& lan) {
+  if (!lan.subnet.contains(lan.gateway)) return std::nullopt;
+  IpRange inside = calculate_include_ip_range_from_routing(
+      ActiveSplitConfig{config, {}}.configured_tunnel_routing());
+  const bool is_singled_out = inside.contains(lan.gateway) && !inside.contains(lan.subnet);
+  return is_singled_out ? std::nullopt : std::optional(lan.gateway);
+}
+
 }  // namespace
 
 std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> resolvers,
@@ -110,6 +122,7 @@ LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
   auto lan = usable_network(settings, network);
   if (!lan) return config;
   config.local_network = *lan;
+  config.router = router_beside_tunnel(settings.split_config, *lan);
   if (!settings.lan_access_time.is_none())
     config.excluded = granted_range(settings, *lan, network.v4_ifaces.front().addr);
   return config;

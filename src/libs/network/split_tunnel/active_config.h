@@ -39,8 +39,11 @@ std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> r
 struct LanRangeConfig {
   // The part to which the user has been granted access.
   std::optional<ip::Network> excluded = {};
-  // The gateway of this, through which the tunnel itself leaves. None on an unusable network.
+  // None on an unusable network.
   std::optional<network_info::LocalAreaNetwork> local_network = {};
+  // The network's gateway, if the routes have to leave it out: the tunnel itself leaves through it.
+  // The firewall treats it like any other address, because a strange network chooses which it has.
+  std::optional<ip::Address> router = {};
   std::vector<LinkResolver> resolvers = {};
 };
 
