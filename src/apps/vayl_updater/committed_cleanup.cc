@@ -253,17 +253,17 @@ Task<> clean_homes(CleanupFailures* failures) {
 
 }  // namespace
 
-Task<error::Result<>> run_committed_cleanup() {
-  CleanupFailures failures;
-  // An update that is being installed would bring the client back, and so would the next attempt of
-  // an updater that goes on.
-  std::optional waiting = tell_if_slow("Waiting until no update is being installed.");
-  co_await wait_for_last_installer();
+Task<> end_updates() {
+  const auto waiting = tell_if_slow("Waiting until no update is being installed.");
   std::ignore = co_await end_launch_daemon(updater);
   co_await wait_for_last_installer();
-  waiting.reset();
+}
+
+Task<error::Result<>> run_committed_cleanup() {
+  CleanupFailures failures;
+  co_await end_updates();
   co_await delete_registration();
-  waiting = tell_if_slow("Waiting for the client's service to end.");
+  std::optional waiting = tell_if_slow("Waiting for the client's service to end.");
   const auto daemon_ended = co_await end_launch_daemon(daemon);
   waiting.reset();
   failures.check("retire system/" + daemon.label, daemon_ended);

@@ -179,11 +179,11 @@ TEST_F(UninstallAfterCrash, LeavesNothingBehindThatAnUpdateBringsMeanwhile) {
   start_updater(mac);
   request.wait_for_status("downloaded");
   request.install();
-  const std::string installer = platform::resolve("/usr/sbin/installer");
-  bed::wait_until("the installer",
-                  [&] { return mac.run({"pgrep", "--full", installer}).status == 0; });
   updater_ = mac.program("vayl-updater");
-  const auto uninstalled = uninstall();
+  // The installation may replace the files of a removal that has begun, or have just done so.
+  bed::Process uninstalling = mac.start({updater_, "--uninstall-teardown"});
+  wait_patiently("the end of the removal", [&] { return !uninstalling.running(); });
+  const auto uninstalled = uninstalling.wait();
   EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
   EXPECT_EQ(bed.devices().size(), 0);
   std::filesystem::remove(platform::resolve("/tmp/Quorvane Vayl " + next + ".pkg"));
