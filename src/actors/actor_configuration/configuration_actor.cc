@@ -89,7 +89,8 @@ Task<> ConfigurationActor::run() {
            [this](bool changed) { return on_mdm_configs_changed(changed); }),
         on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next(),
         subjects_.api.next(), subjects_.posture.next(), subjects_.fetch.next(),
-        subjects_.enrolment.next());
+        subjects_.active.next(), subjects_.rotation.next(), subjects_.enrolment.next(),
+        subjects_.sync.next());
   }
 }
 
@@ -108,8 +109,9 @@ Task<> ConfigurationActor::on_settings_changed(bool changed) {
 
 Task<> ConfigurationActor::on_registration_changed(bool changed) {
   if (!state_.is<registration::Missing>()) state_.awaits_config.reset();
-  if (is_alive(changed, "registration"))
-    co_await bus::send_update(registration::RegistrationChanged{registration_.latest()});
+  if (!is_alive(changed, "registration")) co_return;
+  co_await bus::send_update(registration::RegistrationChanged{registration_.latest()});
+  co_await subjects_.sync.on_registration_changed();
 }
 
 Task<> ConfigurationActor::on_mdm_configs_changed(bool changed) {

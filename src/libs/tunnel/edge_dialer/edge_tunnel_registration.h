@@ -22,6 +22,8 @@ struct EdgeTunnelRegistration {
   registration::TunnelClientSecretKey client_secret_key;
   settings::VaylTunnelProtocol key_tunnel_type = settings::VaylTunnelProtocol::Masque;
   std::optional<settings::PkixConfig> masque_pkix;  // none: the edge's key is pinned
+  // Keys for the same protocol that the edge may know in place of the client's.
+  registration::TunnelClientKeyList spare_keys;
   RECORD(EdgeTunnelRegistration);
 
   static EdgeTunnelRegistration of(const registration::Registration& registration,
