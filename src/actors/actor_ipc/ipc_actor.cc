@@ -2,6 +2,7 @@
 
 #include "actor_ipc/interface_state.h"
 #include "events/log.h"
+#include "logger/targeted_log.h"
 #include "platform/peer.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/messages.h"
@@ -169,6 +170,7 @@ void IpcActor::on_network_changed(const network_info::NetworkInfoChanged&) {
 }
 
 void IpcActor::follow_dns_log() {
+  logger::log_private_topics_until(settings_.value()->dns_log_until.end_time());
   if (!settings_.value()->dns_log_until.enabled()) {
     dns_entries_.reset();
   } else if (!dns_entries_) {

@@ -293,9 +293,9 @@ std::expected<std::string, IpcStatus::Code> encode(const IpcResponseWrapper& mes
 void log_ipc_response(std::optional<RequestKind> request, const IpcResponseWrapper& message) {
   using enum vayl_ipc::ResponseKind;
   auto kind = message.response.kind();
+  if (kind == DNSLog) return;  // names that people ask for, which only the DNS log may have
   if (kind == Stats || kind == DnsStats || kind == AppSettings || kind == SettingsWithSources ||
-      kind == DNSLog || request == RequestKind::GetDexData ||
-      request == RequestKind::GetSystemLoad) {
+      request == RequestKind::GetDexData || request == RequestKind::GetSystemLoad) {
     LOG_TRACE("{}", message.to_text());
   } else {
     LOG_DEBUG("{}", message.to_text());

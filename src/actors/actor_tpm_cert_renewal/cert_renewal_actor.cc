@@ -15,7 +15,7 @@ using registration::RegistrationState;
 
 namespace {
 
-constexpr auto first_check = 10s;  // few Macs are awake for long after each start
+constexpr auto first_check = 30s;  // some Macs are never awake for an hour
 constexpr auto check_period = 1h;
 constexpr std::chrono::days renewal_age{14};
 constexpr auto renewal_timeout = 30s;

@@ -1,13 +1,9 @@
 #include <gmock/gmock.h>
-#include <openssl/x509.h>
 
 #include "api_endpoints/credentials.h"
 #include "api_endpoints/hostnames.h"
-#include "api_endpoints/registration_upkeep.h"
 #include "api_transport/envelope.h"
 #include "api_transport/vayl_api_error.h"
-#include "async/time.h"
-#include "cert_utils/certificate.h"
 
 namespace api_transport {
 namespace {
@@ -83,29 +79,6 @@ TEST(Evaluation, ARequestMayForceARetryButNotOfAnInvalidRegistration) {
             BackoffError(Transient{api_request::ForceRetry(), {}}));
   EXPECT_THAT(to_debug(evaluate(ApiFailure{http::StatusCode(404), {{1006, ""}}}, insistent)),
               testing::HasSubstr("ApiMismatch"));
-}
-
-// The service renews only a certificate that is still good.
-TEST(Evaluation, ARefusedCertificateEndsTheRegistrationOnceItHasRunOut) {
-  for (auto left : {-60s, 60s}) {
-    auto certificate =
-        cert_utils::Certificate::create(cert_utils::KeyPair::generate().value()).value();
-    X509* x509 = certificate.to_boring();
-    const auto end = std::chrono::floor<std::chrono::seconds>(async::wall_now() + left);
-    ASN1_TIME_set_posix(X509_getm_notAfter(x509), end.time_since_epoch().count());
-    X509_sign(x509, certificate.key().to_boring(), EVP_sha256());
-    std::vector<std::uint8_t> der(i2d_X509(x509, nullptr));
-    auto* next = der.data();
-    i2d_X509(x509, &next);
-
-    api_session::AnySessionContext session;
-    session.registration_persistence =
-        registration::Hardware{.certificate = cert_utils::CertPem::from_der(der)};
-    const ApiRequest request = api_endpoints::GetRegistrationConfigRequest{session};
-    EXPECT_EQ(to_debug(evaluate(ApiFailure{http::StatusCode(403)}, request))
-                  .contains("PersistenceMismatch"),
-              left < 0s);
-  }
 }
 
 TEST(Evaluation, OnlyAConnectionThatBrokeIsWorthAnotherAttempt) {

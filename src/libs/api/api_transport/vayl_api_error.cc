@@ -8,9 +8,7 @@
 #include <iomanip>
 #include <sstream>
 
-#include "async/time.h"
 #include "backoff/backoff.h"
-#include "cert_manager/x509.h"
 #include "events/log.h"
 #include "record/describe.h"
 #include "timing/duration.h"
@@ -107,19 +105,6 @@ std::optional<BackoffError> rate_limit_in(const ApiFailure& failure) {
   return std::nullopt;
 }
 
-// Only a certificate that is still good can be renewed, so nothing will be answered any more.
-bool has_outlived_certificate(const api_endpoints::ApiRequest& request, const VaylApiError& error) {
-  const auto* refusal = std::get_if<ApiFailure>(&error);
-  const auto* session = std::get_if<api_session::AnySessionContext>(&request.session_ctx());
-  const auto* hardware =
-      session ? std::get_if<registration::Hardware>(&session->registration_persistence) : nullptr;
-  if (!refusal || refusal->code != 403 || !hardware) return false;
-  auto certificate = hardware->certificate.to_boring();
-  auto end = certificate ? cert_manager::not_after(**certificate)
-                         : std::unexpected(cert_manager::X509CertError());
-  return end && *end < timing::DateTime(async::wall_now());
-}
-
 BackoffError usual_decision(const VaylApiError& error) {
   if (auto* failure = std::get_if<ApiFailure>(&error)) {
     api_request::ApiError refused{failure->code.number(), failure->message};
@@ -201,8 +186,6 @@ BackoffError evaluate_vayl_api_error(const api_endpoints::ApiRequest& request,
     return Permanent{invalidated(RegistrationInvalidatedReason::Revoked)};
   if (action == ApiFailureRequiredAction::DeleteRegistration)
     return Permanent{invalidated(RegistrationInvalidatedReason::ApiMismatch)};
-  if (has_outlived_certificate(request, error))
-    return Permanent{invalidated(RegistrationInvalidatedReason::PersistenceMismatch)};
 
   api_endpoints::AttemptFailure said;
   if (auto* failure = std::get_if<ApiFailure>(&error)) {

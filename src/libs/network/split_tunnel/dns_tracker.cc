@@ -61,8 +61,9 @@ error::IoResult<std::optional<PendingSplitUpdate>> DnsSplitTracker::check_split_
       if (listed != names.end()) {
         TRY(add_host_locked(*listed, address, found));
       } else if (tracked_.contains(address)) {
-        LOG_WARN("Host {} => {} matches tunnel rules but is not specified via hosts list.",
-                 names.front(), address);
+        LOG_WARN_TO("dns_log",
+                    "Host {} => {} matches tunnel rules but is not specified via hosts list.",
+                    names.front(), address);
       }
     }
   }
@@ -84,10 +85,10 @@ error::IoResult<> DnsSplitTracker::add_host_locked(const std::string& name,
   }
   if (include_) {
     TRY(route_manager_->include_in_tunnel(address));
-    LOG_INFO("Included host {} => {} into VAYL tunnel.", name, address);
+    LOG_INFO_TO("dns_log", "Included host {} => {} into VAYL tunnel.", name, address);
   } else {
     TRY(route_manager_->exclude_from_tunnel(address));
-    LOG_INFO("Excluded host {} => {} from VAYL tunnel.", name, address);
+    LOG_INFO_TO("dns_log", "Excluded host {} => {} from VAYL tunnel.", name, address);
   }
   auto completion = std::make_shared<async::WatchSender<bool>>(false);
   tracked_.insert_or_assign(address, TrackedAddress{completion->subscribe(), completion});

@@ -93,26 +93,39 @@ Task<IoResult<bool>> ClientSession::carry() {
   co_return false;
 }
 
+void log_failed_greeting(const ConnectTcpError& failure, const ip::SocketAddress& address,
+                         ClientLogLimits& limits) {
+  if (failure.is_fatal) {
+    LOG_WARN("Socks greeting failed and connection error is fatal")
+        .with("error", failure)
+        .with("local_addr", address);
+    return;
+  }
+  if (limits.lines.take_if_now()) {
+    LOG_WARN_TO("dns_log", "Socks greeting failed")
+        .with("error", failure)
+        .with("local_addr", address);
+  }
+  const std::string_view kind = to_text(failure.cause.kind());
+  if (auto suppressed = limits.failed_greetings.should_log(kind))
+    LOG_WARN("Socks greeting failed").with("kind", kind).with("trace_log_count", *suppressed);
+}
+
 }  // namespace
 
 Task<std::optional<ConnectTcpError>> serve_client(std::unique_ptr<async::ByteStream> client,
                                                   ip::SocketAddress address,
                                                   const Connector* connector,
-                                                  async::RateLimit* log_lines) {
+                                                  ClientLogLimits* log) {
   ClientSession session(*client, *connector);
   while (true) {
     if (auto greeted = co_await session.greet(); !greeted) {
       const ConnectTcpError& failure = greeted.error();
-      if (failure.is_fatal || log_lines->take_if_now()) {
-        LOG_WARN("Socks greeting failed{}",
-                 failure.is_fatal ? " and connection error is fatal" : "")
-            .with("error", failure)
-            .with("local_addr", address);
-      }
+      log_failed_greeting(failure, address, *log);
       co_return failure.is_fatal ? std::optional(failure) : std::nullopt;
     }
     auto has_more = co_await session.carry();
-    if (!has_more && log_lines->take_if_now()) {
+    if (!has_more && log->lines.take_if_now()) {
       LOG_WARN("Proxied request encountered error")
           .with("err", has_more.error())
           .with("local_addr", address);

@@ -48,7 +48,7 @@ class Session {
   Session() {
     auto [near, far] = async::memory_streams();
     client = std::move(near);
-    task = async::spawn("session", serve_client(std::move(far), {}, &connector_, &log_lines_));
+    task = async::spawn("session", serve_client(std::move(far), {}, &connector_, &log_limits_));
   }
 
   // In pieces that the proxy sees one by one.
@@ -75,7 +75,7 @@ class Session {
   }
 
   Connector connector_{std::bind_front(&Session::connect, this)};
-  async::RateLimit log_lines_{100, 1s};
+  ClientLogLimits log_limits_;
 
  public:
   std::unique_ptr<async::ByteStream> client;
@@ -140,11 +140,16 @@ ASYNC_TEST(Greeting, IsRefusedWithAWholeReply) {
       {"GET /" + std::string(1019, 'a'), "", "unexpected end of file"},
   };
   for (const auto& [says, reply, logged] : cases) {
-    events::Capture log("forward_proxy");
+    events::Capture log;
     Session session;
     co_await session.say(says);
     EXPECT_EQ(co_await session.client_hears(), reply + "<end>") << logged;
-    EXPECT_THAT(log.lines(), testing::Contains(testing::HasSubstr(logged)));
+    auto in_main_log = log.lines();
+    std::erase_if(in_main_log, [](auto& line) { return line.contains(" dns_log: "); });
+    EXPECT_THAT(log.lines(), testing::Contains(testing::AllOf(testing::HasSubstr(" dns_log: "),
+                                                              testing::HasSubstr(logged))));
+    EXPECT_THAT(in_main_log, ElementsAre(testing::HasSubstr("Socks greeting failed kind=")))
+        << "the client's words are private";
     EXPECT_FALSE((co_await session.task.wait()).value());
   }
 }

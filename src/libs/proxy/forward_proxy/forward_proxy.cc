@@ -54,7 +54,7 @@ class AcceptLoop {
       LOG_DEBUG("Proxy connection task cancelled").with("local_addr", address);
     clients_.spawn(address, "proxy client",
                    serve_client(std::make_unique<async::TcpStream>(*std::move(client)), address,
-                                &proxy_.connector, &log_lines_));
+                                &proxy_.connector, &log_limits_));
   }
 
   void on_ended(Clients::Ended ended) {
@@ -69,7 +69,7 @@ class AcceptLoop {
   ForwardProxy proxy_;
   std::optional<async::Instant> paused_until_;  // set from a failed accept to the next good one
   std::optional<ConnectTcpError> fatal_;
-  async::RateLimit log_lines_{100, std::chrono::seconds(1)};  // that clients cause
+  ClientLogLimits log_limits_;
   Clients clients_;
 };
 

@@ -183,7 +183,7 @@ TEST_F(Curl, DownloadsThroughEveryKindOfProxy) {
 }
 
 TEST_F(Curl, LearnsWhyANameThatIsResolvedHereLeadsNowhere) {
-  events::Capture log("forward_proxy");
+  events::Capture log("dns_log");
   with_proxy(HostnameResolution::Device, [&] {
     const bed::Words socks{"-x", "socks5h://127.0.0.1:40000"};
     for (std::string host : {"v4.example", "v6.example"})

@@ -103,7 +103,7 @@ Step read_socks5_request(std::string_view received) {
   std::string_view name = received.substr(5, size - 7);
   if (auto target = parse_target(name, port))
     return {ClientRequest{Protocol::socks5, *std::move(target)}, size};
-  LOG_ERROR("Failed to parse SOCKS5 domain: {}", text::lossy_utf8(name));
+  LOG_ERROR_TO("dns_log", "Failed to parse SOCKS5 domain: {}", text::lossy_utf8(name));
   return socks5_error(failed);
 }
 
@@ -121,7 +121,7 @@ Step read_connect(std::string_view received) {
   text = text.substr(0, text.find_first_of(" \t\n\f\r"));
   if (auto target = parse_authority(text, std::nullopt))
     return {ClientRequest{Protocol::http_connect, *std::move(target)}, end + empty_line.size()};
-  if (text::is_utf8(text)) LOG_ERROR("Failed to parse CONNECT target: {}", text);
+  if (text::is_utf8(text)) LOG_ERROR_TO("dns_log", "Failed to parse CONNECT target: {}", text);
   return refuse("CONNECT request target is not a valid host:port");
 }
 
@@ -137,7 +137,7 @@ Step read_plain_http(std::string_view received) {
   RequestHead head(max_headers);
   std::string_view rest = received;
   if (auto parsed = head.feed(rest); !parsed) {
-    LOG_WARN("Invalid HTTP request")
+    LOG_WARN_TO("dns_log", "Invalid HTTP request")
         .with("err", parsed.error().context("The body could not be parsed as an http request"));
     return unexpected_preamble_error(received);
   }
@@ -148,7 +148,7 @@ Step read_plain_http(std::string_view received) {
   std::string why = head.host() ? "Invalid host header, request could not be proxied. Got: " +
                                       text::lossy_utf8(*head.host())
                                 : "Missing host header, request could not be proxied";
-  LOG_WARN("HTTP request has no usable target").with("err", why);
+  LOG_WARN_TO("dns_log", "HTTP request has no usable target").with("err", why);
   return refuse("Invalid HTTP proxy request: " + why, bad_request);
 }
 

@@ -1,5 +1,6 @@
 #include "logger/daemon_log.h"
 
+#include <atomic>
 #include <stdexcept>
 
 #include "events/repetition.h"
@@ -25,6 +26,8 @@ std::uint32_t topics_of(const events::OpenSpan* span) {
   return 0;
 }
 
+std::atomic<timing::WallTime> private_topics_end = timing::WallTime::min();
+
 void write_to(const DaemonLog::Topic& topic, const events::Event& event, const TextLine& line) {
   const auto& [layer, writer] = topic;
   if (layer.json) {
@@ -37,6 +40,10 @@ void write_to(const DaemonLog::Topic& topic, const events::Event& event, const T
 }
 
 }  // namespace
+
+void log_private_topics_until(std::optional<timing::WallTime> end) {
+  private_topics_end = end.value_or(timing::WallTime::min());
+}
 
 DaemonLog::DaemonLog(Sinks sinks) : sinks_(std::move(sinks)) {
   if (sinks_.topics.size() > most_topics) throw std::length_error("too many log topics");
@@ -63,12 +70,14 @@ bool DaemonLog::wants(const events::CallSite& site, const events::OpenSpan* span
 void DaemonLog::on_event(const events::Event& event) {
   auto note = event.site.note.load(std::memory_order_relaxed);
   const std::uint32_t topics = (note & all_topics) | topics_of(event.span);
+  const bool is_private = topics & private_topics_;
+  if (is_private && event.time > private_topics_end.load(std::memory_order_relaxed)) return;
   if (note & admitted) {
     if (!events::is_muted()) write_texts(event, topics);
     if (note & structured) sinks_.structured->on_event(event);
-    sinks_.crash_reports->on_event(event);
+    if (!is_private) sinks_.crash_reports->on_event(event);
   }
-  if (!(topics & private_topics_)) {
+  if (!is_private) {
     sinks_.dynamic->write(event);
   } else if (!(note & admitted) && sinks_.dynamic->wants(event.site, event.span)) {
     write_privately(event, topics & private_topics_);

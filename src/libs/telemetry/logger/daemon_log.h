@@ -43,8 +43,7 @@ class DaemonLog final : public events::Subscriber {
 
  private:
   void write_texts(const events::Event& event, std::uint32_t topics);
-  // All users can read the dynamic log, so the events that its filter adds to a private topic go
-  // into the topic's own file.
+  // The events that the dynamic log's filter adds to a private topic go into the topic's own file.
   void write_privately(const events::Event& event, std::uint32_t topics);
   bool is_for_main_log(events::Level level, std::uint32_t topics) const;
 

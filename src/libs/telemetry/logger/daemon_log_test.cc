@@ -46,8 +46,10 @@ class DaemonLogs : public testing::Test {
         .crash_reports = crashes_,
     });
     events::install(log_);
+    log_private_topics_until(timing::WallTime::max());
   }
   ~DaemonLogs() override {
+    log_private_topics_until(std::nullopt);
     events::install(nullptr);
     log_->flush();
   }
@@ -164,13 +166,27 @@ TEST_F(DaemonLogs, TheDynamicLogFollowsItsFilter) {
   EXPECT_EQ(take("dynamic"), "");
 }
 
-TEST_F(DaemonLogs, TheDynamicLogHasNothingOfAPrivateTopic) {
+TEST_F(DaemonLogs, OnlyItsOwnFileHasAPrivateTopic) {
   dynamic_->set_filter(Filter::parse("trace"));
   LOG_INFO_TO("dns_log", "Answered");
   EXPECT_THAT(take_names(), UnorderedElementsAre("stdout", "dns"));
   LOG_TRACE_TO("dns_log", "fine");
   EXPECT_THAT(take("dns"), testing::EndsWith(" dns_log: fine\n"));
   EXPECT_EQ(take("dynamic"), "");
+  EXPECT_THAT(crashes_->messages, IsEmpty());
+}
+
+TEST_F(DaemonLogs, APrivateTopicIsSilentUnlessItIsSwitchedOn) {
+  dynamic_->set_filter(Filter::parse("trace"));
+  const auto now = std::chrono::system_clock::now();
+  for (auto end : {std::optional<timing::WallTime>(),
+                   std::optional(timing::WallTime(now - std::chrono::seconds(1)))}) {
+    log_private_topics_until(end);
+    LOG_WARN_TO("dns_log", "Answered");
+    LOG_TRACE_TO("dns_log", "fine");
+    EXPECT_THAT(take_names(), IsEmpty());
+    EXPECT_THAT(crashes_->messages, IsEmpty());
+  }
 }
 
 TEST_F(DaemonLogs, TheDynamicLogLeavesTheOthersAlone) {

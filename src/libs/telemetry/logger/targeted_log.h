@@ -2,12 +2,14 @@
 
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "logger/filter.h"
 #include "logger/rolling_file.h"
+#include "timing/date_time.h"
 
 namespace logger {
 
@@ -21,8 +23,13 @@ struct DaemonTargetedLogLayer {
   RollingLimits limits = {};
   bool shows_level = true;
   bool json = false;
-  bool is_private = false;  // for root alone, and so never in the dynamic log
+  // Tells what the users of the Mac do. The topic's file is for root alone, no other file and no
+  // crash report has its events, and there are none before log_private_topics_until().
+  bool is_private = false;
 };
+
+// Private topics are silent but until this time, and always when there is none. From any thread.
+void log_private_topics_until(std::optional<timing::WallTime> end);
 
 class DaemonLogLayerConfig {
  public:

@@ -13,6 +13,7 @@ DESCRIBE_RECORD(EdgeTunnelRegistration) {
   record.field("key_tunnel_type", key_tunnel_type);
   record.field("masque_pkix", masque_pkix);
   record.field("spare_keys", spare_keys).omit_unset();
+  record.field("last_handshake", last_handshake).omit_unset();
 }
 
 EdgeTunnelRegistration EdgeTunnelRegistration::of(const registration::Registration& registration,
