@@ -92,7 +92,8 @@ Task<> ConfigurationActor::run() {
            [this](bool changed) { return on_mdm_configs_changed(changed); }),
         on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next(),
         subjects_.api.next(), subjects_.posture.next(), subjects_.posture.next_attempt(),
-        subjects_.fetch.next(), subjects_.enrolment.next(), subjects_.lost_key.next(),
+        subjects_.fetch.next(), subjects_.active.next(), subjects_.rotation.next(),
+        subjects_.enrolment.next(), subjects_.sync.next(), subjects_.lost_key.next(),
         subjects_.handshake_times.next(), startup_.next());
   }
   co_await subjects_.handshake_times.store();
@@ -115,8 +116,9 @@ Task<> ConfigurationActor::on_registration_changed(bool changed) {
   if (!state_.is<registration::Missing>()) state_.awaits_config.reset();
   if (state_.any_registration()) state_.keychain_is_silent = false;
   subjects_.lost_key.follow();
-  if (is_alive(changed, "registration"))
-    co_await bus::send_update(registration::RegistrationChanged{registration_.latest()});
+  if (!is_alive(changed, "registration")) co_return;
+  co_await bus::send_update(registration::RegistrationChanged{registration_.latest()});
+  co_await subjects_.sync.on_registration_changed();
 }
 
 Task<> ConfigurationActor::on_mdm_configs_changed(bool changed) {

@@ -71,7 +71,7 @@ Task<> HandshakeTimes::look() {
   LOG_INFO("Rotating the tunnel's key, whose handshakes are ahead of the clock")
       .with("last_handshake", timing::DateTime(*latest));
   next_rotation_ = async::after(between_rotations);
-  rotation_.spawn(*active);
+  co_await rotation_.spawn(*active);
 }
 
 }  // namespace actor_configuration

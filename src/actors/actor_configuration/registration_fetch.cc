@@ -80,10 +80,12 @@ void RegistrationFetch::on_alternate_network_changed(
 void RegistrationFetch::on_connection_in_progress(daemon_status::ConnectionInProgress) {
   auto active = state_.any_registration();
   if (!state_.is<Registered>() || !active->config.needs_refresh()) return;
-  // A service that has just failed to answer is left alone for a while, unless that may be what
-  // keeps the device from connecting.
+  // A service that has just failed to answer is left alone for a while. It is asked once about each
+  // rotation without an answer, since that may be what keeps the device from connecting.
+  const bool has_lost_answer =
+      std::exchange(lost_answers_, rotation_.lost_answers()) != rotation_.lost_answers();
   if (attempts_.has_fetch_failed && attempts_.next_check != async::never &&
-      async::now() < attempts_.next_check && !rotation_.is_key_in_doubt())
+      async::now() < attempts_.next_check && !has_lost_answer)
     return;
   LOG_INFO("Detected registration needs refresh")
       .with("reg.config.valid_until", active->config.valid_until);
@@ -127,15 +129,16 @@ void RegistrationFetch::fetch(const Registration& registration) {
   LOG_DEBUG("Fetching registration config").with("id", registration.secrets.registration_id);
   deadline_ = next_retry_ = async::never;
   const std::uint64_t number = ++fetches_;
+  KeysWhenAsked keys{registration.secrets.public_key, rotation_.keys_in_doubt()};
   api_.call(Request{api_session::session_of(registration), state_.alternate_network},
-            [this, number, key = registration.secrets.public_key](auto answered) {
-              return on_fetched(std::move(answered), number, key);
+            [this, number, keys = std::move(keys)](auto answered) {
+              return on_fetched(std::move(answered), number, keys);
             })
       .deliver([this, number](const IpcResponse& response) {
         if (number != fetches_) return;
         follow_up(response.is_success());
         answer_clients(response);
-        rotation_.on_registration_fetched(response.is_success());
+        rotation_.on_registration_fetched();
       });
 }
 
@@ -152,7 +155,7 @@ void RegistrationFetch::answer_clients(const IpcResponse& response) {
 }
 
 Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std::uint64_t number,
-                                                TunnelClientPublicKey key) {
+                                                KeysWhenAsked keys) {
   if (!answered.result) {
     const auto& error = answered.result.error();
     bool is_superseded = is_cancelled(error) && number != fetches_;
@@ -163,20 +166,25 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
       state_.end_refresh(due_for_refresh(*state_.any_registration()));
     co_return IpcStatus::of(error);
   }
-  auto status = co_await apply_fetched(*std::move(answered.result), std::move(key));
+  auto status = co_await apply_fetched(*std::move(answered.result), std::move(keys));
   attempts_.has_fetch_failed = status != IpcStatus::Success;
   state_.end_refresh(state_.any_registration());
   co_return status;
 }
 
 Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse response,
-                                                 TunnelClientPublicKey key) {
+                                                 KeysWhenAsked keys) {
   auto updated = updated_by(std::move(response));
   if (!updated) {
     LOG_WARN("Failed to convert API response to RegistrationConfig").with("err", updated.error());
     co_return IpcStatus::InvalidApiResponse;
   }
-  if (is_outdated(*updated, key)) co_return IpcStatus::Success;
+  if (is_outdated(*updated, keys.in_force)) co_return IpcStatus::Success;
+  // The service would have had the others by then, if they had arrived.
+  std::erase_if(updated->secrets.spare_keys, [&](const auto& spare) {
+    return spare.public_key != updated->config.own_public_key &&
+           std::ranges::count(keys.in_doubt, spare.public_key) > 0;
+  });
   auto status = co_await active_.take_answer(*updated);
   auto configured = state_.settings()->vayl_tunnel_protocol;
   auto registered = updated->config.tunnel_key_data.tunnel_type;
@@ -184,7 +192,7 @@ Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse respon
     LOG_WARN("Registration tunnel protocol differs from settings. Rotating keys")
         .with("configured_protocol", configured)
         .with("registration_protocol", registered);
-    rotation_.spawn(*updated);
+    rotation_.repair();
   }
   co_return status;
 }

@@ -56,11 +56,15 @@ class RegistrationFetch {
   void fetch(const registration::Registration& registration);
   void follow_up(bool has_succeeded);
   void answer_clients(const IpcResponse& response);
-  // `key` is the device's own when the request was made.
+  // The device's keys when the request was made.
+  struct KeysWhenAsked {
+    registration::TunnelClientPublicKey in_force;
+    std::vector<registration::TunnelClientPublicKey> in_doubt;
+  };
   Task<IpcResponse> on_fetched(Answered<Request> answered, std::uint64_t number,
-                               registration::TunnelClientPublicKey key);
+                               KeysWhenAsked keys);
   Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response,
-                                registration::TunnelClientPublicKey key);
+                                KeysWhenAsked keys);
   Task<IpcResponse> on_patched(Answered<api_endpoints::PatchRegistrationRequest> answered,
                                registration::TunnelClientPublicKey key);
 
@@ -88,7 +92,8 @@ class RegistrationFetch {
   async::Instant next_retry_ = async::never;
   backoff::Delays retries_;
   bool is_connecting_ = false;
-  std::uint64_t fetches_ = 0;  // the number of the latest
+  std::uint64_t fetches_ = 0;       // the number of the latest
+  std::uint64_t lost_answers_ = 0;  // of rotations, that a fetch has looked into
   // Clients that have asked for a fetch. A new fetch replaces the one that is running, so the
   // latest answers all of them.
   std::vector<Responder> waiting_;

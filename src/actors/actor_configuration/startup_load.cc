@@ -202,7 +202,7 @@ Task<> begin_first_refresh(Subjects* subjects) {
   state.registration.send(registration::RefreshInProgress{active});
   subjects->fetch.flush();
   if (!state.get_session_details_for_gf()) co_return;
-  if (!active->secrets.override_codes) subjects->rotation.spawn(*active);  // its answer has them
+  if (!active->secrets.override_codes) co_await subjects->rotation.renew();  // its answer has them
   co_await subjects->fetch.patch_device_info(std::nullopt);
   subjects->posture.fetch_rules();
 }

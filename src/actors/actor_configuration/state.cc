@@ -91,6 +91,17 @@ void State::set_silently(RegistrationState state) {
   });
 }
 
+void State::update_registration(SharedRegistration copy) {
+  const bool is_the_same = *any_registration() == *copy;
+  RegistrationState updated = registration::Registered{copy};
+  if (is<registration::RefreshInProgress>()) updated = registration::RefreshInProgress{copy};
+  if (is_the_same) {
+    set_silently(std::move(updated));
+  } else {
+    registration.send(std::move(updated));
+  }
+}
+
 void State::end_refresh(SharedRegistration copy) {
   registration::Registered registered{std::move(copy)};
   if (is<registration::RefreshInProgress>()) {

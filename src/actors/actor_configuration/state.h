@@ -55,6 +55,9 @@ struct State {
 
   // Replaces the state without publishing it; the next change publishes both.
   void set_silently(registration::RegistrationState state);
+  // Puts a newer copy in the place of the active registration. Publishes it only if it differs in
+  // what actors use.
+  void update_registration(SharedRegistration copy);
   // The registration in force is this copy of it. Published only if it was being refreshed: copies
   // differ in nothing that others act upon.
   void end_refresh(SharedRegistration copy);
