@@ -239,6 +239,19 @@ ASYNC_TEST(ApiActor, TroublesAFailingServiceWithOneKeptUploadAtATime) {
   EXPECT_THAT(world.answers, testing::SizeIs(4));
 }
 
+ASYNC_TEST(ApiActor, RepeatsOnlyTheFirstAttemptOfAKeptUpload) {
+  World world;
+  world.service->usual = server_fault;
+  Probe upload = kept("a");
+  upload.config.retry_policy = Standard();
+  world.send(upload);
+  co_await world.pass(2min);
+  EXPECT_GT(world.service->seen.size(), 3u);
+  world.service->seen.clear();
+  co_await world.pass(10min);
+  EXPECT_THAT(world.service->seen, ElementsAre("a", "a")) << "once with each replay";
+}
+
 ASYNC_TEST(ApiActor, SendsNothingMoreForARegistrationThatTheServiceHasRefused) {
   World world;
   world.service->usual = server_fault;

@@ -32,8 +32,12 @@ struct Pauses {
 
 class Execution {
  public:
-  Execution(std::shared_ptr<api_transport::Client> client, ApiRequest request, RequestStatus status)
-      : client_(std::move(client)), request_(std::move(request)), status_(std::move(status)) {}
+  Execution(std::shared_ptr<api_transport::Client> client, ApiRequest request, RetryPolicy retries,
+            RequestStatus status)
+      : client_(std::move(client)),
+        request_(std::move(request)),
+        retries_(std::move(retries)),
+        status_(std::move(status)) {}
 
   Task<RequestOutcome> execute_with_retries();
   Task<RequestOutcome> paginate(PageQuery query);
@@ -44,6 +48,7 @@ class Execution {
 
   std::shared_ptr<api_transport::Client> client_;
   ApiRequest request_;
+  RetryPolicy retries_;
   RequestStatus status_;
   api_endpoints::Attempt attempt_;
 };
@@ -77,7 +82,7 @@ BackoffError Execution::note_failure(BackoffError failure) {
 }
 
 Task<RequestOutcome> Execution::execute_with_retries() {
-  backoff::Delays delays = std::visit(Pauses(), request_.config().retry_policy).build();
+  backoff::Delays delays = std::visit(Pauses(), retries_).build();
   for (;;) {
     RequestOutcome outcome = co_await attempt_once();
     if (outcome) {
@@ -123,7 +128,7 @@ Task<RequestOutcome> Execution::paginate(PageQuery query) {
 }  // namespace
 
 Task<RequestOutcome> execute(api_transport::ApiClientFactory clients, ApiRequest request,
-                             RequestStatus status) {
+                             RetryPolicy retries, RequestStatus status) {
   const auto& method = request.traits().auth_method;
   if (method &&
       !request.session_ctx().auth_token(method == api_endpoints::AuthMethod::ExpandedToken))
@@ -131,7 +136,7 @@ Task<RequestOutcome> execute(api_transport::ApiClientFactory clients, ApiRequest
   auto client = co_await clients.client_for(request);
   if (!client) co_return std::unexpected(Permanent{std::move(client.error())});
 
-  Execution execution(std::move(*client), request, std::move(status));
+  Execution execution(std::move(*client), request, std::move(retries), std::move(status));
   if (auto first_page = request.config().page_query)
     co_return co_await execution.paginate(*first_page);
   co_return co_await execution.execute_with_retries();

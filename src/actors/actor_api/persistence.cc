@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "actor_api/statistics.h"
+#include "api_dex/dex_test_requests.h"
 #include "async/time.h"
 #include "events/log.h"
 #include "events/span.h"
@@ -80,6 +81,8 @@ std::optional<Pending> PersistenceManager::persist_request(
     return pending;
   }
   batch_request(pending);
+  if (const auto results = pending.request.as<api_dex::UploadDexTestResultsRequest>())
+    pending.request = results->for_keeping();
 
   auto& kept = queue_of(pending.request).by_expiry;
   if (kept.size() == max_requests_per_key) {

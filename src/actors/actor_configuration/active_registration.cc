@@ -22,16 +22,14 @@ using registration::RegistrationSecrets;
 
 namespace {
 
+constexpr backoff::Exponential between_stores{
+    .min_delay = std::chrono::seconds(5), .max_delay = std::chrono::minutes(5), .jitter = true};
+
 // Compares the fields that operator== ignores.
 bool tasks_care_about_new_registration(const RegistrationConfig& old,
                                        const RegistrationConfig& updated) {
   return old.dex_tests != updated.dex_tests || old.install_root_ca != updated.install_root_ca ||
          old.virtual_networks != updated.virtual_networks;
-}
-
-std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {
-  const auto* hardware = std::get_if<registration::Hardware>(&secrets.registration_persistence);
-  return hardware ? std::optional(hardware->key_id) : std::nullopt;
 }
 
 bool service_has_our_key(const registration::Registration& registration) {
@@ -48,7 +46,8 @@ ActiveRegistration::ActiveRegistration(State& state, ApiRequests& api, KeyRotati
       api_(api),
       rotation_(rotation),
       posture_(posture),
-      virtual_networks_(virtual_networks) {
+      virtual_networks_(virtual_networks),
+      store_pauses_(between_stores) {
   inbox.handle(this, &ActiveRegistration::on_invalidated);
 }
 
@@ -102,16 +101,14 @@ Task<IpcStatus> ActiveRegistration::replace(Registration registration) {
   if (old) keep_stored_virtual_networks(*old, registration);
   auto updated = std::make_shared<const Registration>(std::move(registration));
 
-  if (old && old->secrets == updated->secrets) {
-    if (!service_has_our_key(*updated)) co_return IpcStatus::RegistrationMismatch;
-    if (old->config.account.account_type() != updated->config.account.account_type())
-      rotation_.spawn(*updated, updated->config.tunnel_key_data);
-  }
-  if (old && old->secrets.registration_id != updated->secrets.registration_id) {
+  const bool has_same_secrets = old && old->secrets == updated->secrets;
+  if (has_same_secrets && !service_has_our_key(*updated)) co_return IpcStatus::RegistrationMismatch;
+  const bool is_copy = old && old->secrets.registration_id == updated->secrets.registration_id;
+  if (old && !is_copy) {
     LOG_DEBUG("Deleting previous registration since IDs don't match");
     co_await retire(old->secrets);
   }
-  if (!co_await store(*updated)) co_return IpcStatus::StorageError;
+  if (!co_await store(*updated) && !is_copy) co_return IpcStatus::StorageError;
   require(co_await state_.manager.update_api(updated->config.policy));
 
   bool is_the_same = old && *old == *updated;
@@ -129,6 +126,9 @@ Task<IpcStatus> ActiveRegistration::replace(Registration registration) {
   }
   posture_.fetch_rules();
   co_await virtual_networks_.registration_updated();
+  if (has_same_secrets &&
+      old->config.account.account_type() != updated->config.account.account_type())
+    co_await rotation_.spawn(*updated, updated->config.tunnel_key_data);
   co_return IpcStatus::Success;
 }
 
@@ -141,41 +141,51 @@ Task<IpcStatus> ActiveRegistration::take_answer(Registration registration) {
         .with("new_registration_id", registration.config.registration_id);
     co_return IpcStatus::RegistrationMismatch;
   }
+  if (!service_has_our_key(registration))
+    registration.secrets.use_spare_keys(registration.config.own_public_key);
   if (!service_has_our_key(registration)) {
-    // A key rotation still runs, and its answer will bring the same registration with our keys.
-    if (rotation_.is_bringing(registration.config.own_public_key)) co_return IpcStatus::Success;
     LOG_ERROR("Registration public key mismatch. Rotating keys to fix disparity")
         .with("remote_key", registration.config.own_public_key)
         .with("local_key", registration.secrets.public_key);
-    rotation_.spawn(registration);
+    rotation_.repair();
     co_return IpcStatus::RegistrationMismatch;
   }
+  rotation_.on_keys_confirmed(registration.config.tunnel_key_data);
   co_return co_await replace(std::move(registration));
 }
 
-Task<> ActiveRegistration::restore(SharedRegistration registration) const {
+Task<> ActiveRegistration::restore(SharedRegistration registration) {
   if (co_await store(*registration)) co_await clear_organization_slot(registration);
 }
 
 Task<> ActiveRegistration::update_config_name(settings::Config name) {
   auto active = state_.any_registration();
   if (!active || active->config.config_name() == name) co_return;
-  auto renamed = std::make_shared<Registration>(*active);
-  renamed->config.stored_config_name = std::move(name);
-  if (auto written = co_await state_.storage.write_active(*renamed); !written)
-    LOG_WARN("Failed to persist switched config name to registration")
-        .with("error", written.error());
-  if (state_.is<Registered>()) {
-    state_.set_silently(Registered{renamed});
-  } else {
-    state_.set_silently(registration::RefreshInProgress{renamed});
-  }
+  auto renamed = *active;
+  renamed.config.stored_config_name = std::move(name);
+  co_await update(std::move(renamed));
 }
 
-Task<bool> ActiveRegistration::store(Registration registration) const {
+Task<bool> ActiveRegistration::update(Registration changed) {
+  state_.update_registration(std::make_shared<const Registration>(changed));
+  co_return co_await store(std::move(changed));
+}
+
+Task<bool> ActiveRegistration::store(Registration registration) {
   auto written = co_await state_.storage.write_active(std::move(registration));
   if (!written) LOG_ERROR("Failed to log registration to disk").with("error", written.error());
+  if (written && *written) {
+    next_store_ = async::never;
+    store_pauses_ = backoff::Delays(between_stores);
+  } else {
+    next_store_ = async::after(store_pauses_.next().value());
+  }
   co_return written.has_value();
+}
+
+Task<> ActiveRegistration::store_again() {
+  next_store_ = async::never;
+  if (auto active = state_.any_registration()) co_await store(*active);
 }
 
 Task<> ActiveRegistration::clear_organization_slot(SharedRegistration registration) const {
@@ -219,7 +229,7 @@ Task<bool> ActiveRegistration::is_place_taken(SharedRegistration registration) c
 // ---- Going ----
 
 Task<> ActiveRegistration::force_new_registration(RegistrationInvalidatedReason reason) {
-  state_.registration.send(registration::Missing{registration::Invalidated{reason}});
+  state_.send_missing(registration::Invalidated{reason});
   co_await delete_mtls_identities();
   require(co_await state_.manager.reset_final_overrides());
   require(co_await state_.manager.update_api(std::nullopt));
@@ -285,6 +295,11 @@ Task<> ActiveRegistration::delete_mtls_identities() const {
   } else {
     LOG_WARN("Could not delete Posture Only identities").with("error", deleted.error());
   }
+}
+
+std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {
+  const auto* hardware = std::get_if<registration::Hardware>(&secrets.registration_persistence);
+  return hardware ? std::optional(hardware->key_id) : std::nullopt;
 }
 
 SharedRegistration due_for_refresh(registration::Registration registration) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "actor_configuration/api_requests.h"
+#include "backoff/backoff.h"
 #include "registration/messages.h"
 
 namespace actor_configuration {
@@ -11,7 +12,8 @@ class VirtualNetworks;
 
 // Activates a registration, takes newer copies of it, or gives it up. Activation changes the
 // store first, then the state, then the settings, so that a registration that cannot be stored
-// changes nothing.
+// changes nothing. A newer copy counts at once, because the service goes by it already: if it
+// cannot be stored, that is tried again with pauses that grow.
 class ActiveRegistration {
  public:
   using Registration = registration::Registration;
@@ -26,12 +28,19 @@ class ActiveRegistration {
   Task<IpcStatus> activate_parked(Registration registration);
   // Activates a new enrolment. Deletes a parked registration of the same organisation.
   Task<IpcStatus> activate_new(Registration registration);
-  // Takes the device API's answer about the active registration. If it names other keys than ours,
-  // the keys are rotated instead.
+  // Takes the device API's answer about the active registration. The keys that it names come into
+  // force; if the device does not have them, the keys are rotated instead.
   Task<IpcStatus> take_answer(Registration registration);
   // Moves the active registration back into the store's active slot after a switch that failed.
-  Task<> restore(SharedRegistration registration) const;
+  Task<> restore(SharedRegistration registration);
   Task<> update_config_name(settings::Config name);
+  // Puts a changed copy in the place of the active registration. False if it could not be stored.
+  Task<bool> update(Registration changed);
+
+  // The event that the run loop waits for: another try to store the registration.
+  auto next() {
+    return async::on(async::Sleep(next_store_), [this] { return store_again(); });
+  }
 
   // ---- Parking. Each organisation has one slot for a parked registration. ----
 
@@ -63,7 +72,8 @@ class ActiveRegistration {
   // it differs in what actors use.
   Task<IpcStatus> replace(Registration registration);
   Task<> on_invalidated(registration::DetectedInvalidatedRegistration command);
-  Task<bool> store(Registration registration) const;
+  Task<bool> store(Registration registration);
+  Task<> store_again();
   Task<> clear_organization_slot(SharedRegistration registration) const;
 
   State& state_;
@@ -71,7 +81,11 @@ class ActiveRegistration {
   KeyRotation& rotation_;
   Posture& posture_;
   VirtualNetworks& virtual_networks_;
+  async::Instant next_store_ = async::never;  // unless all is stored
+  backoff::Delays store_pauses_;
 };
+
+std::optional<device_keys::KeyId> hardware_key_of(const registration::RegistrationSecrets& secrets);
 
 // Returns a copy that expires now, so that the next attempt to connect fetches the registration
 // again.

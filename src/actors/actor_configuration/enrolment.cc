@@ -5,7 +5,9 @@
 #include "actor_configuration/posture.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
+#include "settings_manager/local_policy.h"
 #include "settings_manager/mutators.h"
 
 namespace actor_configuration {
@@ -19,6 +21,8 @@ using registration::Registration;
 namespace {
 
 constexpr Invalidated api_mismatch{registration::RegistrationInvalidatedReason::ApiMismatch};
+constexpr Invalidated persistence_mismatch{
+    registration::RegistrationInvalidatedReason::PersistenceMismatch};
 
 constexpr backoff::Exponential between_attempts{
     .min_delay = 30s, .max_delay = 15min, .jitter = true};
@@ -34,6 +38,10 @@ Task<Outcome<Registration>> registration_from(Answered<NewRegistrationRequest> a
   if (!attempt) {
     LOG_ERROR("NewRegistration response missing prepared attempt context");
     co_return std::unexpected(IpcStatus::CriticalError);
+  }
+  if (response.fault) {
+    LOG_ERROR("Failed to read NewRegistration response").with("err", *response.fault);
+    co_return std::unexpected(IpcStatus::InvalidApiResponse);
   }
   if (response.key != attempt->keys.public_key.to_text()) {
     LOG_WARN("NewRegistration response key mismatch")
@@ -59,6 +67,29 @@ Task<Outcome<Registration>> registration_from(Answered<NewRegistrationRequest> a
         *setup.persistence, pieces.mtls_certificate, config->registration_id));
   }
   co_return build_registration(*std::move(config), std::move(inputs), std::move(pieces));
+}
+
+// What it takes to have the new device deleted, if the answer has that.
+std::optional<registration::RegistrationSecrets> secrets_for_deletion(
+    const Answered<NewRegistrationRequest>& answered) {
+  const auto& response = *answered.result;
+  const auto& setup = answered.request->setup;
+  registration::RegistrationSecrets secrets{.compliance_environment = setup.compliance_environment};
+  if (auto team = identifiers::GuildRegistrationId::from_text(response.id)) {
+    secrets.registration_id = *team;
+  } else if (auto own = identifiers::ConsumerRegistrationId::from_text(response.id)) {
+    secrets.registration_id = *own;
+  } else {
+    return std::nullopt;
+  }
+  if (!response.token) return std::nullopt;
+  secrets.api_token = *response.token;
+  if (!setup.persistence || !response.mtls) return secrets;
+  if (auto certificate =
+          validate_server_mtls_cert(response.mtls->certificate, setup.persistence->public_key_der))
+    secrets.registration_persistence =
+        registration::Hardware{setup.persistence->key_id, *certificate};
+  return secrets;
 }
 
 Task<IpcResponse> outcome_of_enrolment(
@@ -89,7 +120,9 @@ Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,
 Served Enrolment::on_new_registration(ConfigRequest<request::NewRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_no_registration());
-  if (service_token()) {  // a consumer's registration would not fit the settings
+  if (auto token = service_token()) {  // a consumer's registration would not fit the settings
+    review_last_enrolment(*token);
+    futile_until_ = {};  // whoever asks may just have removed the cause
     co_await enrol_with_service_token();
     co_return StateRequestOutcome::deferred(outcome_of_enrolment(state_.registration.subscribe()));
   }
@@ -154,13 +187,38 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 
 Task<> Enrolment::enrol_with_service_token() {
   auto token = service_token();
-  if (!token || state_.awaits_config || state_.is_retired) co_return;
-  review_last_enrolment(*token);
-  if (token == futile_ && async::now() < futile_until_) co_return;
+  if (!token || state_.is_loading() || state_.is_retired) co_return;
+  if (co_await next_chance() > async::now()) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
     next_attempt_ = async::after(retries_.next().value());
+    // The policy wants a hardware key that this Mac cannot make: whoever looks at it is told.
+    if (spawned.error() == IpcStatus::TpmError && state_.is<registration::Missing>())
+      state_.send_missing(persistence_mismatch);
   }
+}
+
+Task<async::Instant> Enrolment::next_chance() {
+  auto token = service_token();
+  if (!token) co_return async::Instant();
+  review_last_enrolment(*token);
+  if (futile_until_ > async::now() && co_await read_policy() != futile_policy_) forget_futility();
+  co_return futile_until_;
+}
+
+void Enrolment::follow_settings() {
+  if (futile_ && service_token() != futile_) forget_futility();
+}
+
+void Enrolment::forget_futility() {
+  futile_.reset();
+  futile_until_ = {};
+}
+
+Task<std::optional<managed_policy::LocalPolicySettings>> Enrolment::read_policy() const {
+  auto policy = co_await settings_manager::read_local_policy(managed_policy::get_mdm_path(),
+                                                             state_.settings()->config_name);
+  co_return policy ? *std::move(policy) : std::nullopt;
 }
 
 // The service may take each enrolment and then refuse the device, or may name another organisation
@@ -169,9 +227,9 @@ void Enrolment::review_last_enrolment(const api_session::ServiceTokenCredentials
   const auto began = std::exchange(enrolled_at_, std::nullopt);
   if (!began || token != token_before_) return;
   if (async::now() - *began >= least_life) {
-    futile_.reset();
+    forget_futility();
   } else if (std::exchange(futile_, token) == token) {
-    next_attempt_ = futile_until_ = async::after(futile_pauses_.next().value());
+    futile_until_ = async::after(futile_pauses_.next().value());
     LOG_WARN("Enrolling unattended brings no lasting registration; the next attempt has to wait")
         .with("registration", state_.registration.value());
   } else {
@@ -185,7 +243,7 @@ void Enrolment::forget_enrolments() {
 }
 
 bool Enrolment::may_enrol_unattended() const {
-  return state_.is<registration::Missing>() && !state_.is_frozen && !state_.awaits_config &&
+  return state_.is<registration::Missing>() && !state_.is_frozen && !state_.is_loading() &&
          !state_.is_retired && service_token();
 }
 
@@ -197,6 +255,7 @@ Task<Outcome<>> Enrolment::spawn_service_token_registration(
   CO_TRY(outcome_of(co_await manager.clear_consumer_overrides()));
   auto setup = CO_TRY(co_await build_registration_context(
       &state_, registration::FallBackToActiveUser(), token.organization));
+  futile_policy_ = co_await read_policy();
   api_.spawn(ServiceTokenRegistrationRequest{std::move(token), std::move(setup)},
              [this, number = begin()](auto answered) {
                return on_sign_in_token(std::move(answered), number);
@@ -231,8 +290,13 @@ StateRequestOutcome Enrolment::call(Request request) {
 
 Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number number) {
   if (!answered.result) co_return co_await fail(number, answered.result.error());
+  const bool is_unattended =
+      std::holds_alternative<registration::ServiceToken>(answered.request->auth_method);
+  const auto device = secrets_for_deletion(answered);
   auto registration = co_await registration_from(std::move(answered));
   if (!registration) {
+    if (device) co_await active_.retire(*device);
+    if (is_unattended && is_current(number)) enrolled_at_ = async::now();
     co_await end(number, api_mismatch);
     co_return registration.error();
   }
@@ -247,14 +311,13 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
     co_await active_.retire(registration->secrets);
     co_return is_overtaken ? IpcStatus::RegistrationExists : IpcStatus::RegistrationMismatch;
   }
-  const bool is_unattended =
-      std::holds_alternative<registration::ServiceToken>(registration->secrets.auth_method());
   auto status = co_await active_.activate_new(*std::move(registration));
+  if (is_unattended) enrolled_at_ = async::now();
   if (status != IpcStatus::Success) {
     co_await end(number, api_mismatch);
     co_return status;
   }
-  if (is_unattended) enrolled_at_ = async::now();
+  if (!is_unattended) forget_futility();
   next_attempt_ = {};
   retries_ = backoff::Delays(between_attempts);
   co_return status;
@@ -280,7 +343,7 @@ Task<> Enrolment::end(Number number, registration::RegistrationMissingReason rea
   if (!is_current(number)) co_return;
   next_attempt_ = async::after(retries_.next().value());
   co_await active_.leave_organization();
-  state_.registration.send(registration::Missing{reason});
+  state_.send_missing(reason);
   // SettingsSync leaves an enrolment alone, so nobody else follows what has changed meanwhile.
   if (!state_.is_frozen && service_token() != token_before_) co_await enrol_with_service_token();
 }

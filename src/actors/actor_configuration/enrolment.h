@@ -3,6 +3,7 @@
 #include "actor_configuration/active_registration.h"
 #include "api_endpoints/new_registration.h"
 #include "backoff/backoff.h"
+#include "managed_policy/local_policy_settings.h"
 #include "network_info/messages.h"
 
 namespace actor_configuration {
@@ -24,7 +25,8 @@ namespace actor_configuration {
 // With a service token the state never stays Missing: the unattended enrolment is repeated, after a
 // failure with pauses that grow. Another network is another chance at once. A device that was
 // deleted enrols again at once too, but with such pauses if that goes on: each attempt makes the
-// service another registration.
+// service another registration. Those pauses end when the managed policy changes or somebody signs
+// in, and whoever asks for an enrolment does not wait for them.
 class Enrolment {
  public:
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
@@ -33,13 +35,18 @@ class Enrolment {
   // Enrols with the service token of the settings, if they have one and no stored registration
   // waits for its config. Does nothing while this software is being removed.
   Task<> enrol_with_service_token();
+  // When the service token of the settings may be used; in the past: at once. A registration that
+  // it is to replace stays until then.
+  Task<async::Instant> next_chance();
+  // To be called when the settings have changed.
+  void follow_settings();
   // To be called when a user has the registration deleted. One that an enrolment under way brings
   // is deleted too.
   void forget_enrolments();
 
   // The event that the run loop waits for: an unattended enrolment that is due.
   auto next() {
-    auto due = may_enrol_unattended() ? next_attempt_ : async::never;
+    auto due = may_enrol_unattended() ? std::max(next_attempt_, futile_until_) : async::never;
     return async::on(async::Sleep(due), [this] { return enrol_with_service_token(); });
   }
 
@@ -65,6 +72,8 @@ class Enrolment {
   std::optional<api_session::ServiceTokenCredentials> service_token() const;  // of the settings
   bool may_enrol_unattended() const;
   void review_last_enrolment(const api_session::ServiceTokenCredentials& token);
+  Task<std::optional<managed_policy::LocalPolicySettings>> read_policy() const;
+  void forget_futility();
 
   State& state_;
   ApiRequests& api_;
@@ -77,11 +86,14 @@ class Enrolment {
 
   async::Instant next_attempt_{};  // at an unattended enrolment; in the past: at once
   backoff::Delays retries_;
-  // When the latest unattended enrolment succeeded, until its registration has been missed.
+  // When the service has answered the latest unattended enrolment, until its registration has been
+  // missed.
   std::optional<async::Instant> enrolled_at_;
-  // The service token whose last registration was soon gone. It is not used again before that time.
+  // The service token whose last registration was soon gone. It is not used again before that time
+  // unless the managed policy becomes another than this.
   std::optional<api_session::ServiceTokenCredentials> futile_;
   async::Instant futile_until_{};
+  std::optional<managed_policy::LocalPolicySettings> futile_policy_;
   backoff::Delays futile_pauses_;
 };
 

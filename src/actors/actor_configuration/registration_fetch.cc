@@ -19,6 +19,8 @@ using registration::TunnelClientPublicKey;
 constexpr std::chrono::seconds fetch_delay{10};
 constexpr std::chrono::seconds until_key_check{10};
 constexpr std::chrono::hours until_told_again{1};
+const backoff::Exponential between_retries = {
+    .min_delay = std::chrono::minutes(1), .max_delay = std::chrono::hours(1), .jitter = true};
 
 namespace {
 
@@ -38,7 +40,7 @@ RegistrationFetch::Attempts::Attempts()
 
 RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
                                      KeyRotation& rotation, bus::Inbox& inbox)
-    : state_(state), api_(api), active_(active), rotation_(rotation) {
+    : state_(state), api_(api), active_(active), rotation_(rotation), retries_(between_retries) {
   inbox.handle(this, &RegistrationFetch::on_force_fetch);
   inbox.handle([this](registration::ForceFetchRegistrationImmediate) {
     if (!state_.is_frozen_for("ForceFetchRegistrationImmediate")) flush();
@@ -78,10 +80,12 @@ void RegistrationFetch::on_alternate_network_changed(
 void RegistrationFetch::on_connection_in_progress(daemon_status::ConnectionInProgress) {
   auto active = state_.any_registration();
   if (!state_.is<Registered>() || !active->config.needs_refresh()) return;
-  // A service that has just failed to answer is left alone for a while, unless that may be what
-  // keeps the device from connecting.
+  // A service that has just failed to answer is left alone for a while. It is asked once about each
+  // rotation without an answer, since that may be what keeps the device from connecting.
+  const bool has_lost_answer =
+      std::exchange(lost_answers_, rotation_.lost_answers()) != rotation_.lost_answers();
   if (attempts_.has_fetch_failed && attempts_.next_check != async::never &&
-      async::now() < attempts_.next_check && !rotation_.is_key_in_doubt())
+      async::now() < attempts_.next_check && !has_lost_answer)
     return;
   LOG_INFO("Detected registration needs refresh")
       .with("reg.config.valid_until", active->config.valid_until);
@@ -113,6 +117,7 @@ void RegistrationFetch::flush() {
     attempts_.next_check = async::after(attempts_.pauses.next().value());
   if (state_.is_frozen) {
     LOG_DEBUG("Skipping registration fetch while registration is frozen");
+    if (next_retry_ != async::never) next_retry_ = async::after(retries_.next().value());
   } else if (auto active = state_.any_registration()) {
     fetch(*active);
   }
@@ -122,17 +127,27 @@ void RegistrationFetch::flush() {
 
 void RegistrationFetch::fetch(const Registration& registration) {
   LOG_DEBUG("Fetching registration config").with("id", registration.secrets.registration_id);
-  deadline_ = async::never;
+  deadline_ = next_retry_ = async::never;
   const std::uint64_t number = ++fetches_;
+  KeysWhenAsked keys{registration.secrets.public_key, rotation_.keys_in_doubt()};
   api_.call(Request{api_session::session_of(registration), state_.alternate_network},
-            [this, number, key = registration.secrets.public_key](auto answered) {
-              return on_fetched(std::move(answered), number, key);
+            [this, number, keys = std::move(keys)](auto answered) {
+              return on_fetched(std::move(answered), number, keys);
             })
       .deliver([this, number](const IpcResponse& response) {
         if (number != fetches_) return;
+        follow_up(response.is_success());
         answer_clients(response);
-        rotation_.on_registration_fetched(response.is_success());
+        rotation_.on_registration_fetched();
       });
+}
+
+void RegistrationFetch::follow_up(bool has_succeeded) {
+  if (has_succeeded) {
+    retries_ = backoff::Delays(between_retries);
+  } else if (state_.any_registration()) {
+    next_retry_ = async::after(retries_.next().value());
+  }
 }
 
 void RegistrationFetch::answer_clients(const IpcResponse& response) {
@@ -140,7 +155,7 @@ void RegistrationFetch::answer_clients(const IpcResponse& response) {
 }
 
 Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std::uint64_t number,
-                                                TunnelClientPublicKey key) {
+                                                KeysWhenAsked keys) {
   if (!answered.result) {
     const auto& error = answered.result.error();
     bool is_superseded = is_cancelled(error) && number != fetches_;
@@ -151,20 +166,25 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
       state_.end_refresh(due_for_refresh(*state_.any_registration()));
     co_return IpcStatus::of(error);
   }
-  auto status = co_await apply_fetched(*std::move(answered.result), std::move(key));
+  auto status = co_await apply_fetched(*std::move(answered.result), std::move(keys));
   attempts_.has_fetch_failed = status != IpcStatus::Success;
   state_.end_refresh(state_.any_registration());
   co_return status;
 }
 
 Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse response,
-                                                 TunnelClientPublicKey key) {
+                                                 KeysWhenAsked keys) {
   auto updated = updated_by(std::move(response));
   if (!updated) {
     LOG_WARN("Failed to convert API response to RegistrationConfig").with("err", updated.error());
     co_return IpcStatus::InvalidApiResponse;
   }
-  if (is_outdated(*updated, key)) co_return IpcStatus::Success;
+  if (is_outdated(*updated, keys.in_force)) co_return IpcStatus::Success;
+  // The service would have had the others by then, if they had arrived.
+  std::erase_if(updated->secrets.spare_keys, [&](const auto& spare) {
+    return spare.public_key != updated->config.own_public_key &&
+           std::ranges::count(keys.in_doubt, spare.public_key) > 0;
+  });
   auto status = co_await active_.take_answer(*updated);
   auto configured = state_.settings()->vayl_tunnel_protocol;
   auto registered = updated->config.tunnel_key_data.tunnel_type;
@@ -172,7 +192,7 @@ Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse respon
     LOG_WARN("Registration tunnel protocol differs from settings. Rotating keys")
         .with("configured_protocol", configured)
         .with("registration_protocol", registered);
-    rotation_.spawn(*updated);
+    rotation_.repair();
   }
   co_return status;
 }

@@ -36,8 +36,11 @@ Task<> freeze(bool frozen) {
 }
 
 // Nothing can be stored while a file lies where the keychain's folder of that name should.
+std::string keychain_item(const std::string& item) {
+  return platform::resolve("/var/db/platform/keychain/passwords/" + item);
+}
 void break_keychain(const std::string& item) {
-  auto path = platform::resolve("/var/db/platform/keychain/passwords/" + item);
+  auto path = keychain_item(item);
   std::filesystem::create_directories(std::filesystem::path(path).parent_path());
   std::filesystem::remove_all(path);
   std::filesystem::create_symlink("/dev/null", path);
@@ -140,6 +143,128 @@ ASYNC_TEST(Enrolment, CannotBeLeftWhereThePolicyForbidsIt) {
   EXPECT_TRUE(is_missing(device, Invalidated{Reason::ManualDeletion}));
 }
 
+// The device is deleted twice within an hour, so that the service token has to wait.
+Task<> use_up_service_token(TestDevice* device) {
+  for (int i = 0; i < 2; ++i) {
+    auto enrolled = registration_with("acme");
+    accept(co_await sign_in(device), enrolled);
+    co_await settle();
+    EXPECT_TRUE(device->active());
+    co_await bus::send(DetectedInvalidatedRegistration{enrolled.config.registration_id});
+    co_await settle();
+  }
+  co_await bus::send_update(network_info::NetworkInfoChanged{});
+  co_await settle();
+  EXPECT_EQ(device->waiting<ServiceTokenRegistrationRequest>(), 0u);
+}
+
+ASYNC_TEST(FutileEnrolment, IsRepeatedAtOnceWhenSomebodyMayHaveRemovedTheCause) {
+  for (bool by_user : {true, false}) {
+    TestDevice device;
+    co_await offer(configuration("work", "acme", service_token));
+    co_await device.start();
+    co_await use_up_service_token(&device);
+    if (by_user) {
+      device.client_asks(request::NewRegistration{}).detach();
+      co_await settle();
+    } else {
+      co_await offer(configuration(
+          "work", "acme",
+          service_token + "<key>support_url</key><string>https://help.acme.example</string>"));
+      device.output->settings.refresh_mdm();
+      co_await async::sleep(30s);
+    }
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u) << by_user;
+  }
+}
+
+ASYNC_TEST(FutileEnrolment, KeepsNoServiceTokenFromReplacingWhatAUserHasMadeMeanwhile) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  co_await use_up_service_token(&device);
+  std::filesystem::remove(paths::mdm_path_override());
+  device.output->settings.refresh_mdm();
+  co_await async::sleep(30s);
+  auto enrolled = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  accept(device.take<NewRegistrationRequest>(), registration_with(""));
+  EXPECT_EQ(co_await enrolled.wait(), "Success");
+
+  co_await offer(configuration("work", "acme", service_token));
+  device.output->settings.refresh_mdm();
+  co_await async::sleep(30s);
+  accept(co_await sign_in(&device), registration_with("acme"));
+  co_await settle();
+  EXPECT_TRUE(device.state().matches_org({"acme"}));
+}
+
+// The policy has another name for the organisation than the service, for example.
+ASYNC_TEST(FutileEnrolment, LeavesTheDeviceConnectedUntilTheNext) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme", service_token));
+  co_await device.start();
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_FALSE(device.active());
+    accept(co_await sign_in(&device), registration_with("acme-inc"));
+    co_await settle();
+  }
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  co_await async::sleep(3min);
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
+}
+
+// The command line would go on to sign in there, and to refuse what organisations forbid.
+ASYNC_TEST(Enrolment, ThatHasEndedTiesNobodyToItsOrganisationOnceThePolicyIsGone) {
+  TestDevice device;
+  co_await offer(configuration("work", "acme"));
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  EXPECT_TRUE(co_await device.output->settings.update_user_prefs_with(
+      settings_manager::set_organization({"acme"})));
+  co_await bus::send(
+      DetectedInvalidatedRegistration{stored.config.registration_id, Reason::ApiMismatch});
+  co_await settle();
+  std::filesystem::remove(paths::mdm_path_override());
+  device.output->settings.refresh_mdm();
+  co_await async::sleep(30s);
+  EXPECT_FALSE(device.output->settings.configuration().value()->organization);
+}
+
+// Settings that change during an enrolment are compared with its registration afterwards.
+ASYNC_TEST(Enrolment, OfAConsumerGivesWayToAPolicyThatHasComeMeanwhile) {
+  TestDevice device;
+  co_await device.start();
+  auto enrolled = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  co_await offer(configuration("work", "acme", service_token));
+  device.output->settings.refresh_mdm();
+  co_await async::sleep(30s);
+  accept(device.take<NewRegistrationRequest>(), registration_with(""));
+  co_await settle();
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
+}
+
+// Nobody else could delete a device that the organisation has got by an answer of no use.
+ASYNC_TEST(Enrolment, WhoseAnswerCannotBeReadLeavesNoDeviceBehind) {
+  TestDevice device;
+  co_await device.start();
+  const std::string id = registration_with("acme").secrets.registration_id.to_text();
+  const identifiers::ApiToken token{uuid::Uuid::random()};
+  auto enrolled = device.client_asks(request::NewRegistration{});
+  co_await settle();
+  device.take<NewRegistrationRequest>().answer(
+      R"({"id": ")" + id + R"(", "token": ")" + std::string(token.to_form().reveal()) +
+      R"(", "policy": {"operation_mode": "something_new"}})");
+  EXPECT_EQ(co_await enrolled.wait(), "InvalidApiResponse");
+  co_await settle();
+  auto deletion = device.take<DeleteRegistrationRequest>();
+  const auto& session = std::get<api_session::AnySessionContext>(deletion.request.session_ctx());
+  EXPECT_EQ(session.reg_id.to_text(), id);
+  EXPECT_EQ(session.api_token, token);
+}
+
 // The device would stay with its organisation when the client has gone.
 ASYNC_TEST(Enrolment, DoesNotFollowTheDeletionByWhoeverRemovesTheClient) {
   for (bool is_removed : {false, true}) {
@@ -161,6 +286,18 @@ ASYNC_TEST(Enrolment, DoesNotFollowTheDeletionByWhoeverRemovesTheClient) {
   }
 }
 
+// The API actor refuses all requests while an update is being installed.
+ASYNC_TEST(Enrolment, IsDeletedAtTheServiceAlsoWhenTheRemovalMeetsAnUpdate) {
+  TestDevice device;
+  auto told = device.bus.listen<PackageUpdateStateChanged>();
+  co_await device.start_with(registration_with("acme"));
+  co_await freeze(true);
+  EXPECT_EQ((co_await told.receive())->state, machine::PackageUpdateState::InProgress);
+  EXPECT_TRUE(co_await bus::ask(ConfigRequest<request::RetireDevice>{{}, false}, 1h));
+  EXPECT_EQ((co_await told.receive())->state, machine::PackageUpdateState::Idle);
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+}
+
 // ---- Starting ----
 
 ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
@@ -180,6 +317,57 @@ ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
     EXPECT_EQ(is<RefreshInProgress>(device), it_comes);
     EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), it_comes ? 0u : 1u);
     EXPECT_EQ(std::filesystem::exists(paths::system_reg_config_path()), it_comes);
+  }
+}
+
+ASYNC_TEST(StartUp, WaitsUntilTheManagedPolicyCanBeRead) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  stored.config.stored_config_name = settings::SingleConfig();
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  const std::string policy = "<dict><key>organization</key><string>acme</string></dict>";
+  CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(), policy.substr(0, 30)));
+  auto starting = async::spawn("start", device.start());
+  co_await async::sleep(5s);
+  EXPECT_FALSE(starting.ended());
+  CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(), policy));
+  EXPECT_TRUE(co_await starting.wait());
+  EXPECT_TRUE(is<RefreshInProgress>(device));
+}
+
+// An enrolment in the meantime would overwrite the stored registration, and leave its device with
+// the organisation.
+ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
+  for (bool has_registration : {true, false}) {
+    TestDevice device;
+    CO_ASSERT(co_await fs::async_::write(
+        paths::mdm_path_override(),
+        "<dict><key>organization</key><string>acme</string>" + service_token + "</dict>"));
+    auto stored = registration_with("acme");
+    stored.secrets.stored_auth_method = ServiceToken{"id", secret::Text("secret")};
+    CO_ASSERT(co_await device.storage.write_active(stored));
+    const std::filesystem::path item =
+        platform::resolve("/var/db/platform/keychain/passwords/VAYL/VAYLSecret");
+    CO_ASSERT(std::filesystem::is_regular_file(item));
+    std::filesystem::rename(item, item.string() + ".kept");
+    std::filesystem::create_directory(item);
+
+    co_await device.start();
+    co_await bus::send_update(network_info::NetworkInfoChanged{});
+    co_await async::sleep(10min);
+    EXPECT_TRUE(is_missing(device, DaemonStartup()));
+    EXPECT_TRUE(device.state().is_loading());
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+    auto deletion = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
+    EXPECT_EQ(*deletion.value().get_if<IpcStatus>(), IpcStatus::StorageError);
+
+    std::filesystem::remove(item);
+    if (has_registration) std::filesystem::rename(item.string() + ".kept", item);
+    co_await async::sleep(1min);
+    EXPECT_FALSE(device.state().is_loading());
+    EXPECT_EQ(device.active() != nullptr, has_registration);
+    EXPECT_EQ(device.waiting<Fetch>(), has_registration ? 1u : 0u);
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), has_registration ? 0u : 1u);
   }
 }
 
@@ -333,7 +521,8 @@ ASYNC_TEST(PostureRun, HoldsUpNobodyElse) {
   co_await settle();
   EXPECT_TRUE(co_await bus::ask(GetRegistrationState{}));
   const auto report = (co_await run.wait()).value();
-  EXPECT_THAT(*report.value().get_if<std::string>(), testing::HasSubstr("executed"));
+  EXPECT_THAT(*report.value().get_if<std::string>(),
+              testing::HasSubstr(R"("type":"disk_encryption","result":null)"));
 }
 
 // ---- Rotating ----
@@ -381,10 +570,82 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   co_await bus::send_update(daemon_status::ConnectionInProgress{});
   co_await settle();
   answer(device.take<Fetch>(), at_the_service);
-  co_await settle();
-  auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
   EXPECT_EQ(co_await rotation.wait(), "Success");
-  EXPECT_EQ(device.active()->secrets.public_key, key);
+  EXPECT_EQ(device.active()->secrets.public_key.to_text(), at_the_service.key);
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
+}
+
+// Also if the Mac loses its power before the answer, and the device API stays down.
+ASYNC_TEST(Rotation, StoresTheNewKeysBesideTheOldOnesBeforeTheServiceHasThem) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  auto rotation = device.client_asks(request::RotateKeys{});
+  co_await settle();
+  auto sent = device.take<RotateKeysRequest>().request.as<RotateKeysRequest>()->secrets.keys;
+  auto kept = (co_await device.storage.load({}, {}, RegistrationKind::System)).value().secrets;
+  EXPECT_EQ(kept.public_key, stored.secrets.public_key);
+  CO_ASSERT(kept.spare_keys.size() == 1);
+  EXPECT_EQ(kept.spare_keys[0].public_key, sent.public_key);
+  EXPECT_EQ(kept.spare_keys[0].secret_key, sent.secret_key);
+
+  break_keychain("VAYL");
+  EXPECT_EQ(co_await device.status_of(request::RotateKeys{}), "StorageError");
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
+}
+
+// A newer version of the service may have put anything into the rest of the answer.
+ASYNC_TEST(Rotation, WhoseAnswerCannotBeReadBringsItsKeysAllTheSame) {
+  const std::string unknown_policy =
+      R"("id": "x", "policy": {"operation_mode": "something_new"}, "account": 7)";
+  const std::string edge =
+      R"("key_type": "curve25519", "tunnel_type": "wireguard", "config": {
+         "interface": {"addresses": {"v4": "172.16.0.9", "v6": "fd00::9"}},
+         "peers": [{"public_key": "edge", "endpoint": {"v4": "192.0.2.1:0", "v6": "[::1]:0"}}]})";
+  for (bool is_for_another_protocol : {false, true}) {
+    TestDevice device;
+    auto stored = registration_with("");
+    co_await device.start_with(stored);
+    auto protocol =
+        is_for_another_protocol ? VaylTunnelProtocol::Wireguard : VaylTunnelProtocol::Masque;
+    EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+        settings_manager::set_tunnel_protocol(protocol)));
+    if (!is_for_another_protocol) device.client_asks(request::RotateKeys{}).detach();
+    co_await settle();
+    auto call = device.take<RotateKeysRequest>();
+    auto key = call.request.as<RotateKeysRequest>()->secrets.keys.public_key;
+    call.answer("{" + unknown_policy + R"(, "key": ")" + key.to_text() + '"' +
+                (is_for_another_protocol ? ", " + edge : "") + "}");
+    co_await settle();
+    EXPECT_EQ(device.active()->secrets.public_key, key);
+    EXPECT_EQ(device.active()->config.own_public_key, key);
+    EXPECT_EQ(device.active()->secrets.api_token, stored.secrets.api_token);
+    EXPECT_EQ(device.active()->config.tunnel_key_data.tunnel_type, protocol);
+    EXPECT_EQ(device.active()->config.public_key, is_for_another_protocol ? "edge" : "");
+    auto kept = co_await device.storage.load({}, {}, RegistrationKind::System);
+    EXPECT_EQ(kept.value().secrets.public_key, key);
+  }
+}
+
+// As two Macs do that were restored from one backup.
+ASYNC_TEST(Rotation, IsRepeatedMoreAndMoreSeldomWhenTheServiceKeepsNamingOtherKeys) {
+  TestDevice device;
+  auto stored = registration_with("");
+  co_await device.start_with(stored);
+  int rotations = 0;
+  for (const auto end = async::after(1h); async::now() < end; co_await async::sleep(1s)) {
+    co_await bus::send_update(PullNewRegistrationConfig{});
+    co_await settle();
+    auto with_another_key = response_for(stored);
+    with_another_key.key = registration_with("").secrets.public_key.to_text();
+    answer(device.take<Fetch>(), with_another_key);
+    co_await settle();
+    if (device.waiting<RotateKeysRequest>() == 0) continue;
+    accept_rotation(device.take<RotateKeysRequest>(), stored);
+    ++rotations;
+  }
+  EXPECT_GE(rotations, 10);
+  EXPECT_LE(rotations, 20);
 }
 
 ASYNC_TEST(Rotation, WhoseAnswerWasLostIsLookedIntoAlsoRightAfterAnOutage) {
@@ -495,20 +756,23 @@ ASYNC_TEST(Rotation, IsNotRepeatedForARefreshThatItCrosses) {
   }
 }
 
-ASYNC_TEST(Rotation, WhoseKeysCannotBeStoredIsLookedIntoBeforeTheNextConnection) {
+ASYNC_TEST(Rotation, WhoseKeysCannotBeStoredIsStoredLater) {
   TestDevice device;
   auto stored = registration_with("");
   co_await device.start_with(stored);
   auto rotation = device.client_asks(request::RotateKeys{});
   co_await settle();
   break_keychain("VAYL");
-  accept_rotation(device.take<RotateKeysRequest>(), stored);
-  EXPECT_EQ(co_await rotation.wait(), "StorageError");
+  auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
+  EXPECT_EQ(co_await rotation.wait(), "Success");
+  EXPECT_EQ(device.active()->secrets.public_key, key);
 
-  co_await async::sleep(1s);
-  co_await bus::send_update(daemon_status::ConnectionInProgress{});
-  co_await settle();
-  EXPECT_EQ(device.waiting<Fetch>(), 1u);
+  co_await async::sleep(1h);
+  std::filesystem::remove(keychain_item("VAYL"));
+  co_await async::sleep(10min);
+  auto kept = co_await device.storage.load({}, {}, RegistrationKind::System);
+  CO_ASSERT(kept);
+  EXPECT_EQ(kept->secrets.public_key, key);
 }
 
 // ---- While an update is installed ----

@@ -42,6 +42,7 @@ Task<> SettingsSync::sync_registration_state() {
     co_return;
   }
   auto settings = state_.settings();
+  enrolment_.follow_settings();
   if (!state_.is<registration::NewInProgress>()) co_await register_anew(settings);
   if (before_) {
     LOG_INFO("User Settings Changed: {}", settings::diff_string(*before_, *settings));
@@ -49,18 +50,33 @@ Task<> SettingsSync::sync_registration_state() {
     LOG_INFO("New User Settings");
   }
   api_hosts::EndpointManager::get().update_from_settings(*settings);
-  follow_tunnel_protocol(*settings);
+  co_await follow_tunnel_protocol(settings);
   before_ = settings;
 }
 
+// An enrolment that has failed is followed up by Enrolment.
+Task<> SettingsSync::on_registration_changed() {
+  const bool is_enrolling = state_.is<registration::NewInProgress>();
+  const bool was_enrolling = std::exchange(was_enrolling_, is_enrolling);
+  if (was_enrolling && state_.any_registration()) co_await sync_registration_state();
+}
+
 Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
+  next_try_ = async::never;
   auto old = state_.any_registration();
   auto reason = why_out_of_date(old, *settings);
   if (!reason) co_return;
+  if (auto chance = old ? co_await enrolment_.next_chance() : async::Instant();
+      chance > async::now()) {
+    LOG_INFO("Keeping the registration, as its successor has to wait").with("reason", *reason);
+    next_try_ = chance;
+    co_return;
+  }
   LOG_DEBUG("Registration is detected as out of date. Attempting to re-register with new settings")
       .with("invalidated_reason", *reason)
       .with("old_reg", state_.registration.value());
   if (old && !co_await give_up(old, *reason)) co_return;
+  if (!old && has_left_organization()) co_await active_.leave_organization();
   co_await enrolment_.enrol_with_service_token();
 }
 
@@ -76,6 +92,15 @@ Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidated
   co_return true;
 }
 
+// While a policy named the organisation, the preferences could not forget it. Whoever changes the
+// environment signs in to the same organisation there.
+bool SettingsSync::has_left_organization() const {
+  const auto state = state_.registration.value();
+  const auto* missing = std::get_if<registration::Missing>(&state);
+  const auto* why = missing ? std::get_if<registration::Invalidated>(&missing->reason) : nullptr;
+  return why && why->reason != RegistrationInvalidatedReason::ComplianceEnvironmentMismatch;
+}
+
 // Whether the user may switch back to the organisation of this registration.
 bool SettingsSync::may_return(const registration::Registration& old) const {
   auto organization = old.config.organization();
@@ -88,16 +113,17 @@ bool SettingsSync::may_return(const registration::Registration& old) const {
 
 // After a change and its reversal the registration seems to fit, while the service may have the key
 // of the rotation in between. So a change counts too.
-void SettingsSync::follow_tunnel_protocol(const GlobalConfiguration& settings) {
+Task<> SettingsSync::follow_tunnel_protocol(settings::SharedConfiguration settings) {
   auto active = state_.any_registration();
-  auto protocol = settings.vayl_tunnel_protocol;
+  auto protocol = settings->vayl_tunnel_protocol;
   bool has_changed = before_ && before_->vayl_tunnel_protocol != protocol;
-  if (!active || (!has_changed && active->config.tunnel_key_data.tunnel_type == protocol)) return;
+  if (!active || (!has_changed && active->config.tunnel_key_data.tunnel_type == protocol))
+    co_return;
   auto keys = registration::RegistrationTunnelKeys::for_protocol(protocol);
   LOG_INFO("New user settings modify the tunnel protocol, rotating keys")
       .with("new_settings.vayl_tunnel_protocol", protocol)
       .with("new_key_data", record::to_debug(keys));
-  rotation_.spawn(*active, keys);
+  co_await rotation_.spawn(*active, keys);
 }
 
 }  // namespace actor_configuration

@@ -8,7 +8,7 @@ class Enrolment;
 
 // Keeps the registration fitting the settings. One of another organisation, environment or way of
 // signing in is given up, and replaced if there is a service token; one of another tunnel protocol
-// gets new keys.
+// gets new keys. While that token has to wait, the registration stays.
 class SettingsSync {
  public:
   SettingsSync(State& state, ActiveRegistration& active, Enrolment& enrolment,
@@ -17,20 +17,30 @@ class SettingsSync {
 
   // Does nothing while the registration is frozen.
   Task<> sync_registration_state();
+  // Compares a new registration with the settings, which may have changed while it was made.
+  Task<> on_registration_changed();
+
+  // The event that the run loop waits for: a registration that was to be replaced may be now.
+  auto next() {
+    return async::on(async::Sleep(next_try_), [this] { return sync_registration_state(); });
+  }
 
  private:
   Task<> register_anew(settings::SharedConfiguration settings);
   // False if its secrets should be kept for later and cannot be: the registration stays in force,
   // since another one would overwrite them. The next change of the settings tries again.
   Task<bool> give_up(SharedRegistration old, registration::RegistrationInvalidatedReason reason);
+  bool has_left_organization() const;
   bool may_return(const registration::Registration& old) const;
-  void follow_tunnel_protocol(const settings::GlobalConfiguration& settings);
+  Task<> follow_tunnel_protocol(settings::SharedConfiguration settings);
 
   State& state_;
   ActiveRegistration& active_;
   Enrolment& enrolment_;
   KeyRotation& rotation_;
   std::shared_ptr<const settings::GlobalConfiguration> before_;  // of the last call; null at first
+  async::Instant next_try_ = async::never;
+  bool was_enrolling_ = false;
 };
 
 }  // namespace actor_configuration

@@ -42,6 +42,11 @@ Outcome<> State::ensure_not_frozen() const {
   return std::unexpected(IpcStatus::PackageUpdateInProgress);
 }
 
+Outcome<> State::ensure_keychain_has_answered() const {
+  if (keychain_is_silent) return std::unexpected(IpcStatus::StorageError);
+  return {};
+}
+
 bool State::is_frozen_for(std::string_view command) const {
   if (is_frozen)
     LOG_DEBUG("Skipping command as registration freeze is active.").with("command", command);
@@ -75,11 +80,26 @@ Outcome<api_session::GuildSessionContext> State::get_session_details_for_gf() co
   return *std::move(session);
 }
 
+void State::send_missing(registration::RegistrationMissingReason reason) {
+  registration.send(registration::Missing{std::move(reason), is_loading()});
+}
+
 void State::set_silently(RegistrationState state) {
   registration.modify([&](RegistrationState& current) {
     std::swap(current, state);
     return false;
   });
+}
+
+void State::update_registration(SharedRegistration copy) {
+  const bool is_the_same = *any_registration() == *copy;
+  RegistrationState updated = registration::Registered{copy};
+  if (is<registration::RefreshInProgress>()) updated = registration::RefreshInProgress{copy};
+  if (is_the_same) {
+    set_silently(std::move(updated));
+  } else {
+    registration.send(std::move(updated));
+  }
 }
 
 void State::end_refresh(SharedRegistration copy) {

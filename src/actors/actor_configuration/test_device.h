@@ -85,9 +85,13 @@ inline Task<> offer(std::string configurations) {
 }
 
 struct TestDevice {
-  TestDevice() {
-    EXPECT_TRUE(paths::create_data_dir());
-    EXPECT_TRUE(vayl_db::run_migrations(paths::vayl_db_path()));
+  // The next daemon on a Mac is given the root of the one before.
+  explicit TestDevice(std::shared_ptr<platform::TemporaryRoot> mac = nullptr) : root(mac) {
+    if (!root) {
+      root = std::make_shared<platform::TemporaryRoot>();
+      EXPECT_TRUE(paths::create_data_dir());
+      EXPECT_TRUE(vayl_db::run_migrations(paths::vayl_db_path()));
+    }
     bus.fake(
         [this](api_client::ApiActorCommand command) { calls.push_back({std::move(command)}); });
   }
@@ -133,7 +137,7 @@ struct TestDevice {
   registration::RegistrationState state() const { return output->registration.value(); }
   SharedRegistration active() const { return state().get_registration(); }
 
-  platform::TemporaryRoot root;
+  std::shared_ptr<platform::TemporaryRoot> root;
   vayl_storage::RegistrationStorage storage;
   async::UnboundedChannel<users::UserSessionEvent> sessions =
       async::unbounded_channel<users::UserSessionEvent>();

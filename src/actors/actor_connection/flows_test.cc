@@ -17,6 +17,8 @@ using vayl_ipc::IpcStatus;
 
 const VaylStartupError failed_check{VaylStartupError::FailedConnectivityCheck,
                                     daemon_status::ConnectivityCheckFailureReason::Unknown};
+const VaylStartupError edge_is_away{VaylStartupError::HappyEyeballsFailure,
+                                    TunnelConnectionError{TunnelConnectionError::TimedOut}};
 
 ASYNC_TEST(Switch, BringsUpFirewallAndConnectionAndTakesBothAway) {
   World world;
@@ -137,21 +139,69 @@ ASYNC_TEST(FailedStart, IsRepeatedBehindTheFirewallOnceTheNetworkWorks) {
 
   co_await sleep(150ms);
   EXPECT_NE(world.rules(), closed) << "open for the check";
-  co_await sleep(11s);
+  co_await sleep(4s);
   EXPECT_EQ(world.rules(), closed);
-  EXPECT_EQ(world.host->rechecks, 3);
+  EXPECT_EQ(world.host->rechecks, 1);
   EXPECT_EQ(world.attempts(), 1);
 
   world.host->network_works = true;
-  co_await sleep(1min);
+  co_await sleep(2s + start_takes);
   EXPECT_EQ(world.story.back(), "Connected");
-  EXPECT_EQ(world.host->rechecks, 4);
+  EXPECT_EQ(world.host->rechecks, 2);
+}
+
+// The hosts that the checks ask may be barred, down, or have names that the network does not know.
+ASYNC_TEST(FailedStart, IsRepeatedEachMinuteWhateverTheChecksSay) {
+  for (bool network_works : {false, true}) {
+    World world;
+    world.host->start_failures.assign(1000, edge_is_away);
+    world.host->network_works = network_works;
+    co_await world.start();
+    co_await sleep(1min);
+    EXPECT_GE(world.attempts(), 4);
+    co_await sleep(1h);
+    EXPECT_THAT(world.attempts(), testing::AllOf(testing::Ge(60), testing::Le(80)));
+
+    const std::size_t before = world.attempts();
+    co_await world.move_to(cafe());
+    co_await sleep(1min);
+    EXPECT_GE(world.attempts(), before + 4) << "soon again on another network";
+    co_await sleep(1h);
+    world.host->start_failures.clear();
+    co_await sleep(1min + start_takes);
+    EXPECT_EQ(world.story.back(), "Connected");
+  }
+}
+
+ASYNC_TEST(FailedStart, IsRepeatedAtOnceForWhoeverAsksDuringAPause) {
+  World world;
+  co_await world.start();
+  co_await bus::send(daemon_status::Connect{});
+  co_await world.settle();
+  EXPECT_EQ(world.attempts(), 1);
+  world.host->orders.back().attempt_context.set(&connect_attempt::AttemptFacts::is_pausing, true);
+  co_await bus::send(daemon_status::Connect{});
+  co_await world.settle();
+  EXPECT_EQ(world.attempts(), 2);
+}
+
+ASYNC_TEST(FailedStart, IsRepeatedWhenAnotherProgramHasLeftThePort) {
+  World world;
+  world.host->port_is_taken = true;
+  world.host->start_failures = {{VaylStartupError::ProxyAddressNotAvailable}};
+  co_await world.start();
+  co_await sleep(1h);
+  EXPECT_EQ(world.attempts(), 1);
+  EXPECT_EQ(world.host->rechecks, 0);
+  EXPECT_EQ(world.story.back(), "ProxyAddressBound");
+  world.host->port_is_taken = false;
+  co_await sleep(5s + start_takes);
+  EXPECT_EQ(world.story.back(), "Connected");
 }
 
 ASYNC_TEST(FailedStart, IsPutDownToTheNetworkThatHasGoneMeanwhile) {
   World world;
-  world.host->start_failures = {{VaylStartupError::HappyEyeballsFailure,
-                                 TunnelConnectionError{TunnelConnectionError::TimedOut}}};
+  world.host->start_failures = {edge_is_away};
   world.host->network_works = false;
   co_await world.start();
   co_await world.move_to({});
@@ -186,7 +236,7 @@ ASYNC_TEST(FailedStart, IsLoggedInFullUntilThreeHaveFailedAlike) {
   World world;
   world.host->start_failures.assign(5, failed_check);
   co_await world.start();
-  co_await sleep(1min);
+  co_await sleep(2min);
   EXPECT_EQ(world.host->muted_starts, (std::vector{false, false, false, true, true, true}));
   co_await bus::send(daemon_status::Reconnect{});
   co_await world.settle();

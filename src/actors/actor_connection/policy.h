@@ -26,6 +26,7 @@ struct Situation {
 
   bool always_on() const;
   bool has_primary_interface() const;
+  bool has_network() const;  // also one that is known only by its captive portal
 };
 
 // Why the actor ends a connection.

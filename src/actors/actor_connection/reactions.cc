@@ -62,7 +62,7 @@ async::Instant ConnectionRunLoop::next_qlog_check() const {
 }
 
 Task<> ConnectionRunLoop::on_qlog_check_due() {
-  if (qlog_until_ < async::wall_now()) co_await follow_qlog_setting();
+  if (!situation_.settings->qlog_log_until.enabled()) co_await follow_qlog_setting();
 }
 
 Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
@@ -99,6 +99,7 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
 Task<> ConnectionRunLoop::stay_down(WhyDown why) {
   // A connect that is only put off would else go ahead, and without the base firewall.
   dns_restore_deadline_ = async::never;
+  recheck_.disarm();
   forget_portal();
   if (why == WhyDown::AsBefore && !controller_.has_connection()) co_return;
 
@@ -152,6 +153,7 @@ Task<> ConnectionRunLoop::on_admin_override_changed(settings_manager::AdminOverr
 // ---- The registration ----
 
 Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChanged update) {
+  const bool was_loading = situation_.registration.is_loading();
   auto before = std::exchange(situation_.registration, update.state).get_registration();
   auto now = update.state.get_registration();
   bool has_both = before && now;
@@ -161,8 +163,10 @@ Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChan
     virtual_network_.on_another_registration();
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::RegistrationChanged);
   }
-  if (has_none) {
+  if (has_none && was_loading == update.state.is_loading()) {
     co_await publish_status(derived_daemon_status());
+  } else if (has_none) {
+    co_await disconnect(Derived{});  // the base firewall depends on it
   } else if (!has_both || *before != *now) {
     co_await disconnect(Derived{});
     co_await reapply_firewall_and_reconnect(RegistrationReplaced{});
@@ -201,6 +205,7 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
       .with("new_info", update.info().to_line())
       .with("changes", update.changes);
   bool had_network = situation_.has_primary_interface();
+  const bool is_elsewhere = is_another_uplink(update.changes);
   situation_.network = update.info();
   // Also a start follows it: that waits until the system shows the daemon's resolvers.
   network_info_channel_.send(update.info());
@@ -218,7 +223,10 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
     if (has_found_network) firewall_.on_network_found();
     co_await respond_while_connecting(std::move(update.changes));
   } else {
-    if (state() == State::Retry && has_found_network) recheck_.arm(recheck_delay);
+    if (state() == State::Retry && is_elsewhere) {
+      recheck_.begin_anew();
+      recheck_.arm(recheck_delay);
+    }
     co_await respond_to(std::move(update.changes));
   }
 }
@@ -330,6 +338,7 @@ Task<> ConnectionRunLoop::reconnect_if_lost_in_sleep() {
   }
   LOG_DEBUG("Reconnecting on Wakeup. {}.",
             works ? "Connectivity checks failed" : "Connectivity checks timed out after 3s");
+  recheck_.begin_anew();
   co_await reconnect({DisconnectReason::ConnectivityChanged});
 }
 
@@ -361,8 +370,14 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
 
 Task<> ConnectionRunLoop::on_connect(Connect) {
   prefer_extension();
-  if (controller_.has_connection()) co_return;
+  if (controller_.has_connection()) {
+    // Somebody who asks for the connection does not wait for the end of a long pause.
+    const bool pauses = state() == State::Connecting && attempt_context_.facts().is_pausing;
+    if (pauses) co_await reconnect({DisconnectReason::ReconnectRequested});
+    co_return;
+  }
   attempts_.begin_anew();
+  recheck_.begin_anew();
   forget_portal();
   co_await connect_if_always_on();
 }

@@ -74,6 +74,8 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
            [this](auto end) { return Event{"connectivity_recheck_result", on_recheck_finished(end)}; }),
         on(recheck_.due(),
            [this] { return Event{"connectivity_recheck", on_recheck_due()}; }),
+        on(recheck_.attempt_due(),
+           [this] { return Event{"attempt_due", on_attempt_due()}; }),
         on(async::sleep_until(dns_restore_deadline_),
            [this] { return Event{"dns_restore_delay", on_dns_restore_delay_elapsed()}; }),
         on(stand_in_.tried(),
@@ -164,6 +166,7 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
     co_await handle_connection_runtime_failure(failure);
   } else {
     connected_at_ = async::now();
+    recheck_.begin_anew();
     if (uses_network_extension(*situation_.settings)) stand_in_.on_connected_by_extension();
     if (short_lives_ < most_short_lives) attempts_.begin_anew();
     LOG_DEBUG("Connection startup completed");
@@ -177,8 +180,17 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
 
 // Without a network there is no portal to look for, and the next network connects by itself.
 Task<> ConnectionRunLoop::on_recheck_due() {
-  if (!situation_.has_primary_interface() && !situation_.network.captive_network) {
-    recheck_.arm(recheck_delay_without_network);
+  if (!situation_.has_network()) {
+    recheck_.arm_check_only(recheck_delay_without_network);
+    co_return;
+  }
+  // Looking at the port takes neither the network nor a hole in the firewall.
+  if (awaits_port_) {
+    if (host_->can_listen(*situation_.settings)) {
+      co_await reconnect({DisconnectReason::ConnectivityChanged});
+    } else {
+      recheck_.arm_check_only(recheck_delay);
+    }
     co_return;
   }
   recheck_.spawn(
@@ -191,17 +203,31 @@ Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outco
   if (outcome && outcome->verdict && is_portal(*outcome->verdict)) {
     follow_portal();
     portal_limit_.on_portal({situation_.network, async::now()});
-    if (portal_limit_.is_over(situation_)) {
-      co_await publish_status(Unable{CaptivePortalTimedOut{}});
-      is_worth_it = false;
-    }
+    if (portal_limit_.is_over(situation_)) co_await publish_status(Unable{CaptivePortalTimedOut{}});
+    // Behind a portal, an attempt helps by opening the firewall for the login.
+    is_worth_it = !portal_limit_.window(situation_).is_none();
   }
   if (is_worth_it) {
+    LOG_DEBUG("Reconnecting on successful connectivity check or captive portal detection")
+        .with("connectivity_check", *outcome);
     co_await reconnect({DisconnectReason::ConnectivityChanged});
   } else if (situation_.always_on()) {
-    attempts_.on_failure(outcome ? outcome->to_debug() : "no connectivity recheck");
-    recheck_.arm(recheck_delay);
+    const std::string finding = outcome ? outcome->to_debug() : "no connectivity recheck";
+    LOG_DEBUG("Putting off the next attempt").with("connectivity_check", finding);
+    attempts_.on_failure(finding);
+    recheck_.repeat();
+  } else {
+    recheck_.disarm();
   }
+}
+
+Task<> ConnectionRunLoop::on_attempt_due() {
+  if (!situation_.has_network()) {
+    recheck_.arm_check_only(recheck_delay_without_network);
+    co_return;
+  }
+  LOG_DEBUG("Reconnecting though no connectivity check has succeeded");
+  co_await reconnect({DisconnectReason::ConnectivityChanged});
 }
 
 Task<> ConnectionRunLoop::on_dns_restore_delay_elapsed() {

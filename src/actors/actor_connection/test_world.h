@@ -82,8 +82,10 @@ struct PlayedHost : ConnectionHost {
   std::deque<VaylStartupError> start_failures;  // the starts after them succeed
   std::optional<bool> tunnel_works = true;      // none: the check hangs
   bool network_works = true;
-  bool has_portal = false;  // to which nobody logs in
+  bool has_portal = false;    // to which nobody logs in
+  bool spoils_https = false;  // without a login, and without harm to the tunnel
   bool log_hangs = false;
+  bool port_is_taken = false;
   async::Duration api_lookup_takes{}, stop_takes{};
   async::UnboundedChannel<VaylRuntimeError> failures = async::unbounded_channel<VaylRuntimeError>();
 
@@ -205,10 +207,11 @@ struct PlayedHost : ConnectionHost {
   Task<ConnectivityRecheck::Result> check_connectivity(NetworkInfo) override {
     ++rechecks;
     co_await async::sleep(100ms);
-    if (has_portal) co_return {captive_portal::Detection()};
+    if (has_portal || spoils_https) co_return {captive_portal::Detection()};
     if (network_works) co_return {};
     co_return {std::unexpected(captive_portal::DetectionError::BadNetwork)};
   }
+  bool can_listen(const Settings&) override { return !port_is_taken; }
   Task<> ensure_firewall_enabled() override {
     ++filter_checks;
     co_return;

@@ -46,7 +46,9 @@ DebuggingActor::DebuggingActor(DebuggingActorArgs args)
   inbox.handle([this](debugging::StartPacketCapture request) {
     return captures_.start(std::move(request.options), request.user);
   });
-  inbox.handle([this](debugging::StopPacketCapture) { return captures_.stop(); });
+  inbox.handle([this](debugging::StopPacketCapture request) {
+    return request.user == users::UserId() ? captures_.stop_all() : captures_.stop(request.user);
+  });
 }
 
 Task<> DebuggingActor::run() {
@@ -57,7 +59,7 @@ Task<> DebuggingActor::run() {
                                      [this] { return on_session_over(); }));
   }
   if (session_) std::ignore = co_await session_->stop();
-  std::ignore = co_await captures_.stop();
+  std::ignore = co_await captures_.stop_all();
 }
 
 Task<IpcStatus> DebuggingActor::set_filter(debugging::SetDynamicLogFilter request) {

@@ -17,8 +17,8 @@ struct DebuggingActorArgs {
   Probes probes = run_probes;
 };
 
-// Switches on what support staff need to know, for clients that ask for it: the log's filter, one
-// packet capture at a time, and sessions of extra logging with all of it, which end by themselves.
+// Switches on what support staff need to know, for clients that ask for it: the log's filter,
+// packet captures, and sessions of extra logging with all of it, which end by themselves.
 // It handles one request after the other.
 class DebuggingActor : public bus::Actor {
  public:

@@ -14,6 +14,7 @@
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "registration/registration.h"
+#include "settings/global_configuration.h"
 #include "settings_manager/mutators.h"
 
 namespace actor_debugging {
@@ -172,11 +173,17 @@ ASYNC_TEST_ON_THREADS(PacketCapture, BelongsToWhoeverAskedForIt) {
   CO_ASSERT(folder);
   const std::string file = *folder + "/en0.pcap";
   CO_ASSERT(co_await exists(file));
-  EXPECT_EQ(*co_await bus::ask(StopPacketCapture{}, 10s), *folder);
   struct stat status;
   ::stat(file.c_str(), &status);
   EXPECT_EQ(status.st_uid, user.value);
   EXPECT_EQ(status.st_mode & 0777, 0600u);
+
+  const users::UserId other{user.value + 1};
+  EXPECT_EQ(*co_await bus::ask(StopPacketCapture{other}, 10s), std::nullopt);
+  EXPECT_TRUE(co_await bus::ask(StartPacketCapture{other, {}}, 10s));
+  EXPECT_EQ(*co_await bus::ask(StopPacketCapture{user}, 10s), *folder);
+  EXPECT_NE(*co_await bus::ask(StopPacketCapture{root}, 10s), std::nullopt) << "everybody's";
+  EXPECT_EQ(*co_await bus::ask(StopPacketCapture{other}, 10s), std::nullopt);
 }
 
 ASYNC_TEST_ON_THREADS(PacketCapture, HasWholePacketsForRootAlone) {

@@ -31,7 +31,7 @@ async::Task<bool> ExtraLogging::start(users::UserId user, bool changes_filter,
   all_work &= co_await dns_log_.extend(settings_, length);
   auto capture = co_await captures_.start({}, user);
   if (capture) {
-    capture_ = captures_.last_number();
+    capture_ = {user, captures_.number_of(user)};
   } else {
     LOG_WARN("Failed to start a packet capture").with("err", capture.error());
     all_work = false;
@@ -54,7 +54,8 @@ async::Task<bool> ExtraLogging::stop() {
   bool all_work = co_await connection_log_.restore(settings_);
   all_work &= co_await dns_log_.restore(settings_);
   // Clients may have ended it meanwhile, and begun another.
-  if (capture_ == captures_.last_number()) co_await captures_.stop();
+  if (capture_ && captures_.number_of(capture_->first) == capture_->second)
+    co_await captures_.stop(capture_->first);
   if (changes_filter_ && filter_.text() == detailed_filter)
     all_work &= co_await filter_.set(std::move(filter_before_));
   LOG_INFO("Handled StopExtraLogging");

@@ -34,7 +34,7 @@ class ExtraLogging {
   TimedLog dns_log_;
   bool changes_filter_ = false;
   std::string filter_before_;
-  std::optional<int> capture_;  // its number
+  std::optional<std::pair<users::UserId, int>> capture_;  // whose it is, and its number
   async::TaskHandle<> probes_;
 };
 

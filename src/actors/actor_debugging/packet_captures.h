@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
@@ -10,30 +11,34 @@
 
 namespace actor_debugging {
 
-// The one capture that clients may run at a time. Its files are those of whoever asked for it.
+// The captures of clients, one for each user at a time. Their files are those of whoever asked.
 class PacketCaptures {
  public:
-  // Returns the folder of the files. Whatever the options say, the files of all captures together
-  // stay within a gigabyte: the oldest go first. Only root gets whole packets and the loopback
-  // interface, since they have what other users send and receive.
+  // Returns the folder of the files. Whatever the options say, the files of captures together stay
+  // within a gigabyte, unless several users capture half of one at the same time: the oldest go
+  // first. Only root gets whole packets and the loopback interface, since they have what other
+  // users send and receive.
   async::Task<error::Result<std::string>> start(dex_commands::PcapOptions options,
                                                 users::UserId user);
-  // Nothing when there was none since the last call, or it has failed without a file.
-  async::Task<std::optional<std::string>> stop();
-  // Counts those that have started: the number of the last one.
-  int last_number() const { return last_number_; }
+  // Nothing when the user has had none since the last call, or it has failed without a file.
+  async::Task<std::optional<std::string>> stop(users::UserId user);
+  // The same for the captures of all users.
+  async::Task<std::optional<std::string>> stop_all();
+  // Tells the user's capture from later ones; 0 when there is none.
+  int number_of(users::UserId user) const;
 
  private:
   struct Capture {
     packet_capture::PcapProcess process;
     std::string folder;
-    std::set<std::string> files_before;
+    std::set<std::string> files_before;  // the user's own
+    int number = 0;
   };
 
-  async::Task<bool> has_captured_nothing();
+  async::Task<bool> has_captured_nothing(users::UserId user);
 
-  std::optional<Capture> last_;
-  int last_number_ = 0;
+  std::map<users::UserId, Capture> captures_;
+  int started_ = 0;
 };
 
 }  // namespace actor_debugging

@@ -1,6 +1,7 @@
 // Requests that switch on logs and captures for support staff, and collect them.
 
 #include "actor_ipc/dispatcher.h"
+#include "actor_ipc/interface_state.h"
 #include "actor_ipc/topics.h"
 #include "connection_requests/requests.h"
 #include "connectivity_report/connectivity_report.h"
@@ -32,22 +33,37 @@ Task<Outcome<>> order(Order message) {
   co_return {};
 }
 
+// How a captive portal answers shows only in whole packets. Whoever sits at the Mac gets them for
+// as long as that takes, on the Wi-Fi that is off until the capture has begun.
+constexpr async::Duration longest_portal_capture = 1min;
+
+Task<bool> is_for_portal(std::vector<dex_commands::DexCommandInterfaceArg> interfaces, Call call) {
+  const auto* name = interfaces.size() == 1
+                         ? std::get_if<dex_commands::InterfaceName>(&interfaces.front())
+                         : nullptr;
+  co_return name&& call.is_at_mac() && co_await is_off_for_now(name->name);
+}
+
 Task<Outcome<std::string>> start_packet_capture(request::StartPacketCapture request, Call call) {
   auto& wanted = request.value;
+  const bool has_whole_packets = co_await is_for_portal(wanted.interfaces, call);
   auto started = co_await bus::ask(
-      debugging::StartPacketCapture{.user = call.user(),
-                                    .options = {.interfaces = std::move(wanted.interfaces),
-                                                .packet_size = wanted.packet_size,
-                                                .size_limit_mb = wanted.size_limit_mb,
-                                                .time_limit = wanted.time_limit}},
+      debugging::StartPacketCapture{
+          .user = call.user(),
+          .options = {.interfaces = std::move(wanted.interfaces),
+                      .packet_size = wanted.packet_size,
+                      .size_limit_mb = wanted.size_limit_mb,
+                      .time_limit = wanted.time_limit,
+                      .whole_packets_for =
+                          has_whole_packets ? longest_portal_capture : async::Duration()}},
       bus::no_timeout);
   if (started) co_return platform::unresolve(*started);
   if (!started.error().failure) co_return std::unexpected(IpcStatus::Timeout);
   co_return std::unexpected(vayl_ipc::PcapFailure{started.error().failure->to_text()});
 }
 
-Task<Outcome<std::string>> stop_packet_capture(request::StopPacketCapture, Call) {
-  auto stopped = CO_TRY(co_await ask_actor(debugging::StopPacketCapture{}));
+Task<Outcome<std::string>> stop_packet_capture(request::StopPacketCapture, Call call) {
+  auto stopped = CO_TRY(co_await ask_actor(debugging::StopPacketCapture{call.user()}));
   if (!stopped) co_return std::unexpected(IpcStatus::PcapNotRunning);
   co_return platform::unresolve(*stopped);
 }

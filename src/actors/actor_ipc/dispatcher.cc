@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "actor_configuration/state.h"
+#include "child_process/user_session.h"
 #include "events/log.h"
 #include "privileged_collection/privileged_collection.h"
 #include "registration/registration.h"
@@ -30,6 +31,12 @@ Task<Outcome<>> outcome_when_made(Task<settings_manager::Answer> change) {
 users::UserId Call::user() const {
   return privileged_collection::user_behind(
       {.process = client.process_id, .user = {client.user_id}});
+}
+
+bool Call::is_at_mac() const {
+  if (user() == users::UserId()) return true;
+  const auto console_user = child_process::current_console_user();
+  return console_user && *console_user == user().value;
 }
 
 bool Call::is_managed() const {

@@ -45,6 +45,8 @@ struct Call {
   // The person for whom the client works. A collector that the daemon runs as "nobody" works for
   // whoever has asked for it.
   users::UserId user() const;
+  // Whether that person, or root, is the one who sits at the Mac.
+  bool is_at_mac() const;
   bool is_managed() const;  // by an organisation: enrolled with one, or told by policy to be
   const settings_manager::VaylSettingsManager& manager() const {
     return daemon.configuration.settings;

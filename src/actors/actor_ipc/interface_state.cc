@@ -1,5 +1,7 @@
 #include "actor_ipc/interface_state.h"
 
+#include <algorithm>
+
 #include "child_process/command.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -62,6 +64,12 @@ async::Task<error::Result<>> switch_off_for_now(std::string interface, Interface
   // A tool that has hung may have done its work.
   co_await switch_on_again(interface);
   co_return std::unexpected(switched.error());
+}
+
+async::Task<bool> is_off_for_now(std::string interface) {
+  auto noted = co_await fs::async_::read_dir(notes());
+  if (!noted) co_return false;
+  co_return std::ranges::count(*noted, interface) != 0;
 }
 
 async::Task<> switch_on_again(std::optional<std::string> only) {

@@ -23,6 +23,8 @@ async::Task<error::Result<>> set_interface_enabled(std::string interface, bool e
 // by the user or for another program, and stays as it is.
 async::Task<error::Result<>> switch_off_for_now(std::string interface,
                                                 Interfaces allowed = Interfaces::all);
+// Whether the interface is off because of that.
+async::Task<bool> is_off_for_now(std::string interface);
 // Switches on again what switch_off_for_now() has switched off and no request has switched since:
 // one interface, or all of them.
 async::Task<> switch_on_again(std::optional<std::string> only = std::nullopt);

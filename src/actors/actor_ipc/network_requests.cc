@@ -5,7 +5,6 @@
 #include "actor_ipc/topics.h"
 #include "async/blocking.h"
 #include "async/join.h"
-#include "child_process/user_session.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "managed_networks/messages.h"
@@ -33,11 +32,7 @@ Task<Outcome<std::string>> get_alternate_network(request::GetAlternateNetwork, C
 // at which they sit. It comes on again when the program that has switched it off goes.
 Task<Outcome<>> set_interface_state(request::SetInterfaceState request, Call call) {
   const auto& [name, state] = request.value;
-  if (call.user() != users::UserId()) {
-    auto console_user = child_process::current_console_user();
-    if (!console_user || *console_user != call.user().value)
-      co_return std::unexpected(IpcStatus::NotAuthorized);
-  }
+  if (!call.is_at_mac()) co_return std::unexpected(IpcStatus::NotAuthorized);
   const auto allowed = call.is_root() ? Interfaces::all : Interfaces::wifi;
   const bool is_for_now = state == vayl_ipc::InterfaceState::Down && !call.is_root();
   auto switched = co_await (

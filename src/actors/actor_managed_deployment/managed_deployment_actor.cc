@@ -59,8 +59,7 @@ async::Duration remaining_pause(const FailedRequests& failed) {
   const auto doublings = std::clamp<std::int64_t>(failed.count - 1, 0, 10);
   const async::Duration pause =
       std::min<async::Duration>(first_pause * (1 << doublings), longest_pause);
-  // The clock may have been set back since.
-  const std::chrono::seconds passed(std::max<std::int64_t>(now() - failed.last, 0));
+  const std::chrono::seconds passed(now() - failed.last);
   return passed < pause ? pause - passed : async::Duration();
 }
 

@@ -72,13 +72,14 @@ struct World {
     return read_request(connection).value();
   }
   static void write(const UpdateRequestRow& request, UpdateStatus status,
-                    std::optional<UpdateError> error = std::nullopt) {
+                    std::optional<UpdateError> error = std::nullopt,
+                    std::chrono::seconds ahead = 0s) {
     auto connection = database();
     EXPECT_TRUE(append_status(connection, {.request_id = request.request_id,
                                            .status = status,
                                            .target_version = request.target_version,
                                            .error = error,
-                                           .timestamp = now()}));
+                                           .timestamp = now() + ahead.count()}));
     EXPECT_TRUE(notify_status_change());
   }
   static void hold_lock() { const std::ofstream lock(installation_lock_path()); }
@@ -294,6 +295,15 @@ ASYNC_TEST(ManagedDeployment, TriesAVersionThatDoesNotInstallMoreAndMoreSeldom) 
   co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
   co_await async::sleep(121s);
   EXPECT_EQ(world.request()->target_version, "2027.2");
+}
+
+ASYNC_TEST(ManagedDeployment, WaitsNoLongerForAFailureOfAClockThatWasAhead) {
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  world.write(*world.request(), UpdateStatus::Error, std::nullopt, 24h * 365);
+  co_await async::sleep(5min);
+  EXPECT_TRUE(world.request());
 }
 
 // The fault may be the network's, or a disk's that was full.

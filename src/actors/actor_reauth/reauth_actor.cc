@@ -16,6 +16,9 @@ namespace request = vayl_ipc::request;
 
 namespace {
 
+constexpr backoff::Exponential between_token_attempts{
+    .min_delay = std::chrono::seconds(30), .max_delay = std::chrono::hours(1), .jitter = true};
+
 std::optional<vayl_ipc::SsoProvider> provider_config(const registration::Registration& registration,
                                                      const settings::GlobalConfiguration& config) {
   const auto& entra = registration.config.entra_properties;
@@ -44,7 +47,8 @@ ReauthActor::ReauthActor(const async::WatchReceiver<RegistrationState>& registra
     : Actor(bus::ActorName::Reauth),
       registration_(registration.value()),
       config_(configuration.value()),
-      state_(identity_of(registration_, *config_)) {
+      state_(identity_of(registration_, *config_)),
+      token_pauses_(between_token_attempts) {
   inbox.handle([this](const registration::RegistrationChanged& update) {
     registration_ = update.state;
     on_config_changed();
@@ -64,7 +68,9 @@ Task<> ReauthActor::run() {
   while (inbox.is_open()) {
     co_await async::select(
         inbox.next(), api_.next(),
-        async::on(async::sleep_until(state_.expires_at()), [this] { return handle_timeout(); }));
+        async::on(async::sleep_until(state_.expires_at()), [this] { return handle_timeout(); }),
+        async::on(async::sleep_until(next_token_attempt_),
+                  [this] { reauthenticate_by_service_token(); }));
   }
 }
 
@@ -90,6 +96,7 @@ Task<> ReauthActor::on_authenticate(notifications::ReauthGFNotification update) 
   }
   LOG_INFO("Received authenticate notification").with("rule", asked.rule);
   if (config_->auth_client_id && config_->auth_client_secret) {
+    token_pauses_ = backoff::Delays(between_token_attempts);
     reauthenticate_by_service_token();
     co_return;
   }
@@ -119,6 +126,9 @@ Task<> ReauthActor::on_authenticate(notifications::ReauthGFNotification update) 
 
 // The user is not asked, even if it fails: the device signs in by itself.
 void ReauthActor::reauthenticate_by_service_token() {
+  next_token_attempt_ = async::never;
+  // The policy may have taken the token away since the last attempt.
+  if (!config_->organization || !config_->auth_client_id || !config_->auth_client_secret) return;
   const auto access = api_session::AccessUri::from_settings(config_->organization->name, *config_);
   api_.spawn(api_endpoints::ExecuteAccessReauthRequest{{*config_->auth_client_id,
                                                         *config_->auth_client_secret, access},
@@ -126,9 +136,11 @@ void ReauthActor::reauthenticate_by_service_token() {
              [this](const auto& response) {
                if (response.result) {
                  LOG_INFO("Service token reauth succeeded");
+                 next_token_attempt_ = async::never;
                  withdraw_guild_reauth();
                } else {
                  LOG_WARN("Service token reauth failed").with("error", response.result.error());
+                 next_token_attempt_ = async::after(token_pauses_.next().value());
                }
              });
 }

@@ -4,6 +4,7 @@
 #include "api_client/api_client.h"
 #include "api_endpoints/credentials.h"
 #include "async/watch.h"
+#include "backoff/backoff.h"
 #include "bus/actor.h"
 #include "notifications/messages.h"
 #include "registration/messages.h"
@@ -18,8 +19,9 @@ using ReportSsoToken =
     vayl_ipc::Forwarded<vayl_ipc::request::ReportSsoToken, bus::ActorRequest::ReportSsoToken>;
 
 // Renews the user's sign-in when the service says that it has expired: with the organisation's
-// service token; else without asking the user, by tokens that the GUI gets from the identity
-// provider; else by having the GUI ask the user.
+// service token, again and again with pauses that grow until it succeeds; else without asking the
+// user, by tokens that the GUI gets from the identity provider; else by having the GUI ask the
+// user.
 class ReauthActor : public bus::Actor {
  public:
   ReauthActor(const async::WatchReceiver<registration::RegistrationState>& registration,
@@ -45,7 +47,9 @@ class ReauthActor : public bus::Actor {
   registration::RegistrationState registration_;
   settings::SharedConfiguration config_;
   ReauthState state_;
-  bool has_asked_user_ = false;  // since the last sign-in
+  bool has_asked_user_ = false;                       // since the last sign-in
+  async::Instant next_token_attempt_ = async::never;  // unless the service token has failed
+  backoff::Delays token_pauses_;
   api_client::ApiClient api_;
 };
 

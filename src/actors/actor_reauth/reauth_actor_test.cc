@@ -90,6 +90,16 @@ ASYNC_TEST(Reauth, PrefersTheServiceToken) {
   daemon.calls[0].fail(api_request::Timeout{});
   co_await async::sleep(2min);
   EXPECT_THAT(daemon.take(), IsEmpty());
+
+  // Nobody else would try again, and the service asks only once.
+  for (std::size_t attempts = 2; attempts < 10; ++attempts) {
+    CO_ASSERT(daemon.calls.size() == attempts);
+    daemon.calls.back().fail(api_request::Timeout{});
+    co_await async::sleep(2h);
+  }
+  daemon.calls.back().answer("null");
+  co_await async::sleep(24h);
+  EXPECT_EQ(daemon.calls.size(), 10u);
 }
 
 ASYNC_TEST(Reauth, SubmitsTheTokensThatTheGuiGets) {

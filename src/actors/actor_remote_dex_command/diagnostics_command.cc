@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cstdio>
 
 #include "async/blocking.h"
@@ -108,6 +109,9 @@ async::Task<Executed<>> run_vayl_diag(DiagnosticsTool tool, DiagnosticsOrder ord
     LOG_ERROR("Failed to launch vayl-diag utility").with("err", why);
     return failed(FailedToRunCommand, why.message());
   };
+  // Users' captures must not cost the administrator the rest: they get half of the archive at most.
+  order.scope.largest_captures =
+      std::min(order.scope.largest_captures, std::uint64_t{order.args.max_file_size_mb} << 19);
   auto archive = co_await async::blocking(create_output);
   if (!archive) co_return not_launched(archive.error());
   auto ended = co_await run_tool(std::move(tool), order, (*archive)->path());

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "actor_remote_dex_command/unfinished_commands.h"
 #include "async/blocking.h"
 #include "async/time.h"
 #include "error/try.h"
@@ -59,13 +60,17 @@ fs::Result<fs::TemporaryFile> write_archive(const CaptureReport& report,
                                             const std::string& directory) {
   const zip::Writer::Time now(
       std::chrono::floor<std::chrono::seconds>(async::wall_now()).time_since_epoch());
-  auto archive = TRY(zip::Writer::create(platform::resolve("/tmp"), largest_capture_mb * megabyte));
+  auto archive = TRY(zip::Writer::create(TRY(commands_folder()), largest_capture_mb * megabyte));
   TRY(archive.add("results.json", now, results_json(report)));
   for (const std::string& name : TRY(fs::read_dir(directory))) {
     fs::File file = TRY(fs::open_nofollow(directory + '/' + name));
     TRY(archive.add_file(text::lossy_utf8(name), now, file));
   }
   return std::move(archive).finish();
+}
+
+fs::Result<fs::TemporaryDirectory> create_directory() {
+  return fs::TemporaryDirectory::create(TRY(commands_folder()));
 }
 
 async::Task<Executed<CaptureReport>> capture(dex_commands::PcapCmdArgs args,
@@ -135,7 +140,7 @@ Executed<fs::TemporaryFile> write_results_to_zip(const CaptureReport& report,
 async::Task<Executed<>> run_pcap_command(dex_commands::PcapCmdArgs args) {
   // Shared with the blocking work, which goes on when this task is dropped.
   std::shared_ptr<fs::TemporaryDirectory> directory;
-  if (auto made = fs::TemporaryDirectory::create(platform::resolve("/tmp"))) {
+  if (auto made = co_await async::blocking(create_directory)) {
     directory = std::make_shared<fs::TemporaryDirectory>(*std::move(made));
   } else {
     co_return failed(FailedToRunCommand, made.error().to_text());

@@ -1,5 +1,6 @@
 #include "actor_remote_dex_command/remote_dex_command_actor.h"
 
+#include "actor_remote_dex_command/unfinished_commands.h"
 #include "events/log.h"
 
 namespace actor_remote_dex_command {
@@ -85,6 +86,13 @@ RemoteDexCommandActor::RemoteDexCommandActor(
 }
 
 async::Task<> RemoteDexCommandActor::run() {
+  if (session_) {
+    for (uuid::Uuid command : co_await take_cut_off_commands(session_->reg_id.value)) {
+      LOG_WARN("A remote DEX command was cut off").with("cmd_id", command);
+      report({.id = command, .type = {}, .session = *session_}, RemoteDexCmdStatus::Failed,
+             RemoteDexCommandError{UnexpectedError, "The client has ended meanwhile"});
+    }
+  }
   while (inbox.is_open()) {
     co_await async::select_fair(inbox.next(), api_.next(),
                                 async::on(commands_.next(), [this](auto ended) {
@@ -155,6 +163,7 @@ async::Task<RemoteDexCommandActor::Finished> RemoteDexCommandActor::run_command(
     co_return Finished{std::move(subject), std::unexpected(RemoteDexCommandError{
                                                MaxConcurrentCommands, most_commands})};
   }
+  co_await note_command(subject.id, session.reg_id.value);
   auto outcome = co_await validate_and_execute_remote_command(std::move(runner), std::move(command),
                                                               std::move(session), nullptr);
   LOG_DEBUG("Remote DEX command execution completed").with("cmd_id", subject.id);
@@ -215,7 +224,10 @@ void RemoteDexCommandActor::report(const Subject& subject, RemoteDexCmdStatus st
   api_.spawn(api_dex::RemoteDexCmdStatusRequest{.gf_session_ctx = subject.session,
                                                 .cmd_id = subject.id,
                                                 .payload = {status, std::move(error)}},
-             [](const auto& response) { log_report(*response.request, failure_of(response)); });
+             [](const auto& response) {
+               forget_command(response.request->cmd_id);
+               log_report(*response.request, failure_of(response));
+             });
 }
 
 }  // namespace actor_remote_dex_command

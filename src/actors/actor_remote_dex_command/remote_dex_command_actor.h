@@ -17,7 +17,8 @@ namespace actor_remote_dex_command {
 //   command --> task --> archive or results --> uploaded --> SUCCESS
 //                  \--> error                         \--> FAILED
 //
-// Nothing is remembered of a command: one that comes twice runs twice. It also runs the speed test
+// One that comes twice runs twice, and one that the daemon's end has cut off is reported as FAILED
+// by the next daemon. It also runs the speed test
 // and the diagnostics collection that users start; the former gives way to an administrator's.
 class RemoteDexCommandActor : public bus::Actor {
  public:

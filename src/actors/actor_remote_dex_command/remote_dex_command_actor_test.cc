@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "api_client/testing.h"
 #include "async/testing.h"
@@ -67,7 +68,9 @@ struct FakeRunner : CommandRunner {
 
 class World {
  public:
-  explicit World(const RegistrationState& state = registered()) {
+  explicit World(
+      const RegistrationState& state = registered(), const std::function<void()>& before = [] {}) {
+    before();
     bus_.add<RemoteDexCommandActor>(async::watch(state).receiver, Runner(runner));
     bus_.start();
   }
@@ -156,6 +159,33 @@ ASYNC_TEST(RemoteCommands, EndInOneReport) {
     EXPECT_EQ(world.runner->attempts, current.attempts);
     EXPECT_EQ((async::now() - start) / 1s, (current.attempts - 1) * 5);
   }
+}
+
+// Its packets lie where the next daemon clears up.
+ASYNC_TEST(RemoteCommands, ThatACrashHasCutOffAreReportedOnce) {
+  const std::string folder = "/Library/Application Support/Quorvane/remote_commands";
+  const auto left_behind = [&] {
+    std::filesystem::create_directories(platform::resolve(folder) + "/.tmp123456");
+    std::ofstream(platform::resolve(folder) + "/.tmp123456/en0.pcap") << "packets";
+    for (auto [command, registration] : {std::pair(2, 1), {3, 9}}) {
+      std::ofstream(platform::resolve(folder) + "/" +
+                    uuid::Uuid{{static_cast<std::uint8_t>(command)}}.to_text())
+          << uuid::Uuid{{static_cast<std::uint8_t>(registration)}}.to_text();
+    }
+  };
+  World world(registered(), left_behind);
+  auto call = co_await world.api.next();
+  const auto cut_off = call.request.as<RemoteDexCmdStatusRequest>();
+  CO_ASSERT(cut_off);
+  EXPECT_EQ(cut_off->cmd_id.bytes[0], 2);
+  EXPECT_THAT(record::to_json(cut_off->payload), testing::HasSubstr(R"("status":"FAILED")"));
+  call.answer("null");
+  EXPECT_FALSE(std::filesystem::exists(platform::resolve(folder)));
+
+  co_await World::order(R"("name": "pcap")");
+  EXPECT_EQ(co_await world.next_report(), R"({"status":"SUCCESS"})") << "of the new command alone";
+  co_await async::sleep(1s);
+  EXPECT_TRUE(std::filesystem::is_empty(platform::resolve(folder)));
 }
 
 ASYNC_TEST(RemoteCommands, AreRefusedWhenTooManyRun) {

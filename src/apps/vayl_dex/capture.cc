@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
+#include <set>
 
 #include "network_info/tunnel_interface.h"
 #include "vayl_dex/interface_capture.h"
@@ -23,6 +24,7 @@ using Clock = std::chrono::steady_clock;
 constexpr std::uint64_t megabyte = 1 << 20;
 constexpr std::chrono::milliseconds retry_pause(10);    // for interfaces that are off
 constexpr std::chrono::milliseconds return_pause(100);  // for those that have gone
+constexpr std::chrono::milliseconds route_pause(1000);  // between looks at the default route
 
 // Reads the orders that are typed or sent to the tool while it captures.
 class Orders {
@@ -52,40 +54,86 @@ class Orders {
   bool wants_to_quit_ = false;
 };
 
-// The captures that have begun or failed, one for each interface, however often it was named.
-struct Started {
-  std::vector<InterfaceCapture> captures;
-  std::vector<CaptureResult> failures;
-};
+// What was asked for, and the captures of that: one for each interface, however often it was named.
+class Captures {
+ public:
+  explicit Captures(const CaptureOptions& options) : options_(options) {
+    for (const DexCommandInterfaceArg& wanted : options.interfaces) wanted_.push_back({wanted});
+    for (Wanted& wanted : wanted_) look_for(wanted);
+  }
 
-Started start_all(const CaptureOptions& options) {
-  Started started;
-  std::vector<std::string> names;
-  const auto tunnel = network_info::VaylTunnelInterface::find();
-  for (const DexCommandInterfaceArg& wanted : options.interfaces) {
-    auto found = find_interfaces(wanted, /*for_root=*/options.owner == 0);
-    if (!found) {
-      started.failures.emplace_back(CaptureFailure{std::move(found.error())});
-      continue;
+  std::vector<InterfaceCapture>& begun() { return captures_; }
+  bool awaits_interface() const {
+    return std::ranges::any_of(wanted_, [](auto& one) { return one.moves() && one.is_missing; });
+  }
+  bool may_follow() const { return std::ranges::any_of(wanted_, &Wanted::moves); }
+  // Begins with the tunnel when that has come, and with an interface that is the default one now.
+  void follow() {
+    for (Wanted& wanted : wanted_)
+      if (wanted.is_default() || (wanted.moves() && wanted.is_missing)) look_for(wanted);
+  }
+
+  std::vector<CaptureResult> finish() && {
+    for (Wanted& wanted : wanted_)
+      if (wanted.is_missing) results_.emplace_back(CaptureFailure{std::move(wanted.why)});
+    for (InterfaceCapture& capture : captures_) results_.push_back(std::move(capture).finish());
+    return std::move(results_);
+  }
+
+ private:
+  struct Wanted {
+    DexCommandInterfaceArg interface;
+    bool is_missing = true;
+    CaptureError why = {};
+
+    bool is_named(std::string_view name) const {
+      const auto* named = std::get_if<dex_commands::InterfaceName>(&interface);
+      return named && named->name == name;
     }
+    bool is_default() const { return is_named("_default"); }
+    // The tunnel's captures find it again by themselves.
+    bool moves() const { return is_default() || is_named("_tun"); }
+  };
+
+  void look_for(Wanted& wanted) {
+    auto found = find_interfaces(wanted.interface, /*for_root=*/options_.owner == 0);
+    if (!found) {
+      if (wanted.is_missing) wanted.why = std::move(found.error());
+      return;
+    }
+    wanted.is_missing = false;
+    const auto tunnel = network_info::VaylTunnelInterface::find();
     for (const std::string& name : *found) {
-      if (std::ranges::find(names, name) != names.end()) continue;
-      names.push_back(name);
-      auto capture = InterfaceCapture::start(name, tunnel && tunnel->name == name, options);
+      const bool is_tunnel = tunnel && tunnel->name == name;
+      if (!names_.insert(name).second || (is_tunnel && has_tunnel_)) continue;
+      has_tunnel_ |= is_tunnel;
+      auto capture = InterfaceCapture::start(name, is_tunnel, options_);
       if (capture) {
-        started.captures.push_back(*std::move(capture));
+        captures_.push_back(*std::move(capture));
       } else {
-        started.failures.emplace_back(CaptureFailure{std::move(capture.error())});
+        results_.emplace_back(CaptureFailure{std::move(capture.error())});
       }
     }
   }
-  return started;
-}
 
-void capture_until_end(std::vector<InterfaceCapture>& captures, Room room, Clock::time_point end,
-                       Orders orders) {
+  const CaptureOptions& options_;
+  std::vector<Wanted> wanted_;
+  std::set<std::string> names_;
+  bool has_tunnel_ = false;  // under whichever name
+  std::vector<InterfaceCapture> captures_;
+  std::vector<CaptureResult> results_;  // of those that could not begin
+};
+
+void capture_until_end(Captures& all, Room room, Clock::time_point end, Orders orders) {
+  std::vector<InterfaceCapture>& captures = all.begun();
   auto goes_on = [](const InterfaceCapture& capture) { return !capture.has_failed(); };
-  while (!room.is_full && !orders.wants_to_quit() && std::ranges::any_of(captures, goes_on)) {
+  auto next_look = Clock::now();
+  while (!room.is_full && !orders.wants_to_quit() &&
+         (all.awaits_interface() || std::ranges::any_of(captures, goes_on))) {
+    if (all.may_follow() && Clock::now() >= next_look) {
+      all.follow();
+      next_look = Clock::now() + (all.awaits_interface() ? return_pause : route_pause);
+    }
     const auto left = std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now());
     if (left <= 0ms) break;
     std::vector<pollfd> sources = {{.fd = orders.descriptor(), .events = POLLIN, .revents = 0}};
@@ -94,6 +142,9 @@ void capture_until_end(std::vector<InterfaceCapture>& captures, Room room, Clock
       sources.push_back({.fd = descriptor, .events = POLLIN, .revents = 0});
     }
     auto longest = 60'000ms;
+    if (all.may_follow())
+      longest =
+          std::max(std::chrono::ceil<std::chrono::milliseconds>(next_look - Clock::now()), 0ms);
     for (const InterfaceCapture& capture : captures) {
       if (capture.is_waiting())
         longest = std::min(longest, capture.has_begun() ? return_pause : retry_pause);
@@ -124,11 +175,10 @@ std::expected<std::vector<CaptureResult>, CaptureError> capture_packets(
       std::chrono::minutes(std::clamp<std::uint64_t>(options.time_limit_min, 1, most_minutes));
   const std::uint64_t megabytes = std::min(options.size_limit_mb, UINT64_MAX / megabyte);
 
-  auto [captures, results] = start_all(options);
+  Captures captures(options);
   capture_until_end(captures, Room{.bytes = megabytes * megabyte}, Clock::now() + time,
                     Orders(orders));
-  for (InterfaceCapture& capture : captures) results.push_back(std::move(capture).finish());
-  return results;
+  return std::move(captures).finish();
 }
 
 }  // namespace vayl_dex

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <expected>
 
 #include "api_dex/capture_results.h"
@@ -13,13 +14,15 @@ struct CaptureOptions {
   std::uint64_t size_limit_mb = 0;   // of all files together
   std::uint64_t time_limit_min = 0;  // 0 is taken for 1
   std::string directory;
-  // The user whose files these are. But for root, they have only the headers of what passes a
-  // tunnel, and nothing of the loopback interface.
+  // The user whose files these are. Packets have what other users send and receive: but for root,
+  // the files have only their headers, and nothing of the loopback interface.
   std::uint32_t owner = 0;
+  std::chrono::seconds whole_for{0};  // in which that user gets whole packets, from the start
 };
 
 // Captures into a file for each interface, until one of the limits is reached, or the line "quit"
-// or the end comes from the descriptor `orders`. The daemon holds the other end of that for as long
+// or the end comes from the descriptor `orders`. Waits for a tunnel that is not there yet, and
+// follows the default route to other interfaces. The daemon holds the other end of that for as long
 // as it wants the capture, so none outlives a daemon that has crashed. Blocks.
 //
 // Gives a result for each interface; an error is that of the whole capture.

@@ -41,18 +41,19 @@ class Capture {
   }
   ~Capture() { results(); }
 
-  std::uintmax_t size_of_file() const {
+  std::uintmax_t size_of_files() const {
+    std::uintmax_t size = 0;
     for (const auto& file : std::filesystem::directory_iterator(folder_.path()))
-      return file.file_size();
-    return 0;
+      size += file.file_size();
+    return size;
   }
   bool grows_while(const std::function<void()>& act) const {
-    const auto before = size_of_file();
-    for (int i = 0; i < 100 && size_of_file() == before; ++i) {
+    const auto before = size_of_files();
+    for (int i = 0; i < 100 && size_of_files() == before; ++i) {
       act();
       std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
-    return size_of_file() > before;
+    return size_of_files() > before;
   }
   const std::vector<api_dex::CaptureResult>& results() {
     orders_ = platform::Descriptor();
@@ -126,6 +127,32 @@ TEST(Capture, FollowsTheTunnelToItsNextNameHoweverItWasNamed) {
   }
 }
 
+TEST(Capture, BeginsWithATunnelThatComesLater) {
+  platform::TemporaryRoot root;
+  Network network;
+  if (!network) GTEST_SKIP() << "this process may not make networks";
+  Capture capture(capture_of("_tun", 0));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  network.plug_in("utun0");
+  ASSERT_TRUE(network_info::create_service("utun0", ip::Address(10, 7, 0, 1),
+                                           ip::Address(0xfd07, 0, 0, 0, 0, 0, 0, 1), {}));
+  EXPECT_TRUE(capture.grows_while([&] { network.send(); }));
+}
+
+TEST(Capture, FollowsTheDefaultRoute) {
+  Network network;
+  if (!network) GTEST_SKIP() << "this process may not make networks";
+  Capture capture(capture_of("_default", 0));
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));
+  for (const std::string name : {"en7", "en8"}) {
+    network.plug_in(name);
+    network.run("ip route replace default via 10.7.0.9 dev " + name);
+    EXPECT_TRUE(capture.grows_while([&] { network.send(); })) << name;
+    network.run("ip link del " + name);
+  }
+  EXPECT_EQ(capture.results().size(), 2u);
+}
+
 TEST(Capture, OfTheLoopbackInterfaceIsForRoot) {
   platform::TemporaryNetwork network;
   if (!network) GTEST_SKIP() << "this process may not make networks";
@@ -135,6 +162,37 @@ TEST(Capture, OfTheLoopbackInterfaceIsForRoot) {
   EXPECT_TRUE(std::holds_alternative<CaptureFailure>(forbidden.results().front()));
   Capture allowed(capture_of("lo", 0));
   EXPECT_TRUE(std::holds_alternative<CaptureOutput>(allowed.results().front()));
+}
+
+// But for the time in which whoever sits at the Mac needs it.
+TEST(Capture, OfALinkHasNothingThatOtherUsersSay) {
+  Network network;
+  if (!network) GTEST_SKIP() << "this process may not make networks";
+  network.plug_in("en7");
+  network.run("ip neigh add 10.7.0.2 lladdr 02:00:00:00:00:02 dev en7");
+  const std::tuple<std::uint32_t, std::chrono::seconds, bool> cases[] = {
+      {65534, std::chrono::seconds(0), false},
+      {65534, std::chrono::seconds(60), true},
+      {0, std::chrono::seconds(0), true}};
+  for (auto [owner, whole_for, hears] : cases) {
+    CaptureOptions options = capture_of("en7", owner);
+    options.whole_for = whole_for;
+    Capture capture(options);
+    const auto talk = [&] {
+      network.run(
+          "bash -c 'echo illness >/dev/udp/10.7.0.2/53; echo >/dev/tcp/10.7.0.2/80' & "
+          "sleep 0.1; kill $!");
+    };
+    EXPECT_TRUE(capture.grows_while(talk));  // it has begun
+    EXPECT_TRUE(capture.grows_while(talk));
+    const auto* output = std::get_if<CaptureOutput>(&capture.results().front());
+    ASSERT_TRUE(output);
+    EXPECT_EQ(text::characters_of(fs::read_nofollow(output->pcap).value()).contains("illness"),
+              hears);
+    EXPECT_EQ(std::system(
+                  ("tcpdump -nr " + output->pcap + " | grep -q '10.7.0.2.80: Flags .S.'").c_str()),
+              0);
+  }
 }
 
 TEST(Capture, OfATunnelHasNothingThatOtherUsersSay) {

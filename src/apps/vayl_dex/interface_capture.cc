@@ -32,9 +32,38 @@ struct Writing {
   bool has_headers_only;
 };
 
-// The size of the headers of a packet in a tunnel, up to that of TCP or UDP.
+constexpr std::size_t ethernet_header = 14;
+constexpr std::size_t arp_message = 28;
+
+// Where a packet on Ethernet begins, behind the tags of virtual networks; or, when it has no IP,
+// how much of it is no content of anybody's.
+struct EthernetPayload {
+  std::size_t start = 0;
+  bool is_ip = false;
+};
+EthernetPayload ethernet_payload(std::span<const u_char> frame) {
+  std::size_t start = ethernet_header;
+  while (frame.size() >= start) {
+    const int type = frame[start - 2] << 8 | frame[start - 1];
+    if (type == 0x8100 || type == 0x88a8) {
+      start += 4;
+    } else if (type == 0x0806) {
+      return {start + arp_message};
+    } else {
+      return {start, type == 0x0800 || type == 0x86dd};
+    }
+  }
+  return {frame.size()};
+}
+
+// The size of a packet's headers, up to that of TCP or UDP.
 std::size_t size_of_headers(std::span<const u_char> packet, int datalink) {
-  const std::size_t ip = datalink == DLT_RAW ? 0 : 4;  // a Mac tells the protocol before it
+  std::size_t ip = datalink == DLT_RAW ? 0 : 4;  // a Mac's tunnel tells the protocol before it
+  if (datalink == DLT_EN10MB) {
+    const EthernetPayload payload = ethernet_payload(packet);
+    if (!payload.is_ip) return payload.start;
+    ip = payload.start;
+  }
   if (packet.size() < ip + 20) return packet.size();
   const bool is_v6 = packet[ip] >> 4 == 6;
   const std::size_t transport = ip + (is_v6 ? 40 : 4 * (packet[ip] & 0x0f));
@@ -135,8 +164,7 @@ int InterfaceCapture::descriptor() const {
 }
 
 void InterfaceCapture::write_packets(Room& room) {
-  // A tunnel has what other users send before it is encrypted.
-  const bool has_headers_only = !is_for_root_ && pcap_datalink(capture_.get()) != DLT_EN10MB;
+  const bool has_headers_only = std::chrono::steady_clock::now() >= whole_until_;
   Writing writing{capture_.get(), packets_.get(), &room, has_headers_only};
   const int status =
       pcap_dispatch(capture_.get(), -1, write_packet, reinterpret_cast<u_char*>(&writing));

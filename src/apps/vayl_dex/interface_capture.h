@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <expected>
 #include <memory>
 #include <string>
@@ -52,7 +53,8 @@ class InterfaceCapture {
                    fs::TemporaryFile file)
       : interface_(std::move(interface)),
         is_tunnel_(is_tunnel),
-        is_for_root_(options.owner == 0),
+        whole_until_(options.owner == 0 ? std::chrono::steady_clock::time_point::max()
+                                        : std::chrono::steady_clock::now() + options.whole_for),
         packet_size_(options.packet_size),
         file_(std::move(file)) {}
   api_dex::CaptureError failure(api_dex::CaptureError::Code code, std::string error) const;
@@ -61,7 +63,8 @@ class InterfaceCapture {
 
   std::string interface_;
   bool is_tunnel_;
-  bool is_for_root_;
+  // From then on only the headers are kept.
+  std::chrono::steady_clock::time_point whole_until_;
   std::uint64_t packet_size_;
   fs::TemporaryFile file_;
   std::unique_ptr<pcap, Close> capture_;

@@ -44,6 +44,10 @@ struct CaptureArguments {
                                   .value_name = "USER",
                                   .help = "Who gets the files, by number",
                                   .defaults = {"0"}}};
+  Parameter<std::uint32_t> whole{{.long_name = "whole-packets-sec",
+                                  .value_name = "SEC",
+                                  .help = "How long that user gets more than headers",
+                                  .defaults = {"0"}}};
 
   CaptureArguments() {
     for (Argument* needed :
@@ -51,7 +55,7 @@ struct CaptureArguments {
       needed->required = true;
   }
   std::vector<Argument> list() const {
-    return {packet_size, size_limit, time_limit, output, names, indexes, all, owner};
+    return {packet_size, size_limit, time_limit, output, names, indexes, all, owner, whole};
   }
 };
 
@@ -94,7 +98,8 @@ int capture(const Invocation& given) {
                                    .size_limit_mb = given.one(arguments.size_limit),
                                    .time_limit_min = given.one(arguments.time_limit),
                                    .directory = given.one(arguments.output),
-                                   .owner = given.one(arguments.owner)};
+                                   .owner = given.one(arguments.owner),
+                                   .whole_for = std::chrono::seconds(given.one(arguments.whole))};
   for (std::string& name : given.all(arguments.names))
     options.interfaces.emplace_back(dex_commands::InterfaceName{std::move(name)});
   for (std::uint32_t index : given.all(arguments.indexes))

@@ -1,5 +1,7 @@
 #include "vayl_diag/evidence_files.h"
 
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "async/blocking.h"
@@ -25,11 +27,16 @@ diagnostic_provider::LogItem whole_file(std::string path) {
 async::Task<Entries> get_capture_files() {
   SPAN_INFO(span, "get_capture_files");
   using captures::CaptureFormat;
+  // Those of others cannot be read, and must not take the places of the user's own. Connection logs
+  // are the daemon's, for everybody.
+  const users::UserId self{::geteuid()};
+  const auto owner = self == users::UserId() ? std::nullopt : std::optional(self);
   Entries entries;
   for (const CaptureFormat& format :
        {CaptureFormat::pcap(), CaptureFormat::qlog(paths::qlog_path()), CaptureFormat::traceroute(),
         CaptureFormat::connectivity_checks()}) {
-    auto recent = co_await captures::recent_captures(format);
+    const bool is_for_all = format.kind() == CaptureFormat::Qlog;
+    auto recent = co_await captures::recent_captures(format, is_for_all ? std::nullopt : owner);
     if (!recent) continue;
     for (auto& [name, path] : *recent) entries[name] = whole_file(std::move(path));
   }

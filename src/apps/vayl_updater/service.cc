@@ -10,6 +10,7 @@
 #include "fs/directory.h"
 #include "fs/limit.h"
 #include "fs/remove.h"
+#include "package_receipt/package_receipt.h"
 #include "paths/paths.h"
 #include "product/version.h"
 #include "text/enum_table.h"
@@ -127,7 +128,7 @@ Task<error::Result<Service>> Service::start(supervision::ShutdownHandle* shutdow
       CO_TRY(fs::FileWatcher::start(sentinel), "failed to watch request sentinel at " + sentinel);
 
   Service service({std::move(database), std::move(watcher), *shutdown});
-  if (auto version = read_installed_version(); !version) {
+  if (auto version = package_receipt::bundle_version(); !version) {
     LOG_ERROR("VAYL installation missing")
         .with("detection_site", "startup")
         .with("target_version", service.target_version_for_diagnostics())

@@ -51,7 +51,15 @@ Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,
   // A user can open the app again as fast as it is ended.
   if (!stopped) LOG_WARN("the application still runs; going on").with("error", stopped.error());
   session.gui_was_running = stopped.value_or(true);
-  session.outcome = co_await run_entitled_application(mode, session.console_user, shutdown);
+  auto outcome = co_await run_entitled_application(mode, session.console_user, shutdown);
+  if (!outcome && session.console_user && !co_await async::poll_once(shutdown->requested())) {
+    // Users can end or stop what runs as theirs, as often as they like.
+    LOG_WARN("the application was ended before it was done; running it as root");
+    lock.reset();
+    outcome = co_await run_entitled_application(mode, std::nullopt, shutdown);
+    session.is_disturbed = outcome != UninstallTeardownOutcome::SafeToProceed;
+  }
+  session.outcome = outcome.value_or(UninstallTeardownOutcome::Indeterminate);
   co_return session;
 }
 

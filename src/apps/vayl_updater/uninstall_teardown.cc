@@ -1,13 +1,18 @@
 #include "vayl_updater/uninstall_teardown.h"
 
 #include <fmt/format.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdio>
+#include <optional>
 
 #include "events/log.h"
+#include "events/subscriber.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "vayl_updater/committed_cleanup.h"
+#include "vayl_updater/progress.h"
 
 namespace vayl_updater {
 
@@ -21,10 +26,30 @@ Outcome terminate(std::string_view site, const error::Error& error, Outcome outc
   return outcome;
 }
 
+// Zero for a file that is missing.
+ino_t file_number(const std::string& path) {
+  struct stat file = {};
+  return ::stat(path.c_str(), &file) == 0 ? file.st_ino : 0;
+}
+
 }  // namespace
 
 async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdown) {
+  const std::string program =
+      platform::resolve("/Applications/Quorvane Vayl.app/Contents/Resources/vayl-updater");
+  const ino_t own_file = file_number(program);
+  co_await end_updates();
+  if (file_number(program) != own_file) {
+    // The app only obeys an updater whose file is the installed one.
+    LOG_INFO("Another version has been installed, and continues the removal");
+    events::flush();
+    ::execl(program.c_str(), "vayl-updater", "--uninstall-teardown", nullptr);
+  }
+
+  std::optional waiting = tell_if_slow(
+      "Waiting for the app to remove the packet-tunnel extension and the VPN configuration.");
   auto session = co_await run_entitled_teardown(TeardownMode::uninstall, shutdown);
+  waiting.reset();
   if (!session) co_return terminate("entitled_teardown", session.error(), Outcome::Indeterminate);
   if (session->outcome == Outcome::ExplicitFailure) {
     if (auto restored = co_await restore_pinned_gui(*session, shutdown); !restored)
@@ -33,7 +58,8 @@ async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdow
   if (session->outcome != Outcome::SafeToProceed) {
     fmt::print(stderr,
                "The client stays: its app could not remove the packet-tunnel extension and the VPN "
-               "configuration. {} says more.\n",
+               "configuration. {}{} says more.\n",
+               session->is_disturbed ? "Log the user out first, who has ended it. " : "",
                platform::unresolve(paths::updater_log_path()));
     co_return session->outcome;
   }

@@ -2,6 +2,7 @@
 
 #include "corvel_async/driver_metrics.h"
 #include "events/log.h"
+#include "events/log_cache.h"
 #include "text/hex.h"
 
 namespace corvel_async {
@@ -26,8 +27,14 @@ bool InboundPacketRouter::admits_by_header(corvel::Bytes datagram,
     return false;
   }
   if (scid_.equals(header->dcid)) return true;
-  LOG_DEBUG("Received Initial packet for unknown connection ID")
-      .with("scid", text::to_hex(header->dcid));
+  // Anybody may send them by the thousand.
+  static auto& recent = *new events::LogCache(std::chrono::minutes(1));
+  constexpr std::string_view message = "Received Initial packet for unknown connection ID";
+  if (auto suppressed = recent.should_log(message)) {
+    LOG_DEBUG("{}", message)
+        .with("scid", text::to_hex(header->dcid))
+        .with("trace_log_count", *suppressed);
+  }
   return false;
 }
 

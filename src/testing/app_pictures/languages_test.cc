@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QLabel>
 
 #include "app_pictures/clipping.h"
@@ -56,6 +57,16 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
     EXPECT_THAT(find_clipped(device.window()), IsEmpty());
   }
 
+  // The form sends the logs of whoever leaves it ticked.
+  static void expect_choice_in_sight(const QWidget& window) {
+    for (const auto* box : window.findChildren<QCheckBox*>()) {
+      if (box->text() != QString(texts::current().shareDebugInformation())) continue;
+      EXPECT_EQ(box->visibleRegion().boundingRect(), box->rect());
+      return;
+    }
+    FAIL() << "there is no choice";
+  }
+
   static bool shows(Device& device, const QString& words) {
     return std::ranges::any_of(device.window().findChildren<QLabel*>(), [&](const QLabel* label) {
       return label->isVisible() && label->text().contains(words);
@@ -86,6 +97,7 @@ TEST_P(Languages, ShowAllWordsInTheSmallestWindow) {
       }
       device.window().resize(380, 520);
       expect_all_words(device);
+      if (visit.name == "feedback") expect_choice_in_sight(device.window());
       remove<components::Modal>(device.window());
       if (!visit.name.ends_with("home") && !visit.name.ends_with("connectivity")) continue;
       for (const DaemonStatus& state : states) {

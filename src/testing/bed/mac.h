@@ -69,6 +69,8 @@ class Mac {
   void answer_for_extension(const std::string& answer);
   // Expects that neither it nor an extension has crashed.
   void stop_launchd();
+  // Kills all programs of the system and of the client at once. start_daemon() then starts the Mac.
+  void cut_power();
   // The id of the extension's process, while there is one.
   std::optional<int> extension_id() const;
 

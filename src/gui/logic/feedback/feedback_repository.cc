@@ -29,8 +29,9 @@ namespace {
 constexpr auto patience = std::chrono::seconds(10);  // with small pages
 
 Delivery delivery_of(const help_desk::Failure& failure) {
-  return failure.kind == help_desk::Failure::Kind::unreachable ? Delivery::unreachable
-                                                               : Delivery::refused;
+  using enum help_desk::Failure::Kind;
+  const bool is_cut_off = failure.kind == unreachable || failure.kind == unreadable_answer;
+  return is_cut_off ? Delivery::unreachable : Delivery::refused;
 }
 
 Task<bool> answers(http_client::Client client, std::string url) {
@@ -81,7 +82,9 @@ struct Uploads {
   bool has_archive = false;
 };
 
-// Fails when no file was taken, although there are some.
+// The help desk may refuse a file and take the others. Without an answer, all of them wait for
+// another time, so that no ticket comes without its archive. Fails also when no file was taken,
+// although there are some.
 Task<std::expected<Uploads, Delivery>> upload_logs(HelpDesk desk) {
   const auto bundle = co_await DebugBundle::collect();
   Uploads uploads;
@@ -98,7 +101,7 @@ Task<std::expected<Uploads, Delivery>> upload_logs(HelpDesk desk) {
     }
     LOG_ERROR("A log could not be uploaded").with("err", token.error());
     failed = delivery_of(token.error());
-    if (failed == Delivery::unreachable) break;
+    if (failed == Delivery::unreachable) co_return std::unexpected(*failed);
   }
   if (uploads.tokens.empty() && failed) co_return std::unexpected(*failed);
   co_return uploads;

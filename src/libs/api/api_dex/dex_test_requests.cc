@@ -8,7 +8,22 @@ namespace api_dex {
 
 using namespace api_endpoints;
 
+namespace {
+
 constexpr std::size_t most_tests_in_a_batch = 50;
+constexpr std::size_t largest_kept_batch = 1 << 20;  // it is sent every few minutes, maybe in vain
+
+std::size_t size_of(const DexTest& test) {
+  auto json = record::try_to_json(test);
+  return json ? json->size() : 0;
+}
+
+HttpGetAnswer* answer_of(DexTest& test) {
+  auto* http = std::get_if<HttpGet>(&test.data);
+  return http ? std::get_if<HttpGetAnswer>(&http->response) : nullptr;
+}
+
+}  // namespace
 
 RequestTraits DexHttpTestSecretHeadersRequest::traits() const {
   return {.session_ctx = gf_session_ctx, .config = {.retry_policy = Standard()}};
@@ -65,6 +80,25 @@ std::optional<UploadDexTestResultsRequest> UploadDexTestResultsRequest::batch_wi
   UploadDexTestResultsRequest both = *this;
   both.tests.insert(both.tests.end(), newer.tests.begin(), newer.tests.end());
   return both;
+}
+
+UploadDexTestResultsRequest UploadDexTestResultsRequest::for_keeping() const {
+  UploadDexTestResultsRequest kept = *this;
+  std::size_t size = 0;
+  for (const DexTest& test : tests) size += size_of(test);
+  auto leave_out = [&](auto part) {
+    for (DexTest& test : kept.tests) {
+      if (size <= largest_kept_batch) return;
+      HttpGetAnswer* answer = answer_of(test);
+      if (!answer || !(answer->*part)) continue;
+      size -= size_of(test);
+      (answer->*part).reset();
+      size += size_of(test);
+    }
+  };
+  leave_out(&HttpGetAnswer::body);
+  leave_out(&HttpGetAnswer::headers);
+  return kept;
 }
 
 DESCRIBE_RECORD(RedactedDexTestResults) {

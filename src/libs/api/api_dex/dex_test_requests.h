@@ -59,6 +59,8 @@ struct UploadDexTestResultsRequest {
   api_endpoints::Endpoint to_endpoint(const api_endpoints::Attempt&) const;
   std::optional<UploadDexTestResultsRequest> batch_with(
       const UploadDexTestResultsRequest& newer) const;
+  // Leaves out the bodies of pages, and then the headers, of the oldest results first.
+  UploadDexTestResultsRequest for_keeping() const;
   static api_endpoints::Read<Answer> read_answer(const json::Value&) { return Answer(); }
 };
 

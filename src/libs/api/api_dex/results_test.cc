@@ -50,6 +50,22 @@ TEST(TestResults, AreBatchedUpToFifty) {
   EXPECT_FALSE(of(30).batch_with(of(21)));
 }
 
+TEST(TestResults, AreKeptWithoutTheirOldestPagesWhenTheyAreLarge) {
+  UploadDexTestResultsRequest results;
+  for (int i = 0; i < 4; ++i) {
+    HttpGet test = answered_with("proxy");
+    std::get<HttpGetAnswer>(test.response).body = {std::string(400'000, 'x')};
+    results.tests.push_back({.data = test});
+  }
+  std::string left;
+  for (const DexTest& test : results.for_keeping().tests) {
+    const auto& answer = std::get<HttpGetAnswer>(std::get<HttpGet>(test.data).response);
+    EXPECT_TRUE(answer.headers);
+    left += answer.body ? "+" : "-";
+  }
+  EXPECT_EQ(left, "--++");
+}
+
 TEST(CaptureResults, AreReadInEveryFormOfTheTool) {
   const std::string not_found = R"({"code":"InterfaceNotFound","interface":"en9"})";
   const std::pair<const char*, std::string> cases[] = {

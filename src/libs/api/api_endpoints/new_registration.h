@@ -55,6 +55,9 @@ struct NewRegistrationRequest {
   std::expected<void, api_request::ApiRequestError> prepare_request_attempt(Attempt& next) const;
   Endpoint to_endpoint(const Attempt& attempt) const;
   bool compute_retry_decision(const AttemptFailure& failure, Attempt& next) const;
+  static Read<Answer> read_answer(const json::Value& result) {
+    return Answer::read_what_counts(result);
+  }
 };
 
 struct ServiceTokenRegistrationResponse {

@@ -105,6 +105,28 @@ registration::DeviceIdentifiers device_identifiers_of(const VaylRegistrationResp
   return user;
 }
 
+// The members without which the answer of a request that has changed something would be lost.
+struct WhatCounts {
+  std::string id;
+  std::string key;
+  std::optional<identifiers::ApiToken> token;
+  TunnelConfigurationResponse config;
+  std::optional<MtlsCertificate> mtls;
+  std::optional<registration::RegistrationTunnelKeys> tunnel_key_data;
+  RECORD(WhatCounts);
+};
+
+DESCRIBE_RECORD(WhatCounts) {
+  record.field("id", id).or_default().lenient();
+  record.field("key", key).or_default().lenient();
+  record.field("token", token).or_default().lenient();
+  record.field("config", config).or_default().lenient();
+  record.field("mtls", mtls).or_default().lenient();
+  record.field("tunnel_key_data", tunnel_key_data).flattened();
+  record.objects_only();
+  record.secret();
+}
+
 void merge_version(std::optional<settings::NetworkPolicySettings>& policy,
                    settings::VersionConfig version) {
   if (!policy) {
@@ -172,12 +194,38 @@ DESCRIBE_RECORD(VaylRegistrationResponse) {
   record.field("version_config", version_config);
   record.field("entra_properties", entra_properties);
   record.field("tunnel_key_data", tunnel_key_data).flattened();
+  record.field("fault", fault).without_key();
   record.objects_only();
   record.secret();
 }
 
+VaylRegistrationResponse VaylRegistrationResponse::read_what_counts(const json::Value& result) {
+  auto whole = record::from_value<VaylRegistrationResponse>(result);
+  if (whole) return *std::move(whole);
+  auto read = record::from_value<WhatCounts>(result).value_or(WhatCounts());
+  return {.id = std::move(read.id),
+          .key = std::move(read.key),
+          .token = read.token,
+          .config = std::move(read.config),
+          .mtls = std::move(read.mtls),
+          .tunnel_key_data = read.tunnel_key_data,
+          .fault = whole.error().to_text()};
+}
+
+bool VaylRegistrationResponse::update_tunnel(registration::RegistrationConfig& known) const {
+  auto own_key = registration::TunnelClientPublicKey::from_text(key);
+  if (!own_key || key.empty() || config.peers.empty()) return false;
+  known.own_public_key = *std::move(own_key);
+  known.tunnel_key_data = tunnel_key_data.value_or(registration::RegistrationTunnelKeys());
+  known.endpoints = endpoints_of(config.peers, known.tunnel_key_data.tunnel_type);
+  known.public_key = config.peers.front().public_key;
+  known.interface = config.interface.addresses;
+  return true;
+}
+
 std::expected<registration::RegistrationConfig, RegistrationConversionError>
 VaylRegistrationResponse::into_registration_config(std::optional<settings::Config> config_name) && {
+  if (fault) return std::unexpected(Refusal{Refusal::Kind::Unreadable, *fault});
   registration::RegistrationConfig stored;
   stored.registration_id = TRY(registration_id_of(*this));
   stored.tunnel_key_data = tunnel_key_data.value_or(registration::RegistrationTunnelKeys());

@@ -62,7 +62,7 @@ struct ConnectorConfig {
 };
 
 struct RegistrationConversionError {
-  enum class Kind : std::uint8_t { Base64, NoPeers, DeviceId } kind;
+  enum class Kind : std::uint8_t { Base64, NoPeers, DeviceId, Unreadable } kind;
   std::string text;
 
   const std::string& to_text() const { return text; }
@@ -87,7 +87,16 @@ struct VaylRegistrationResponse {
   std::optional<settings::VersionConfig> version_config;
   std::optional<registration::EntraProperties> entra_properties;
   std::optional<registration::RegistrationTunnelKeys> tunnel_key_data;
+  // Why all but `id`, `key`, `token`, `config`, `mtls` and `tunnel_key_data` is missing, if it is.
+  std::optional<std::string> fault = {};
   RECORD(VaylRegistrationResponse);
+
+  // For requests that have changed the registration once they are answered. Of an answer that
+  // cannot be read as a whole, it reads what the device cannot do without.
+  static VaylRegistrationResponse read_what_counts(const json::Value& result);
+
+  // Changes what a tunnel needs, with the device's own key. False if that is not in the response.
+  bool update_tunnel(registration::RegistrationConfig& config) const;
 
   // `config_name` is the managed configuration that the registration is for.
   std::expected<registration::RegistrationConfig, RegistrationConversionError>

@@ -154,11 +154,17 @@ Endpoint PatchRegistrationRequest::to_endpoint(const Attempt&) const {
 
 // ---- Deleting ----
 
+// The device has forgotten the registration, so that nobody could ask for this again.
 RequestTraits DeleteRegistrationRequest::traits() const {
+  const api_request::Custom until_answered{
+      .backoff = backoff::Exponential{.min_delay = std::chrono::seconds(2),
+                                      .max_delay = std::chrono::minutes(15),
+                                      .jitter = true},
+      .max_rate_limit_attempts = std::numeric_limits<std::uint8_t>::max()};
   return {
       .session_ctx = context.to_maybe_session_ctx(),
       .expect_registration_mismatch = true,
-      .config = {.retry_policy = Standard()},
+      .config = {.retry_policy = until_answered},
   };
 }
 

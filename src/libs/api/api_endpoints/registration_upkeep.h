@@ -66,6 +66,9 @@ struct RotateKeysRequest {
   RequestTraits traits() const;
   Endpoint to_endpoint(const Attempt&) const;
   bool is_equivalent(const RotateKeysRequest& other) const;
+  static Read<Answer> read_answer(const json::Value& result) {
+    return Answer::read_what_counts(result);
+  }
 };
 
 // Changes to a registration. Members that are not set leave it as it is.

@@ -18,6 +18,7 @@ using namespace device_posture;
 namespace {
 
 constexpr const char* target = "device_posture::scheduler";
+constexpr std::chrono::seconds full_run_counts_for{10};
 
 struct Entry {
   PostureCheck check;
@@ -95,6 +96,10 @@ struct Scheduler::Shared {
                   [&](const Entry& entry) { return std::ranges::count(checks, entry.check) == 0; });
     for (const Entry& kept : entries) std::erase(checks, kept.check);
     for (auto& check : checks) entries.push_back({std::move(check)});
+    if (!checks.empty()) {
+      ++additions;
+      full_run_counts_until = async::Instant::min();
+    }
     std::ranges::stable_sort(entries, {}, [](const Entry& entry) { return entry.check.schedule; });
     return checks.size();
   }
@@ -109,6 +114,16 @@ struct Scheduler::Shared {
         LOG_WARN_TO(target, "Check didn't run: {}", entry.check);
       }
     }
+  }
+
+  // Empty while the last full run counts. Rules that are added during a run need another.
+  std::optional<int> additions_to_measure() const {
+    std::lock_guard lock(mutex);
+    return async::now() < full_run_counts_until ? std::nullopt : std::optional(additions);
+  }
+  void note_full_run(int measured_additions) {
+    std::lock_guard lock(mutex);
+    if (measured_additions == additions) full_run_counts_until = async::after(full_run_counts_for);
   }
 
   async::Task<> run_pass(Selection selection) {
@@ -130,7 +145,10 @@ struct Scheduler::Shared {
   async::UnboundedSender<PostureResults> sender;
   async::Semaphore full_runs{1};  // any user can ask for one
   mutable std::mutex mutex = {};
-  std::vector<Entry> entries = {};  // guarded by the mutex; sorted by schedule
+  // The mutex guards these.
+  std::vector<Entry> entries = {};  // sorted by schedule
+  int additions = 0;
+  async::Instant full_run_counts_until = async::Instant::min();
 };
 
 Scheduler::Scheduler(Checks checks, Evaluate evaluate)
@@ -185,7 +203,10 @@ async::Task<> Scheduler::run_once(std::shared_ptr<Shared> shared) {
     LOG_DEBUG_TO(target, "No posture checks configured");
     co_return;
   }
+  const auto additions = shared->additions_to_measure();
+  if (!additions) co_return;
   co_await shared->run_pass(Shared::Selection::all());
+  shared->note_full_run(*additions);
 }
 
 std::vector<ReportablePostureResult> Scheduler::get_reportable_posture_results() const {

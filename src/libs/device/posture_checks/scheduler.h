@@ -32,8 +32,8 @@ class Scheduler {
   void update(Checks checks);
   // Starts a pass of every cluster now.
   void restart();
-  // Evaluates all rules once, as one batch. Such runs follow each other. The task may outlive the
-  // scheduler.
+  // Evaluates all rules once, as one batch. Such runs follow each other, and one that comes within
+  // ten seconds of the last leaves its results as they are. The task may outlive the scheduler.
   async::Task<> run_all() const;
 
   // Completes with the next batch, which may be empty.

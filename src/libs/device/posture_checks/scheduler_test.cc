@@ -56,6 +56,22 @@ ASYNC_TEST(Scheduler, RepeatsAClusterAfterItsIntervalAndKeepsUnchangedRules) {
   EXPECT_EQ(co_await next_ids(&scheduler), "34");
 }
 
+// Each batch is an upload in the device's name, and any user can ask for one.
+ASYNC_TEST(Scheduler, RunsAllRulesOnceForThoseWhoAskInQuickSuccession) {
+  Scheduler scheduler({check_of(1)}, slowly);
+  EXPECT_EQ(co_await next_ids(&scheduler), "1");
+  for (int i = 0; i < 100; ++i) co_await scheduler.run_all();
+  EXPECT_EQ(co_await next_ids(&scheduler), "1");
+  EXPECT_EQ(co_await next_ids(&scheduler), "none");
+
+  co_await scheduler.run_all();
+  scheduler.update({check_of(1), check_of(2, 1000h)});
+  co_await scheduler.run_all();
+  EXPECT_EQ(co_await next_ids(&scheduler), "1");
+  EXPECT_THAT((std::vector{co_await next_ids(&scheduler), co_await next_ids(&scheduler)}),
+              testing::UnorderedElementsAre("2", "12"));
+}
+
 ASYNC_TEST(Scheduler, ARuleWithoutAScheduleRunsOnceForEachStart) {
   Scheduler scheduler({check_of(1)}, slowly);
   scheduler.update({check_of(1)});  // does not cut the pass short

@@ -1,5 +1,7 @@
 #include "registration/secrets.h"
 
+#include <algorithm>
+
 #include "record/describe.h"
 
 namespace registration {
@@ -26,12 +28,21 @@ DESCRIBE_RECORD(RegistrationSecrets) {
   record.field("registration_persistence", registration_persistence).or_default();
   record.field("user_id", user_id).omit_unset();
   record.field("account_id", account_id).omit_unset();
+  record.field("spare_keys", spare_keys).omit_unset().not_compared();
 }
 
 RegistrationAuthMethod RegistrationSecrets::auth_method() const {
   if (stored_auth_method) return *stored_auth_method;
   if (registration_id.is_team()) return Access();
   return Consumer();
+}
+
+void RegistrationSecrets::use_spare_keys(const TunnelClientPublicKey& key) {
+  auto found = std::ranges::find(spare_keys, key, &TunnelClientKeys::public_key);
+  if (found == spare_keys.end()) return;
+  public_key = std::move(found->public_key);
+  secret_key = std::move(found->secret_key);
+  spare_keys.erase(found);
 }
 
 }  // namespace registration

@@ -41,10 +41,15 @@ struct RegistrationSecrets {
   RegistrationPersistence registration_persistence;
   std::optional<users::UserId> user_id;              // where each user has a registration
   std::optional<identifiers::AccountId> account_id;  // older versions stored none
+  // Pairs that the service may have in place of the one above: those of rotations without an
+  // answer, the latest last.
+  TunnelClientKeyList spare_keys;
   RECORD(RegistrationSecrets);
 
   // The stored one, or the one that the kind of the registration implies.
   RegistrationAuthMethod auth_method() const;
+  // Puts the spare pair with this public key in the place of the tunnel's pair, if there is one.
+  void use_spare_keys(const TunnelClientPublicKey& key);
 };
 
 }  // namespace registration

@@ -12,6 +12,11 @@ DESCRIBE_ENUMERATION(TunnelKeyType) {
   enumeration.value<TunnelKeyType::NistP256>("secp256r1");
 }
 
+DESCRIBE_RECORD(TunnelClientKeys) {
+  record.field("public_key", public_key);
+  record.field("secret_key", secret_key);
+}
+
 DESCRIBE_RECORD(RegistrationTunnelKeys) {
   record.field("key_type", key_type);
   record.field("tunnel_type", tunnel_type);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -57,6 +58,20 @@ class TunnelClientSecretKey {
 struct TunnelClientKeys {
   TunnelClientPublicKey public_key;
   TunnelClientSecretKey secret_key;
+  RECORD(TunnelClientKeys);
+};
+
+// Written as an optional list, which is not set if there are none.
+struct TunnelClientKeyList : std::vector<TunnelClientKeys> {
+  using Form = std::optional<std::vector<TunnelClientKeys>>;
+  using vector::vector;
+
+  Form to_form() const { return empty() ? Form() : Form(*this); }
+  static TunnelClientKeyList from_form(const Form& form) {
+    TunnelClientKeyList keys;
+    if (form) keys.assign(form->begin(), form->end());
+    return keys;
+  }
 };
 
 enum class TunnelKeyType : std::uint8_t { Curve25519, NistP256 };

@@ -178,11 +178,12 @@ error::Result<FailedRequests> failed_requests(Connection& database,
                                               const std::string& target_version) {
   auto rows = TRY(database.query(
       "SELECT COUNT(DISTINCT CASE WHEN COALESCE(error, '') NOT IN ('download_failed', 'timeout') "
-      "THEN request_id END) AS count, COALESCE(MAX(timestamp), 0) AS last "
+      "THEN request_id END) AS count, "
+      "COALESCE(MAX(CASE WHEN timestamp <= ?2 THEN timestamp END), 0) AS last "
       "FROM update_status WHERE target_version = ?1 AND status IN ('installing', 'error') AND id > "
       "(SELECT COALESCE(MAX(id), 0) FROM update_status "
       "WHERE status = 'completed' AND target_version <> ?1)",
-      {target_version}));
+      {target_version, now()}));
   if (rows.empty()) return FailedRequests();
   return FailedRequests{TRY(rows.front().integer("count")), TRY(rows.front().integer("last"))};
 }

@@ -48,8 +48,8 @@ async::Task<Result<Registration>> RegistrationStorage::load(
   });
 }
 
-async::Task<Result<>> RegistrationStorage::write_active(Registration registration) const {
-  return try_on_pool<void>([=] { return slots::write_active(registration); });
+async::Task<Result<bool>> RegistrationStorage::write_active(Registration registration) const {
+  return try_on_pool<bool>([=] { return slots::write_active(registration); });
 }
 
 async::Task<Result<>> RegistrationStorage::persist_config(

@@ -45,8 +45,9 @@ class RegistrationStorage {
   Task<registration::Registration> load(std::optional<std::string> username,
                                         std::optional<settings::Config> config_name,
                                         RegistrationKind kind) const;
-  // Succeeds once the secrets are stored; on failure all is as it was.
-  Task<> write_active(registration::Registration registration) const;
+  // Succeeds once the secrets are stored; on failure all is as it was. False if the config could
+  // not be stored beside them.
+  Task<bool> write_active(registration::Registration registration) const;
   Task<> persist_config(registration::RegistrationConfig config) const;
 
   // ---- Switching between organisations ----

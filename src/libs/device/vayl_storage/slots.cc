@@ -176,19 +176,20 @@ Result<Registration> load(const std::string& account,
   return loaded;
 }
 
-Result<> write_active(const Registration& registration) {
+Result<bool> write_active(const Registration& registration) {
   auto account = user_for_registration(registration);
   LOG_INFO_TO(target, "Saving registration to active slot")
       .with("config_name", debug_text(registration.config.config_name()))
       .with("username", account);
   TRY(replace_active_secrets(account, registration.secrets));
   // An older one of this registration stays: a start without a network could fetch none.
-  if (auto written = persist_config(registration.config); !written) {
+  auto written = persist_config(registration.config);
+  if (!written) {
     LOG_ERROR_TO(target, "Failed to store registration config to disk")
         .with("err", written.error());
   }
   cache_as_active(account, registration.config);
-  return {};
+  return written.has_value();
 }
 
 Result<> persist_config(const RegistrationConfig& config) {

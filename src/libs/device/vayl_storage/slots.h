@@ -15,7 +15,7 @@ Result<registration::Registration> load(const std::string& account,
                                         const std::optional<settings::Config>& config_name,
                                         RegistrationKind kind, const RemoveKey& remove_key);
 
-Result<> write_active(const registration::Registration& registration);
+Result<bool> write_active(const registration::Registration& registration);
 Result<> persist_config(const registration::RegistrationConfig& config);
 
 Result<> put_aside(const std::string& account, const settings::Organization& org);

@@ -32,10 +32,10 @@ async::Task<fs::Result<std::vector<RecentCapture>>> recent_captures(
   const std::size_t most = most_files(format.kind());
   auto files = CO_TRY(co_await list_captures(std::move(format)));
   std::erase_if(files, [=](const CaptureFile& file) {
-    return file.creation_time <= oldest || (user && file.owner != *user);
+    return file.modification_time <= oldest || (user && file.owner != *user);
   });
   if (files.size() > most) {
-    std::ranges::stable_sort(files, std::greater(), &CaptureFile::creation_time);
+    std::ranges::stable_sort(files, std::greater(), &CaptureFile::modification_time);
     files.resize(most, files.front());
   }
   std::vector<RecentCapture> recent;

@@ -17,7 +17,7 @@ struct RecentCapture {
   std::string path;
 };
 
-// Captures of this user, or of all, that were begun within the last day, but only the newest few of
+// Captures of this user, or of all, that have grown within the last day, but only the newest few of
 // the format. Fails if any file of its directory cannot be examined.
 async::Task<fs::Result<std::vector<RecentCapture>>> recent_captures(
     CaptureFormat format, std::optional<users::UserId> user = std::nullopt);

@@ -21,7 +21,7 @@ struct SetDynamicLogFilter {
   std::string filter;
 };
 
-// One capture runs at a time. Its files are its user's.
+// One capture of each user runs at a time. Its files are its user's.
 struct StartPacketCapture {
   static constexpr auto kind = bus::ActorRequest::Debugging;
   using Answer = std::string;  // the folder of the files
@@ -29,10 +29,11 @@ struct StartPacketCapture {
   dex_commands::PcapOptions options;
 };
 
-// Ends whoever's capture it is.
+// Ends the user's own capture, and for root those of everybody.
 struct StopPacketCapture {
   static constexpr auto kind = bus::ActorRequest::Debugging;
   using Answer = std::optional<std::string>;  // nothing when none was running
+  users::UserId user;
 };
 
 // For ten minutes: connection logs, DNS logs, a packet capture, traceroutes, connectivity checks,

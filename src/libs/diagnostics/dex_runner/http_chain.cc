@@ -172,7 +172,8 @@ async::Task<error::Result<std::unique_ptr<async::ByteStream>>> HttpChain::secure
 async::Task<error::Result<>> HttpChain::read(http::Body body) {
   std::string kept;
   std::uint64_t size = 0;
-  while (true) {
+  // The rest of a large page would only load the line.
+  while (size < largest_body) {
     http::Chunk chunk = CO_TRY(co_await body.next());
     if (chunk.empty()) break;
     size += chunk.size();

@@ -48,6 +48,9 @@ std::expected<std::vector<std::string>, InvokeVaylDexError> arguments_for(
     arguments.insert(arguments.end(), {is_index ? "-d" : "-i", *value});
   }
   if (owner != users::UserId()) arguments.insert(arguments.end(), {"--owner", owner.to_text()});
+  if (options.whole_packets_for > 0s)
+    arguments.insert(arguments.end(),
+                     {"--whole-packets-sec", std::to_string(options.whole_packets_for / 1s)});
   return arguments;
 }
 

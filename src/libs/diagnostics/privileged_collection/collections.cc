@@ -26,9 +26,6 @@ using diagnostic_provider::Command;
 using diagnostic_provider::FileToRead;
 using diagnostic_provider::ReadPath;
 
-// A limit for all captures together, which are compressed before the collection's time is over.
-constexpr std::uint64_t largest_captures = 50 << 20;
-
 // The registration's experience tests may carry passwords in their headers and bodies.
 LogItem registration_config() {
   auto text = fs::read_to_string_nofollow(paths::system_reg_config_path());
@@ -75,9 +72,8 @@ async::Task<LogItem> read(F function) {
   co_return co_await async::blocking(std::move(function));
 }
 
-Directory entries_of(const std::vector<captures::RecentCapture>& recent) {
+Directory entries_of(const std::vector<captures::RecentCapture>& recent, std::uint64_t room) {
   Directory entries;
-  std::uint64_t room = largest_captures;
   for (const auto& [name, path] : recent) {
     const auto file = fs::open_nofollow(path);
     const auto status = file ? fs::status_of(*file) : std::unexpected(file.error());
@@ -93,15 +89,15 @@ Directory entries_of(const std::vector<captures::RecentCapture>& recent) {
 }
 
 // The traces and checks are small, and so come before the packets.
-async::Task<Directory> captures_of(std::optional<users::UserId> user) {
+async::Task<Directory> captures_of(Scope scope) {
   using captures::CaptureFormat;
   std::vector<captures::RecentCapture> all;
   for (const CaptureFormat& format :
        {CaptureFormat::traceroute(), CaptureFormat::connectivity_checks(), CaptureFormat::pcap()}) {
-    if (auto recent = co_await captures::recent_captures(format, user))
+    if (auto recent = co_await captures::recent_captures(format, scope.user))
       std::ranges::move(*recent, std::back_inserter(all));
   }
-  co_return co_await async::blocking([all] { return entries_of(all); });
+  co_return co_await async::blocking([=] { return entries_of(all, scope.largest_captures); });
 }
 
 }  // namespace
@@ -133,8 +129,8 @@ void start_dns_logs(Collections& collections) {
   }
 }
 
-void start_captures(Collections& collections, std::optional<users::UserId> user) {
-  collections.start_several("the captures", captures_of(user));
+void start_captures(Collections& collections, Scope scope) {
+  collections.start_several("the captures", captures_of(scope));
 }
 
 void handle_duplicate_sanitized_usernames(std::vector<users::User>& users) {

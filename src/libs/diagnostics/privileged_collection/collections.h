@@ -8,6 +8,7 @@
 #include "async/task_set.h"
 #include "async/time.h"
 #include "diagnostic_provider/log_item.h"
+#include "privileged_collection/privileged_collection.h"
 #include "users/users.h"
 
 namespace privileged_collection {
@@ -55,7 +56,7 @@ void start_dns_logs(Collections& collections);
 
 // Adds the packet captures and the like of these users, or of all, for a collector that cannot read
 // them itself.
-void start_captures(Collections& collections, std::optional<users::UserId> user);
+void start_captures(Collections& collections, Scope scope);
 
 // Appends the id to the names of accounts that would otherwise share one in the archive.
 void handle_duplicate_sanitized_usernames(std::vector<users::User>& users);

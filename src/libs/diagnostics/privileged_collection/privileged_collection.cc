@@ -170,7 +170,7 @@ Task<std::string> make_archive(Requester requester, async::Instant deadline) {
   Collections collections = start_collections(deadline - time_to_report - async::now());
   start_homes(collections, users);
   if (!scope.user) start_dns_logs(collections);
-  if (behalf_of(requester.process)) start_captures(collections, scope.user);
+  if (behalf_of(requester.process)) start_captures(collections, scope);
   CO_TRY(co_await collect_and_package_privileged_info(archive, std::move(collections), deadline));
   co_return co_await async::blocking(
       [archive, requester] { return hand_over(archive, requester); });

@@ -15,10 +15,13 @@ namespace privileged_collection {
 
 // Whose logs and crash reports it holds. All else is the computer's.
 struct Scope {
-  static Scope all_users() { return {std::nullopt}; }
-  static Scope of(users::UserId user) { return {user}; }
+  static Scope all_users() { return {}; }
+  static Scope of(users::UserId user) { return {.user = user}; }
 
-  std::optional<users::UserId> user;
+  std::optional<users::UserId> user = {};
+  // For all captures together, which are compressed before the collection's time is over. Larger
+  // ones are named only.
+  std::uint64_t largest_captures = 50 << 20;
 };
 
 // A collector that the daemon itself runs as "nobody" asks on behalf of whoever wanted it, for as

@@ -245,6 +245,13 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, GivesEachTheirCapturesAndAdministrat
     EXPECT_EQ(entries.contains("en0.b.pcap"), is_for_all);
     EXPECT_EQ(entries.contains("daemon_dns.log"), is_for_all);
   }
+
+  const OnBehalf frugal(2, {.largest_captures = 10});
+  auto path = co_await handle_daemon_info_collection(collector, 20s);
+  CO_ASSERT(path);
+  Entries entries = entries_of(*path);
+  EXPECT_FALSE(entries.contains("en0.b.pcap"));
+  EXPECT_THAT(entries["en0.b.pcap.txt"], HasSubstr("too large"));
 }
 
 ASYNC_TEST_ON_THREADS(PrivilegedCollection, HidesWhatTestsSendToServers) {

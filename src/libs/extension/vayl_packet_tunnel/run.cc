@@ -6,6 +6,7 @@
 #include "tunnel_loop/tunnel_loop.h"
 #include "vayl_edge/protocols.h"
 #include "vayl_packet_tunnel/tunnel_error.h"
+#include "vayl_packet_tunnel/uplink.h"
 
 namespace vayl_packet_tunnel {
 
@@ -82,6 +83,7 @@ class Run {
 // ---- Reaching the edge ----
 
 Task<vayl_edge::TunnelConnection::Made> Run::connect() {
+  note_uplink(config_.endpoints);
   auto statuses = async::unbounded_channel<daemon_status::ConnectionStatus>();
   stage_forwarder_ =
       async::spawn("connection stages", forward_stages(channels_, std::move(statuses.receiver)));

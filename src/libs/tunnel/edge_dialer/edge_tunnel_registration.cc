@@ -12,16 +12,24 @@ DESCRIBE_RECORD(EdgeTunnelRegistration) {
   record.field("client_secret_key", client_secret_key);
   record.field("key_tunnel_type", key_tunnel_type);
   record.field("masque_pkix", masque_pkix);
+  record.field("spare_keys", spare_keys).omit_unset();
+  record.field("last_handshake", last_handshake).omit_unset();
 }
 
 EdgeTunnelRegistration EdgeTunnelRegistration::of(const registration::Registration& registration,
                                                   std::optional<settings::PkixConfig> masque_pkix) {
+  const auto protocol = registration.config.tunnel_key_data.tunnel_type;
+  auto spare_keys = registration.secrets.spare_keys;
+  std::erase_if(spare_keys, [&](const registration::TunnelClientKeys& keys) {
+    return !keys.public_key.key_length_matches_protocol(protocol);
+  });
   return {.id = registration.config.registration_id,
           .server_public_key = registration.config.public_key,
           .client_public_key = registration.secrets.public_key,
           .client_secret_key = registration.secrets.secret_key,
-          .key_tunnel_type = registration.config.tunnel_key_data.tunnel_type,
-          .masque_pkix = std::move(masque_pkix)};
+          .key_tunnel_type = protocol,
+          .masque_pkix = std::move(masque_pkix),
+          .spare_keys = std::move(spare_keys)};
 }
 
 }  // namespace edge_dialer

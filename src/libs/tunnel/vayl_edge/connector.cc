@@ -95,11 +95,28 @@ Task<std::expected<void, connect_attempt::AttemptFailure>> EdgeConnector::run(St
         .with("secondary", protocols_.secondary->name())
         .with("pq_config", to_debug(inputs_.parameters.settings.post_quantum.config));
   }
-  outcome_ = co_await connect_as_allowed(stage);
+  outcome_ = co_await connect_with_any_keys(stage);
   if (outcome_) co_return {};
   const Failure& error = outcome_.error();
   co_return std::unexpected(connect_attempt::AttemptFailure{
       error.is_timeout(), error.is_vnet_rejection(), error.to_debug()});
+}
+
+Task<EdgeConnector::Made> EdgeConnector::connect_with_any_keys(Stage stage) {
+  const auto registration = inputs_.parameters.registration;
+  Made made = co_await connect_as_allowed(stage);
+  for (const auto& keys : registration->spare_keys) {
+    if (made || made.error().is_vnet_rejection()) break;
+    LOG_WARN("Connecting failed; trying the keys of a rotation that had no answer")
+        .with("err", made.error());
+    auto other = std::make_shared<edge_dialer::EdgeTunnelRegistration>(*registration);
+    other->client_public_key = keys.public_key;
+    other->client_secret_key = keys.secret_key;
+    inputs_.parameters.registration = std::move(other);
+    made = co_await connect_as_allowed(stage);
+  }
+  inputs_.parameters.registration = registration;
+  co_return made;
 }
 
 Task<EdgeConnector::Made> EdgeConnector::connect_as_allowed(Stage stage) {

@@ -28,7 +28,8 @@ struct ConnectorInputs {
 };
 
 // Each run connects with post-quantum key agreement, without it, or first with and then without, as
-// the settings allow.
+// the settings allow. When it fails, it connects as whoever has the next of the registration's
+// spare keys: the service may know the device by one of those.
 class EdgeConnector final : public connect_attempt::ConnectAttempt {
  public:
   EdgeConnector(Protocols protocols, ConnectorInputs inputs);
@@ -42,6 +43,7 @@ class EdgeConnector final : public connect_attempt::ConnectAttempt {
   using Made = TunnelConnection::Made;
   using Stage = connect_attempt::ConnectAttemptStage;
 
+  async::Task<Made> connect_with_any_keys(Stage stage);
   async::Task<Made> connect_as_allowed(Stage stage);
   async::Task<Made> connect(Stage stage, bool use_post_quantum);
   async::Task<Made> connect_single(Stage stage, ConnectionParameters parameters);

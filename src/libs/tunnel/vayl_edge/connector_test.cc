@@ -99,6 +99,27 @@ ASYNC_TEST(HappyEyeballs, LetsTheAddressesOfTheLastConnectionGoFirst) {
   EXPECT_THAT(edge.handshakes, ElementsAre("v6:1 at 0", "v4:1 at 50"));
 }
 
+// ---- Keys ----
+
+ASYNC_TEST(EdgeConnector, TriesTheSpareKeysWhenTheEdgeKnowsTheDeviceByNoOther) {
+  FakeDialer edge;
+  edge.answers = {{"v4:1", {10ms}}, {"v6:1", {10ms}}};
+  for (std::string known : {"AAAA", "BBBB", "CCCC", "DDDD"}) {
+    edge.known_key = known;
+    edge_dialer::EdgeTunnelRegistration registration;
+    auto key = [](std::string_view text) {
+      return registration::TunnelClientPublicKey::from_text(text).value();
+    };
+    registration.client_public_key = key("AAAA");
+    registration.spare_keys = {{key("BBBB"), {}}, {key("CCCC"), {}}};
+    auto inputs = FakeDialer::inputs(1);
+    inputs.parameters.registration =
+        std::make_shared<const edge_dialer::EdgeTunnelRegistration>(registration);
+    const std::string outcome = co_await connect({&edge}, std::move(inputs));
+    EXPECT_EQ(outcome.starts_with("127."), known != "DDDD") << known << ": " << outcome;
+  }
+}
+
 // ---- Post-quantum ----
 
 ASYNC_TEST(PostQuantum, IsGivenUpOnlyWhereThatIsAllowed) {

@@ -39,6 +39,7 @@ class FakeDialer final : public edge_dialer::Dialer {
   std::optional<async::Duration> stagger;
   std::optional<Refusal::Kind> refuses_upgrade;
   std::string metal = "1f1";
+  std::string known_key;  // of the client; the edge refuses all others
 
   // ---- What it has seen ----
 
@@ -64,6 +65,8 @@ class FakeDialer final : public edge_dialer::Dialer {
     Answer answer{std::chrono::seconds(2), Refusal::TimedOut};
     if (answers.contains(who)) answer = answers.at(who);
     co_await async::sleep(answer.after);
+    if (attempt.registration->client_public_key.to_text() != known_key)
+      co_return std::unexpected(Refusal{Refusal::Connect});
     if (answer.refusal) co_return std::unexpected(Refusal{*answer.refusal});
     co_return std::make_unique<Edge>(*this);
   }

@@ -1,0 +1,389 @@
+// Whatever becomes of the requests to the device API, the service and the device agree soon.
+//
+// A random walk plays the service, its edge, the Mac's disk and the people around them. Each
+// episode brings some of the events below, with up to 20 s between them, and then lifts all faults.
+// From then on the device must connect with any key that the service knows, ask seldom, and be one
+// device of its organisation. SEEDS=100..200 chooses other walks than the usual few.
+
+#include <sys/resource.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <random>
+
+#include "actor_configuration/test_device.h"
+#include "daemon_status/messages.h"
+
+namespace actor_configuration {
+namespace {
+
+using namespace api_endpoints;
+using registration::Registration;
+using settings::VaylTunnelProtocol;
+
+enum class Event : std::uint8_t {
+  AnswersGoWrong,
+  ApiDown,
+  EdgeDown,
+  DiskFull,
+  DaemonKilled,
+  ProfileGone,
+  ProfileChanged,
+  DeviceRemoved,
+  ProtocolChanged,
+  KeysRotated,
+  EnrolmentAsked,
+  Pushed,
+};
+constexpr int events = 12;
+
+// What becomes of an answer.
+enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
+
+// Files of this process cannot grow while it exists.
+class FullDisk {
+ public:
+  FullDisk() {
+    std::signal(SIGXFSZ, SIG_IGN);
+    limit(0);
+  }
+  ~FullDisk() { limit(RLIM_INFINITY); }
+
+ private:
+  static void limit(rlim_t size) {
+    const rlimit limits{size, RLIM_INFINITY};
+    setrlimit(RLIMIT_FSIZE, &limits);
+  }
+};
+
+class World {
+ public:
+  explicit World(unsigned seed) : random_(seed) {}
+
+  Task<> walk();
+
+ private:
+  Task<> start_daemon();
+  void kill_daemon();
+  Task<> begin(Event event);
+  Task<> lift_faults();
+  Task<> expect_agreement();
+
+  static Task<> serve(World* world);
+  static Task<> connect(World* world);
+  Task<> answer_call(Call call);
+  VaylRegistrationResponse carry_out(const Call& call, Registration& known);
+  void deliver(Call call, VaylRegistrationResponse response, api_client::ResponseContext context);
+  void enrol(Call call);
+  bool edge_accepts() const;
+
+  int one_of(int count) { return std::uniform_int_distribution(0, count - 1)(random_); }
+  Task<> write_profile(std::string more = "") const;
+
+  std::mt19937 random_;
+  std::string story_;
+  std::shared_ptr<platform::TemporaryRoot> root_;
+
+  // The service.
+  std::map<std::string, Registration> devices_;
+  std::vector<std::pair<async::Instant, std::move_only_function<void()>>> late_;
+  std::vector<Call> to_repeat_;  // until the faults are lifted
+  std::vector<async::Instant> requests_;
+  VaylTunnelProtocol protocol_ = VaylTunnelProtocol::Masque;
+  bool do_answers_go_wrong_ = false, is_api_down_ = false, is_edge_down_ = false;
+
+  std::optional<FullDisk> full_disk_;
+  bool is_connected_ = false, must_reconnect_ = false;
+  std::optional<TestDevice> device_;
+  async::TaskHandle<> service_, connection_;
+};
+
+// ---- The Mac ----
+
+Task<> World::write_profile(std::string more) const {
+  co_await offer(configuration("work", "acme",
+                               service_token +
+                                   "<key>override_api_endpoint</key>"
+                                   "<string>127.0.0.1</string>" +
+                                   more));
+}
+
+Task<> World::start_daemon() {
+  device_.emplace(root_);
+  if (!std::exchange(root_, device_->root)) co_await write_profile();
+  device_->bus.fake([this](daemon_status::Reconnect) { must_reconnect_ = true; });
+  co_await device_->start();
+  service_ = async::spawn("service", serve(this));
+  connection_ = async::spawn("connection", connect(this));
+}
+
+void World::kill_daemon() {
+  connection_ = {};
+  service_ = {};
+  late_.clear();
+  // Nobody else would ask for these deletions.
+  for (const Call& call : std::exchange(to_repeat_, {}))
+    devices_.erase(call.request.session_ctx().reg_id()->to_text());
+  device_.reset();
+  is_connected_ = false;
+}
+
+bool World::edge_accepts() const {
+  auto active = device_->active();
+  if (!active || is_edge_down_) return false;
+  auto known = devices_.find(active->secrets.registration_id.to_text());
+  if (known == devices_.end()) return false;
+  const auto& [config, secrets, cache] = known->second;
+  if (config.tunnel_key_data.tunnel_type != active->config.tunnel_key_data.tunnel_type)
+    return false;
+  auto has = [&](const auto& keys) { return keys.public_key == secrets.public_key; };
+  return has(active->secrets) || std::ranges::any_of(active->secrets.spare_keys, has);
+}
+
+Task<> World::connect(World* world) {
+  using namespace daemon_status;
+  const auto key = [world] { return world->device_->active()->secrets.public_key; };
+  while (true) {
+    world->must_reconnect_ = false;
+    if (!world->device_->active()) {
+      co_await async::sleep(500ms);
+      continue;
+    }
+    co_await bus::send_update(ConnectionInProgress());
+    co_await bus::send_update(StatusChanged{Connecting()});
+    co_await async::sleep(1s);
+    if (!world->edge_accepts()) {
+      co_await bus::send_update(StatusChanged{Unable{HappyEyeballsFailed()}});
+      for (int i = 0; i < 10 && !world->must_reconnect_; ++i) co_await async::sleep(500ms);
+      continue;
+    }
+    world->is_connected_ = true;
+    co_await bus::send_update(StatusChanged{Connected()});
+    const auto connected_with = key();
+    while (world->edge_accepts() && key() == connected_with && !world->must_reconnect_)
+      co_await async::sleep(500ms);
+    world->is_connected_ = false;
+  }
+}
+
+// ---- The service ----
+
+Task<> World::serve(World* world) {
+  while (true) {
+    co_await async::sleep(100ms);
+    auto due = std::ranges::partition(
+        world->late_, [](const auto& answer) { return answer.first > async::now(); });
+    for (auto& [time, answer] : due) answer();
+    world->late_.erase(due.begin(), due.end());
+    while (!world->device_->calls.empty()) {
+      Call call = std::move(world->device_->calls.front());
+      world->device_->calls.pop_front();
+      co_await world->answer_call(std::move(call));
+    }
+  }
+}
+
+Task<> World::answer_call(Call call) {
+  const std::string_view name = call.request.name();
+  const bool counts = name == Fetch::name || name == RotateKeysRequest::name ||
+                      name == NewRegistrationRequest::name ||
+                      name == ServiceTokenRegistrationRequest::name ||
+                      name == DeleteRegistrationRequest::name;
+  if (!counts && name != PatchRegistrationRequest::name) {
+    call.fail(api_request::Timeout());
+    co_return;
+  }
+  const bool is_repeated =
+      std::holds_alternative<api_request::Custom>(call.request.config().retry_policy);
+  if (is_repeated && (is_api_down_ || do_answers_go_wrong_)) {
+    to_repeat_.push_back(std::move(call));
+    co_return;
+  }
+  if (counts) requests_.push_back(async::now());
+  if (is_api_down_) {
+    call.fail(api_request::HttpClientError{.may_have_arrived = false});
+    co_return;
+  }
+  if (do_answers_go_wrong_ && one_of(5) == 0) {
+    call.fail(api_request::ApiError{.status_code = 500});
+    co_return;
+  }
+  if (name == ServiceTokenRegistrationRequest::name) {
+    call.reply.send({AnyAnswer::of(ServiceTokenRegistrationResponse())});
+    co_return;
+  }
+  if (name == NewRegistrationRequest::name) {
+    enrol(std::move(call));
+    co_return;
+  }
+  const auto session = std::get<api_session::AnySessionContext>(call.request.session_ctx());
+  auto known = devices_.find(session.reg_id.to_text());
+  if (name == DeleteRegistrationRequest::name) {
+    if (known != devices_.end()) devices_.erase(known);
+    call.reply.send({AnyAnswer::of(Done())});
+    co_return;
+  }
+  if (known == devices_.end()) {
+    const auto gone = registration::RegistrationInvalidatedReason::ApiMismatch;
+    co_await bus::send(
+        registration::DetectedInvalidatedRegistration{session.reg_id, gone, session.api_token});
+    call.fail(api_request::ForceNoRetry{api_request::DetectedInvalidatedRegistration{gone}});
+    co_return;
+  }
+  auto response = carry_out(call, known->second);
+  deliver(std::move(call), std::move(response), {});
+}
+
+VaylRegistrationResponse World::carry_out(const Call& call, Registration& known) {
+  if (auto rotation = call.request.as<RotateKeysRequest>()) {
+    known.secrets.public_key = rotation->secrets.keys.public_key;
+    known.config.tunnel_key_data = rotation->tunnel_keys;
+  }
+  known.config.policy->vayl_tunnel_protocol = protocol_;
+  return response_for(known);
+}
+
+// A device whose enrolment got no answer is not counted: the Mac cannot know of it.
+void World::enrol(Call call) {
+  Attempt attempt;
+  call.request.prepare_request_attempt(attempt).value();
+  auto made = registration_with("acme");
+  made.secrets.public_key = attempt.new_registration->keys.public_key;
+  made.config.tunnel_key_data = call.request.as<NewRegistrationRequest>()->setup.tunnel_keys;
+  made.config.policy->vayl_tunnel_protocol = protocol_;
+  auto response = response_for(made);
+  response.token = made.secrets.api_token;
+  devices_[made.secrets.registration_id.to_text()] = made;
+  deliver(std::move(call), std::move(response), {.attempt_context = attempt.new_registration});
+}
+
+void World::deliver(Call call, VaylRegistrationResponse response,
+                    api_client::ResponseContext context) {
+  const auto fate = do_answers_go_wrong_ ? Fate(one_of(5)) : Fate::Right;
+  if (fate == Fate::Lost) {
+    if (call.request.name() == NewRegistrationRequest::name) devices_.erase(response.id);
+    return call.fail(api_request::Timeout());
+  }
+  if (fate == Fate::Unreadable) response.policy.reset();
+  std::string text(record::to_secret_json(response).reveal());
+  if (auto at = text.find(R"("policy":null)"); at != text.npos && fate == Fate::Unreadable)
+    text.replace(at, 13, R"("policy":{"operation_mode":"something_new"})");
+  auto send = [call = std::move(call), text = std::move(text),
+               context = std::move(context)]() mutable {
+    auto read = call.request.read_answer(json::Value::parse(text).value());
+    if (read) {
+      call.reply.send({.result = *std::move(read), .context = std::move(context)});
+    } else {
+      call.fail(api_request::JsonResponseConversion{read.error().to_text()});
+    }
+  };
+  if (fate != Fate::Late) return send();
+  late_.emplace_back(async::after(std::chrono::seconds(one_of(25))), std::move(send));
+}
+
+// ---- The walk ----
+
+Task<> World::begin(Event event) {
+  switch (event) {
+    case Event::AnswersGoWrong:
+      do_answers_go_wrong_ = true;
+      break;
+    case Event::ApiDown:
+      is_api_down_ = true;
+      break;
+    case Event::EdgeDown:
+      is_edge_down_ = true;
+      break;
+    case Event::DiskFull:
+      full_disk_.emplace();
+      break;
+    case Event::DaemonKilled:
+      kill_daemon();
+      co_await start_daemon();
+      break;
+    case Event::ProfileGone:
+      std::filesystem::remove(paths::mdm_path_override());
+      device_->output->settings.refresh_mdm();
+      break;
+    case Event::ProfileChanged:
+      if (!full_disk_)
+        co_await write_profile("<key>support_url</key><string>https://a.example</string>");
+      device_->output->settings.refresh_mdm();
+      break;
+    case Event::DeviceRemoved:
+      devices_.clear();
+      co_await bus::send_update(registration::PullNewRegistrationConfig{});
+      break;
+    case Event::ProtocolChanged:
+      protocol_ = protocol_ == VaylTunnelProtocol::Masque ? VaylTunnelProtocol::Wireguard
+                                                          : VaylTunnelProtocol::Masque;
+      co_await bus::send_update(registration::PullNewRegistrationConfig{});
+      break;
+    case Event::KeysRotated:
+      TestDevice::client_asks(request::RotateKeys{}).detach();
+      break;
+    case Event::EnrolmentAsked:
+      TestDevice::client_asks(request::NewRegistration{}).detach();
+      break;
+    case Event::Pushed:
+      co_await bus::send_update(registration::PullNewRegistrationConfig{});
+      break;
+  }
+}
+
+Task<> World::lift_faults() {
+  do_answers_go_wrong_ = is_api_down_ = is_edge_down_ = false;
+  full_disk_.reset();
+  for (Call& call : std::exchange(to_repeat_, {})) device_->calls.push_back(std::move(call));
+  co_await write_profile();
+  device_->output->settings.refresh_mdm();
+}
+
+Task<> World::expect_agreement() {
+  requests_.clear();
+  const auto active = device_->active();
+  const bool has_valid_key = edge_accepts();
+  co_await async::sleep(30s);
+  EXPECT_TRUE(is_connected_ || !has_valid_key) << story_;
+  // The longest pause is that after futile enrolments.
+  for (int i = 0; i < 13 * 60 && !is_connected_; ++i) co_await async::sleep(1min);
+  EXPECT_TRUE(is_connected_) << story_;
+  co_await async::sleep(2min);
+  EXPECT_TRUE(is_connected_) << story_;
+  EXPECT_EQ(devices_.size(), 1u) << story_;
+  for (std::size_t i = 12; i < requests_.size(); ++i)
+    EXPECT_GT(requests_[i] - requests_[i - 12], 1min) << story_;
+}
+
+Task<> World::walk() {
+  co_await start_daemon();
+  co_await async::sleep(10s);
+  for (int episode = 0; episode < 10 && !testing::Test::HasFailure(); ++episode) {
+    story_ += "\n ";
+    for (int i = one_of(4); i >= 0; --i) {
+      const int event = one_of(events);
+      story_ += " " + std::to_string(event);
+      co_await begin(Event(event));
+      co_await async::sleep(std::chrono::milliseconds(one_of(20'000)));
+    }
+    co_await lift_faults();
+    co_await expect_agreement();
+  }
+  kill_daemon();
+}
+
+ASYNC_TEST(ServiceWalk, AlwaysEndsWithOneDeviceThatIsConnected) {
+  unsigned first = 1, last = 10;
+  if (const char* chosen = std::getenv("SEEDS")) std::sscanf(chosen, "%u..%u", &first, &last);
+  for (unsigned seed = first; seed <= last; ++seed) {
+    SCOPED_TRACE(seed);
+    World world(seed);
+    co_await world.walk();
+    if (testing::Test::HasFailure()) co_return;
+  }
+}
+
+}  // namespace
+}  // namespace actor_configuration
