@@ -13,8 +13,8 @@ using Instant = std::chrono::time_point<std::chrono::steady_clock, Duration>;
 // The credit that a receiver grants for one stream or for all (RFC 9000 section 4.1).
 //
 // For all streams, `unread` is what has arrived and waits for the application. The window goes on
-// top of it, as far as the ceiling allows: otherwise one stream that nobody reads would use up the
-// credit of the others.
+// top of it, however much that is: otherwise the streams that nobody reads would use up the credit
+// of the others. The credit of each stream limits what the receiver has to hold.
 class FlowControl {
  public:
   FlowControl(std::uint64_t max_data, std::uint64_t max_window)
@@ -31,7 +31,7 @@ class FlowControl {
   }
   // Credit is never taken back, although the first may have been more than the window.
   std::uint64_t max_data_next(std::uint64_t unread = 0) const {
-    return std::max(max_data_, consumed_ + std::min(unread + window_, max_window_));
+    return std::max(max_data_, consumed_ + unread + window_);
   }
   void on_update_sent(Instant now, std::uint64_t unread = 0) {
     max_data_ = max_data_next(unread);

@@ -73,13 +73,19 @@ void Streams::request_window_update(std::uint64_t id) {
   if (place == window_update_ids_.end() || *place != id) window_update_ids_.insert(place, id);
 }
 
+// A stream's window grows only while little is unread on all streams together. A Mac with many
+// paused downloads then holds no more for each of them than its window at that time.
+//
 // Here and below a copy is tuned: a frame that does not fit must not double the window each time.
 void Streams::place_window_updates(FrameSink& sink, Instant now, Duration rtt) {
   std::erase_if(window_update_ids_, [&](std::uint64_t id) {
     Stream* stream = map_.get(id);
     if (!stream) return true;
     FlowControl tuned = stream->recv.flow();
-    if (!stream->recv.has_final_size() && tuned.should_update()) tuned.autotune_window(now, rtt);
+    if (!stream->recv.has_final_size() && tuned.should_update() &&
+        unread() < settings_.connection_window_ceiling) {
+      tuned.autotune_window(now, rtt);
+    }
     if (!sink.place(frame::MaxStreamData{id, tuned.max_data_next()})) return false;
     tuned.on_update_sent(now);
     stream->recv.flow() = tuned;

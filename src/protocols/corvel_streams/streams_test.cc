@@ -188,17 +188,18 @@ TEST_F(ClientStreams, TogetherTheyAreHeldToTheConnectionsCredit) {
   EXPECT_EQ(streams_.on_frame(frame::ResetStream{15, 0, 1}), fail(Error::FlowControl));
 }
 
-TEST_F(ClientStreams, ThoseThatNobodyReadsLeaveCreditToTheOthersUpToTheCeiling) {
-  auto receive_on = [&](std::uint64_t id) {
-    EXPECT_TRUE(streams_.on_frame(frame::Stream{id, 0, bytes(1000), false}));
-    return control_frames();
-  };
-  EXPECT_THAT(receive_on(3), IsEmpty());
-  EXPECT_THAT(receive_on(7), ElementsAre("MAX_DATA max=5000"));
-  EXPECT_THAT(receive_on(11), IsEmpty());
-  EXPECT_THAT(receive_on(15), IsEmpty());
-  ASSERT_EQ(streams_.recv(3, nullptr, 400), Read{400});
-  EXPECT_THAT(control_frames(), ElementsAre("MAX_DATA max=5400"));
+TEST_F(ClientStreams, ThoseThatNobodyReadsLeaveTheirCreditToTheOthers) {
+  // More than the ceiling of the connection's window waits for its readers.
+  for (std::uint64_t id : {3, 7, 11, 1, 5, 9}) {
+    ASSERT_TRUE(streams_.on_frame(frame::Stream{id, 0, bytes(1000), false})) << id;
+    control_frames();
+  }
+  for (std::uint64_t offset = 0; offset < 20'000; offset += 600) {
+    ASSERT_TRUE(streams_.on_frame(frame::Stream{15, offset, bytes(600), false})) << offset;
+    ASSERT_EQ(streams_.recv(15, nullptr, 600), Read{600});
+    const auto limit = "MAX_STREAM_DATA stream=15 max=" + std::to_string(offset + 1600);
+    EXPECT_THAT(control_frames(), testing::Contains(limit)) << "the window must not grow";
+  }
 }
 
 TEST_F(ClientStreams, NoFactorLiftsThePeersLimit) {
