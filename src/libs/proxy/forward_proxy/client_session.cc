@@ -1,7 +1,8 @@
 #include "forward_proxy/client_session.h"
 
-#include <array>
+#include <vector>
 
+#include "async/yield.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "forward_proxy/greeting.h"
@@ -13,6 +14,9 @@ namespace {
 
 using async::Task;
 using error::IoResult;
+
+constexpr std::size_t usual_greeting_size = 1024;
+constexpr std::chrono::seconds parting_time(30);
 
 // Greets and relays in turn. Only plain HTTP comes round again, for each request: one that names
 // another host than the last gets another upstream.
@@ -58,11 +62,9 @@ Task<std::expected<void, ConnectTcpError>> ClientSession::greet() {
 // Bytes that have come behind the request go back into the stream.
 Task<IoResult<ClientRequest>> ClientSession::read_request() {
   Greeting greeting(request_.has_value());
-  std::array<std::uint8_t, Greeting::longest_message> buffer;
+  std::vector<std::uint8_t> buffer(usual_greeting_size);
   std::size_t filled = 0;
-  while (filled < buffer.size()) {
-    std::size_t size = CO_TRY(co_await client_.read(std::span(buffer).subspan(filled)));
-    if (size == 0) break;
+  while (std::size_t size = CO_TRY(co_await client_.read(std::span(buffer).subspan(filled)))) {
     auto received = std::span(buffer).first(filled += size);
     Greeting::Step step = greeting.next(text::characters_of(received));
     if (!step.reply.empty()) CO_TRY(co_await client_.write_all(step.reply));
@@ -70,7 +72,10 @@ Task<IoResult<ClientRequest>> ClientSession::read_request() {
       co_return std::unexpected(*refusal);
 
     auto* request = std::get_if<ClientRequest>(&step.outcome);
-    if (!request && step.consumed == 0) continue;
+    if (!request && step.consumed == 0) {
+      if (filled == buffer.size()) buffer.resize(2 * filled);
+      continue;
+    }
     client_.put_back(received.subspan(step.consumed));
     filled = 0;
     if (request) co_return std::move(*request);
@@ -111,27 +116,46 @@ void log_failed_greeting(const ConnectTcpError& failure, const ip::SocketAddress
     LOG_WARN("Socks greeting failed").with("kind", kind).with("trace_log_count", *suppressed);
 }
 
+Task<> drop_what_comes(async::ByteStream* client) {
+  std::vector<std::uint8_t> buffer(64 * 1024);
+  while ((co_await client->read(buffer)).value_or(0) != 0) co_await async::yield();
+}
+
+// Lets the client close first. A connection on which more arrives after it is closed is reset, and
+// the client loses what it has not read yet: often the reason why its upload was refused.
+Task<> part_from(async::ByteStream* client) {
+  std::ignore = co_await client->shutdown();
+  std::ignore = co_await async::timeout(parting_time, drop_what_comes(client));
+}
+
 }  // namespace
 
-Task<std::optional<ConnectTcpError>> serve_client(std::unique_ptr<async::ByteStream> client,
+Task<std::optional<ConnectTcpError>> serve_client(std::shared_ptr<async::ByteStream> client,
                                                   ip::SocketAddress address,
                                                   const Connector* connector,
                                                   ClientLogLimits* log) {
-  ClientSession session(*client, *connector);
-  while (true) {
-    if (auto greeted = co_await session.greet(); !greeted) {
+  std::optional<ClientSession> session(std::in_place, *client, *connector);
+  for (bool has_more = true; has_more;) {
+    if (auto greeted = co_await session->greet(); !greeted) {
       const ConnectTcpError& failure = greeted.error();
       log_failed_greeting(failure, address, *log);
-      co_return failure.is_fatal ? std::optional(failure) : std::nullopt;
+      if (failure.is_fatal) co_return failure;
+      break;
     }
-    auto has_more = co_await session.carry();
-    if (!has_more && log->lines.take_if_now()) {
-      LOG_WARN("Proxied request encountered error")
-          .with("err", has_more.error())
-          .with("local_addr", address);
+    auto carried = co_await session->carry();
+    if (!carried) {
+      if (log->lines.take_if_now()) {
+        LOG_WARN("Proxied request encountered error")
+            .with("err", carried.error())
+            .with("local_addr", address);
+      }
+      co_return std::nullopt;
     }
-    if (!has_more.value_or(false)) co_return std::nullopt;
+    has_more = *carried;
   }
+  session.reset();
+  co_await part_from(client.get());
+  co_return std::nullopt;
 }
 
 }  // namespace forward_proxy

@@ -21,7 +21,7 @@ struct ClientLogLimits {
 
 // Serves one client from its greeting until its connection ends, and logs how that went wrong.
 // Answers only a failure that is fatal. What is pointed to outlives the task.
-async::Task<std::optional<ConnectTcpError>> serve_client(std::unique_ptr<async::ByteStream> client,
+async::Task<std::optional<ConnectTcpError>> serve_client(std::shared_ptr<async::ByteStream> client,
                                                          ip::SocketAddress address,
                                                          const Connector* connector,
                                                          ClientLogLimits* log);

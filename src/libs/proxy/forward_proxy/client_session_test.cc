@@ -24,6 +24,7 @@ const std::string socks4_granted = "\0\x5a\0\0\0\0\0\0"s, socks4_rejected = "\0\
 const std::string socks5_hello = "\5\1\0"s;
 const std::string bad_gateway = "HTTP/1.1 502 Bad Gateway\r\n\r\n";
 const std::string bad_request = "HTTP/1.1 400 Bad Request\r\n\r\n";
+const std::string head_too_large = "HTTP/1.1 431 Request Header Fields Too Large\r\n\r\n";
 
 // With the answer to the greeting before it.
 std::string socks5_reply(char code) { return "\5\0\5"s + code + "\0\1\x7f\0\0\1\0\0"s; }
@@ -95,6 +96,8 @@ ASYNC_TEST(Greeting, ConnectsAndCarriesOnWhatCameBehindIt) {
       {socks5_to("site.example"), "site.example:80", socks5_reply(0)},
       {socks5_to("0::1"), "[::1]:80", socks5_reply(0)},
       {"CONNECT [::1]:443 HTTP/1.1\r\nHost: other\r\n\r\n", "[::1]:443", "HTTP/1.1 200 OK\r\n\r\n"},
+      {"CONNECT a:443 HTTP/1.1\r\nProxy-Authorization: " + std::string(9000, 'a') + "\r\n\r\n",
+       "a:443", "HTTP/1.1 200 OK\r\n\r\n"},
   };
   for (const auto& [says, target, reply] : cases) {
     for (std::size_t piece : {1, 4096}) {
@@ -132,12 +135,15 @@ ASYNC_TEST(Greeting, IsRefusedWithAWholeReply) {
       {"CONNECT broken:1 HTTP/1.1\r\n\r\n", bad_gateway, "transient error"},
       {"CONNECT site HTTP/1.1\r\n\r\n", "", "Failed to parse CONNECT target: site"},
       {"CONNECT a[::1]:1 HTTP/1.1\r\n\r\n", "", "target is not a valid host:port"},
-      {"CONNEKT site:1", "", "Expecting 'CONNECT ', got CONNEKT "},
+      {"CONNEKT site:1 HTTP/1.1\r\n\r\n", bad_request, "Missing host header"},
+      {"COPY / HTTP/1.1\r\nHost: broken\r\n", bad_gateway, "transient error"},
       {"GET / HTTP/1.1\r\nHost: broken\r\n", bad_gateway, "transient error"},
       {"GET / HTTP/1.0\r\n\r\n", bad_request, "Missing host header"},
       {"GET / HTTP/1.1\r\nHost: site:70000\r\n", bad_request, "proxied. Got: site:70000"},
       {std::string(150, '('), "", "(100 / 150 bytes displayed)"},
-      {"GET /" + std::string(1019, 'a'), "", "unexpected end of file"},
+      {"\4\1\0\x50\xc0\0\2\1"s + std::string(1016, 'a'), "", "unexpected end of file"},
+      {"GET /" + std::string(65531, 'a'), head_too_large, "too large"},
+      {"CONNECT site:443 HTTP/1.1\r\na: " + std::string(65536, 'a'), head_too_large, "too large"},
   };
   for (const auto& [says, reply, logged] : cases) {
     events::Capture log;
@@ -152,6 +158,18 @@ ASYNC_TEST(Greeting, IsRefusedWithAWholeReply) {
         << "the client's words are private";
     EXPECT_FALSE((co_await session.task.wait()).value());
   }
+}
+
+// An upload begins before its client knows that it leads nowhere.
+ASYNC_TEST(Greeting, LetsARefusedClientFinishSpeaking) {
+  Session session;
+  co_await session.say("PUT / HTTP/1.1\r\nHost: broken\r\nContent-Length: 500000\r\n\r\n");
+  co_await session.say(std::string(500'000, 'u'));
+  EXPECT_FALSE(session.task.ended()) << "closing now would reset the connection";
+  EXPECT_EQ(co_await session.client_hears(), bad_gateway + "<end>");
+  session.client.reset();
+  co_await async::sleep(1ms);
+  EXPECT_TRUE(session.task.ended());
 }
 
 ASYNC_TEST(Greeting, ReportsAFatalFailureAlsoWhenTheClientHasGone) {
@@ -173,6 +191,24 @@ ASYNC_TEST(Relay, GoesOnOneWayWhenTheServerHasFinished) {
   EXPECT_TRUE(session.task.ended());
 }
 
+ASYNC_TEST(Relay, BringsTheWholeAnswerOfAServerThatTakesNoMore) {
+  const std::string answer =
+      "HTTP/1.1 413 Content Too Large\r\nContent-Length: 50000\r\n\r\n" + std::string(50'000, 'x');
+  const std::pair<std::string, std::string> requests[] = {
+      {"CONNECT a:80 HTTP/1.1\r\n\r\n", "HTTP/1.1 200 OK\r\n\r\n"},
+      {"POST / HTTP/1.1\r\nHost: a\r\nContent-Length: 300000\r\n\r\n", ""},
+  };
+  for (const auto& [request, reply] : requests) {
+    Session session;
+    co_await session.say(request);
+    co_await session.answer(answer);
+    session.servers[0].reset();
+    co_await session.say(std::string(300'000, 'u') + "GET http://b/ HTTP/1.1\r\nHost: b\r\n\r\n");
+    EXPECT_EQ(co_await session.client_hears(), reply + answer + "<end>");
+    EXPECT_EQ(session.targets.size(), 1u) << "the client must not take another answer for this one";
+  }
+}
+
 const std::string get_a = "GET http://a/ HTTP/1.1\r\nHost: a\r\n\r\n";
 const std::string get_b = "GET http://b/ HTTP/1.1\r\nHost: b\r\nCookie: of-b\r\n\r\n";
 const std::string page = "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi";
@@ -188,6 +224,7 @@ ASYNC_TEST(PlainHttp, SendsEachRequestToItsOwnHostInTurn) {
       {"POST / HTTP/1.1\r\nHost: a\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nhi\r\n0\r\n\r\n",
        "HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n1\r\nx\r\n0\r\nSum: 1\r\n\r\n"},
       {"GET / HTTP/1.1\r\nHost: a\r\nCookie: " + std::string(9000, 'c') + "\r\n\r\n", page},
+      {"GET /" + std::string(9000, 'p') + " HTTP/1.1\r\nHost: a\r\n\r\n", page},
   };
   for (const auto& [request, response] : exchanges) {
     for (std::size_t piece : {1, 4096}) {

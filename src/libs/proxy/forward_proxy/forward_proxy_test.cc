@@ -5,8 +5,10 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <functional>
 
 #include "async/blocking.h"
+#include "async/memory_stream.h"
 #include "async/spawn.h"
 #include "async/task_set.h"
 #include "async/testing.h"
@@ -36,8 +38,10 @@ class Rig {
   }
 
   Task<TcpStream> open_relay() {
+    return open_relay(async::local_address(listener_.descriptor())->to_text());
+  }
+  Task<TcpStream> open_relay(std::string target) {
     TcpStream client = (co_await TcpStream::connect(address())).value();
-    std::string target = async::local_address(listener_.descriptor())->to_text();
     EXPECT_TRUE(co_await client.write_all("CONNECT " + target + " HTTP/1.1\r\n\r\n"));
     std::array<std::uint8_t, 19> reply;
     EXPECT_TRUE(co_await client.read_exact(reply));
@@ -67,6 +71,11 @@ class Rig {
 Task<bool> echoes(TcpStream client, std::string bytes) {
   co_return co_await client.write_all(bytes) && co_await client.shutdown() &&
       co_await client.read_to_end(bytes.size()) == bytes;
+}
+
+void reset(TcpStream stream) {
+  const linger at_once{.l_onoff = 1, .l_linger = 0};
+  setsockopt(stream.descriptor().get(), SOL_SOCKET, SO_LINGER, &at_once, sizeof(at_once));
 }
 
 std::size_t open_sockets() {
@@ -116,6 +125,54 @@ ASYNC_TEST_ON_THREADS(ForwardProxy, LeavesTheDaemonDescriptorsWhateverItsClients
   EXPECT_TRUE(co_await echoes(co_await rig.open_relay(), "served again"));
 }
 
+// Under the host "silent" the proxy finds servers that accept and never read.
+class SilentServers : public Rig {
+ public:
+  SilentServers() : Rig({std::bind_front(&SilentServers::connect, this)}) {}
+
+  std::vector<std::unique_ptr<async::ByteStream>> servers;
+
+ private:
+  Task<Connected> connect(Authority target) {
+    if (target.host != "silent") co_return co_await connect_directly(std::move(target));
+    auto [near, far] = async::memory_streams();
+    servers.push_back(std::move(far));
+    co_return std::move(near);
+  }
+};
+
+ASYNC_TEST(ForwardProxy, GivesThePlacesOfClientsThatHaveLeftToOthers) {
+  allow_descriptors(8192);
+  SilentServers rig;
+  TcpStream quiet = co_await rig.open_relay();
+  while (rig.servers.size() < 2100) co_await rig.open_relay("silent:1");
+  EXPECT_TRUE(co_await echoes(co_await rig.open_relay(), "served"));
+  EXPECT_TRUE(co_await echoes(std::move(quiet), "quiet for longest, but still there"));
+}
+
+ASYNC_TEST(ForwardProxy, NoticesThatAClientHasLeftWhileItWaitsForTheServer) {
+  SilentServers rig;
+  const std::size_t before = open_sockets();
+  TcpStream client = co_await rig.open_relay("silent:1");
+  std::ignore = co_await async::timeout(1s, client.write_all(std::string(50'000'000, 'u')));
+  reset(std::move(client));
+  EXPECT_EQ(open_sockets(), before + 1);
+  co_await async::sleep(2min);
+  EXPECT_EQ(open_sockets(), before);
+}
+
+ASYNC_TEST(ForwardProxy, ADownloadThatBreaksOffDoesNotLookComplete) {
+  Rig rig;
+  auto server = async::TcpListener::bind({loopback, 0}).value();
+  TcpStream client = co_await rig.open_relay(async::local_address(server.descriptor())->to_text());
+  TcpStream peer = (co_await server.accept()).value();
+  CO_ASSERT(co_await peer.write_all("half"));
+  std::array<std::uint8_t, 4> half;
+  CO_ASSERT(co_await client.read_exact(half));
+  reset(std::move(peer));
+  EXPECT_EQ((co_await client.read_to_end(1)).error(), std::errc::connection_reset);
+}
+
 // The usual cause is a lack of descriptors, but the sanitizers cannot do without any either.
 ASYNC_TEST_ON_THREADS(ForwardProxy, OutlastsAcceptsThatFail) {
   events::Capture log("forward_proxy");
@@ -144,7 +201,7 @@ ASYNC_TEST_ON_THREADS(ForwardProxy, EndsWithAllItsClientsAtAFatalFailure) {
   EXPECT_EQ(
       (co_await rig.proxy.wait())->to_text(),
       "Proxy encountered fatal error: The connect socket encountered a fatal error: no streams");
-  EXPECT_EQ(co_await earlier.read_to_end(1), "");
+  EXPECT_EQ((co_await earlier.read_to_end(1)).error(), std::errc::connection_reset);
 }
 
 // ---- With curl ----

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "events/log.h"
-#include "forward_proxy/http_tracking.h"
 #include "text/bytes.h"
 #include "text/utf8.h"
 
@@ -38,7 +37,9 @@ constexpr auto connect_prelude = "CONNECT "sv;
 constexpr auto http_connected = "HTTP/1.1 200 OK\r\n\r\n"sv;
 constexpr auto bad_request = "HTTP/1.1 400 Bad Request\r\n\r\n"sv;
 constexpr auto bad_gateway = "HTTP/1.1 502 Bad Gateway\r\n\r\n"sv;
+constexpr auto head_too_large = "HTTP/1.1 431 Request Header Fields Too Large\r\n\r\n"sv;
 constexpr std::size_t max_headers = 64;
+constexpr std::size_t longest_socks_message = 1024;
 
 Step refuse(std::string why, std::string_view reply = {}) {
   return {.outcome = error::IoError(IoKind::invalid_data, std::move(why)), .reply = reply};
@@ -108,11 +109,6 @@ Step read_socks5_request(std::string_view received) {
 }
 
 Step read_connect(std::string_view received) {
-  if (received.size() < connect_prelude.size()) return {};
-  if (!received.starts_with(connect_prelude)) {
-    return refuse("HTTP Request did not start with correct prelude. Expecting 'CONNECT ', got " +
-                  text::lossy_utf8(received.substr(0, connect_prelude.size())));
-  }
   constexpr auto empty_line = "\r\n\r\n"sv;
   std::size_t end = received.find(empty_line);
   if (end == npos) return {};
@@ -130,26 +126,6 @@ Step unexpected_preamble_error(std::string_view received) {
   return refuse("Unexpected preamble contents: '" + text::lossy_utf8(shown) + "' (" +
                 std::to_string(shown.size()) + " / " + std::to_string(received.size()) +
                 " bytes displayed)");
-}
-
-// Consumes nothing: all of it is for the target.
-Step read_plain_http(std::string_view received) {
-  RequestHead head(max_headers);
-  std::string_view rest = received;
-  if (auto parsed = head.feed(rest); !parsed) {
-    LOG_WARN_TO("dns_log", "Invalid HTTP request")
-        .with("err", parsed.error().context("The body could not be parsed as an http request"));
-    return unexpected_preamble_error(received);
-  }
-  if (!head.host() && !head.is_complete()) return {};
-  if (auto target = head.host() ? parse_authority(*head.host(), 80) : std::nullopt)
-    return {ClientRequest{Protocol::plain_http, *std::move(target)}};
-
-  std::string why = head.host() ? "Invalid host header, request could not be proxied. Got: " +
-                                      text::lossy_utf8(*head.host())
-                                : "Missing host header, request could not be proxied";
-  LOG_WARN_TO("dns_log", "HTTP request has no usable target").with("err", why);
-  return refuse("Invalid HTTP proxy request: " + why, bad_request);
 }
 
 }  // namespace
@@ -175,22 +151,28 @@ std::string_view ClientRequest::failure_reply(IoKind why) const {
   return is_unreachable ? host_unreachable.bytes : connection_refused.bytes;
 }
 
+Greeting::Greeting(bool follows_http)
+    : stage_(follows_http ? Stage::http : Stage::first), head_(max_headers) {}
+
 Step Greeting::next(std::string_view received) {
   if (received.empty()) return {};
-  if (stage_ == Stage::socks5_request) return read_socks5_request(received);
-  if (stage_ == Stage::more_http)
-    return received.starts_with(connect_prelude) ? read_connect(received)
-                                                 : read_plain_http(received);
-  switch (received[0]) {
-    case 4:
-      return read_socks4(received);
-    case 5:
-      return choose_socks5_method(received);
-    case 'C':
-      return read_connect(received);
-    default:
-      return read_plain_http(received);
-  }
+  Step step = read(received);
+  if (!std::holds_alternative<NeedMore>(step.outcome) || step.consumed != 0) return step;
+  if (stage_ == Stage::http && received.size() >= longest_message)
+    return refuse("The head of the HTTP request is too large", head_too_large);
+  if (stage_ != Stage::http && received.size() >= longest_socks_message)
+    return {.outcome = error::IoError(IoKind::unexpected_end)};
+  return step;
+}
+
+Step Greeting::read(std::string_view received) {
+  if (stage_ == Stage::http) return read_http(received);
+  const std::string_view message = received.substr(0, longest_socks_message);
+  if (stage_ == Stage::socks5_request) return read_socks5_request(message);
+  if (message[0] == 4) return read_socks4(message);
+  if (message[0] == 5) return choose_socks5_method(message);
+  stage_ = Stage::http;
+  return read_http(received);
 }
 
 // Version, a count, and so many methods. Only "no authentication", the zero, is served.
@@ -201,6 +183,31 @@ Step Greeting::choose_socks5_method(std::string_view received) {
     return {.outcome = error::IoError(IoKind::permission_denied), .reply = "\5\xff"sv};
   stage_ = Stage::socks5_request;
   return {.consumed = 2 + methods.size(), .reply = "\5\0"sv};
+}
+
+Step Greeting::read_http(std::string_view received) {
+  if (received.starts_with(connect_prelude)) return read_connect(received);
+  if (connect_prelude.starts_with(received)) return {};
+  return read_plain_http(received);
+}
+
+// Consumes nothing: all of it is for the target.
+Step Greeting::read_plain_http(std::string_view received) {
+  std::string_view rest = received.substr(std::exchange(examined_, received.size()));
+  if (auto parsed = head_.feed(rest); !parsed) {
+    LOG_WARN_TO("dns_log", "Invalid HTTP request")
+        .with("err", parsed.error().context("The body could not be parsed as an http request"));
+    return unexpected_preamble_error(received);
+  }
+  if (!head_.host() && !head_.is_complete()) return {};
+  if (auto target = head_.host() ? parse_authority(*head_.host(), 80) : std::nullopt)
+    return {ClientRequest{Protocol::plain_http, *std::move(target)}};
+
+  std::string why = head_.host() ? "Invalid host header, request could not be proxied. Got: " +
+                                       text::lossy_utf8(*head_.host())
+                                 : "Missing host header, request could not be proxied";
+  LOG_WARN_TO("dns_log", "HTTP request has no usable target").with("err", why);
+  return refuse("Invalid HTTP proxy request: " + why, bad_request);
 }
 
 }  // namespace forward_proxy

@@ -3,8 +3,8 @@
 //   first byte   protocol                        the proxy
 //   4            SOCKS4 and 4a                   answers once it is connected
 //   5            SOCKS5 (RFC 1928)               chooses a method first
-//   C            CONNECT (RFC 9110, 9.3.6)       answers once it is connected
-//   any other    a request of plain HTTP         passes it on, as soon as its Host is known
+//   any other    CONNECT (RFC 9110, 9.3.6)       answers once it is connected
+//                a request of plain HTTP         passes it on, as soon as its Host is known
 
 #pragma once
 
@@ -13,6 +13,7 @@
 
 #include "error/io_error.h"
 #include "forward_proxy/authority.h"
+#include "forward_proxy/http_tracking.h"
 
 namespace forward_proxy {
 
@@ -29,7 +30,8 @@ struct ClientRequest {
 
 class Greeting {
  public:
-  static constexpr std::size_t longest_message = 1024;
+  // No step leaves so much unconsumed.
+  static constexpr std::size_t longest_message = 64 * 1024;
 
   struct NeedMore {};
   struct Step {
@@ -39,18 +41,22 @@ class Greeting {
   };
 
   // After a request of plain HTTP, only HTTP can follow.
-  explicit Greeting(bool follows_http = false)
-      : stage_(follows_http ? Stage::more_http : Stage::first) {}
+  explicit Greeting(bool follows_http = false);
 
   // `received` is all that no step has consumed.
   Step next(std::string_view received);
 
  private:
-  enum class Stage : std::uint8_t { first, socks5_request, more_http };
+  enum class Stage : std::uint8_t { first, socks5_request, http };
 
+  Step read(std::string_view received);
   Step choose_socks5_method(std::string_view received);
+  Step read_http(std::string_view received);
+  Step read_plain_http(std::string_view received);
 
   Stage stage_;
+  RequestHead head_;
+  std::size_t examined_ = 0;  // bytes that the head has seen
 };
 
 }  // namespace forward_proxy

@@ -50,10 +50,6 @@ class Pipe {
     if (ended || ended.error() == std::errc::not_connected) co_return {};
     co_return std::unexpected(ended.error());
   }
-  Task<IoResult<>> copy_to_end() {
-    while (std::size_t size = CO_TRY(co_await read())) CO_TRY(co_await write(size));
-    co_return co_await finish();
-  }
 
  private:
   ByteStream& from_;
@@ -63,24 +59,66 @@ class Pipe {
   unsigned writes_ = 0;
 };
 
-Task<IoResult<>> both(Task<IoResult<>> one, Task<IoResult<>> other) {
-  async::PinnedTask first(std::move(one)), second(std::move(other));
-  auto [ended, remaining] = co_await async::select(
-      async::on(first, [&](IoResult<> how) { return std::pair(std::move(how), &second); }),
-      async::on(second, [&](IoResult<> how) { return std::pair(std::move(how), &first); }));
-  if (!ended) co_return ended;
-  co_return co_await *remaining;
-}
+class Relay {
+ public:
+  Relay(ByteStream* client, ByteStream* upstream)
+      : up_(client, upstream, upward_buffer_size), down_(upstream, client, downward_buffer_size) {}
+
+  Task<IoResult<>> run() { return both(pass_up(), pass_down()); }
+
+ protected:
+  Task<IoResult<>> both(Task<IoResult<>> upward, Task<IoResult<>> downward) {
+    async::PinnedTask up(std::move(upward)), down(std::move(downward));
+    auto [how, is_down] = co_await async::select(
+        async::on(up, [](IoResult<> ended) { return std::pair(std::move(ended), false); }),
+        async::on(down, [](IoResult<> ended) { return std::pair(std::move(ended), true); }));
+    if (!how) co_return how;
+    if (!is_down) co_return co_await down;
+    has_answered_ = true;
+    if (is_refused_) co_return {};
+    co_return co_await up;
+  }
+
+  Task<IoResult<>> pass_up() {
+    while (std::size_t size = CO_TRY(co_await up_.read())) {
+      if (!co_await up_.write(size)) co_return co_await drop_the_rest();
+    }
+    co_return co_await up_.finish();
+  }
+  Task<IoResult<>> pass_down() {
+    while (std::size_t size = CO_TRY(read_answer(co_await down_.read())))
+      CO_TRY(co_await down_.write(size));
+    co_return co_await down_.finish();
+  }
+  // A server that refuses more resets its connection behind the answer.
+  platform::Result<std::size_t> read_answer(platform::Result<std::size_t> read) const {
+    return read || !is_refused_ ? read : 0;
+  }
+
+  // After the upstream has refused more. Its answer says why, and may be on the way: it would be
+  // lost if the client were cut off, or waited for its own bytes to be taken.
+  Task<IoResult<>> drop_the_rest() {
+    is_refused_ = true;
+    while (!has_answered_ && CO_TRY(co_await up_.read()) != 0) co_await async::yield();
+    co_return {};
+  }
+
+  Pipe up_, down_;
+  bool is_refused_ = false;    // the upstream takes no more
+  bool has_answered_ = false;  // the upstream has said all
+};
 
 // Bytes that follow the client's request wait until the response has shown what they are:
 //
 //   ended         the next request, which is left to the caller
 //   upgraded      the new protocol, which is passed on
 //   until_close   a request that cannot be answered on this connection; the client sees it close
-class HttpExchange {
+//
+// No other request follows one that the upstream has refused to take: the client sees its
+// connection close behind the response.
+class HttpExchange : Relay {
  public:
-  HttpExchange(ByteStream* client, ByteStream* upstream)
-      : up_(client, upstream, upward_buffer_size), down_(upstream, client, downward_buffer_size) {}
+  using Relay::Relay;
 
   Task<IoResult<bool>> run() {
     CO_TRY(co_await both(pass_request(), pass_response()));
@@ -95,7 +133,10 @@ class HttpExchange {
       auto own = request_.feed(up_.front(size));
       if (!own) co_return std::unexpected(error::IoError(error::IoKind::invalid_data, own.error()));
       up_.put_back(*own, size);
-      CO_TRY(co_await up_.write(*own));
+      if (!co_await up_.write(*own)) {
+        if (response_.state() == State::ended) is_over_.notify_one();
+        co_return co_await drop_the_rest();
+      }
       if (*own < size) co_return co_await pass_what_follows();
     }
     co_return co_await up_.finish();
@@ -103,39 +144,41 @@ class HttpExchange {
 
   Task<IoResult<>> pass_what_follows() {
     while (response_.state() == State::open) co_await response_moved_.notified();
-    if (response_.state() == State::upgraded) co_return co_await up_.copy_to_end();
+    if (response_.state() == State::upgraded) co_return co_await pass_up();
     if (response_.state() == State::until_close) co_return co_await up_.finish();
     has_next_request_ = true;
-    handed_over_.notify_one();
+    is_over_.notify_one();
     co_return {};
   }
 
   Task<IoResult<>> pass_response() {
     using Read = std::optional<platform::Result<std::size_t>>;
     while (Read read = co_await async::select(
-               async::on(handed_over_.notified(), [] { return Read(); }),
+               async::on(is_over_.notified(), [] { return Read(); }),
                async::on(down_.read(), [](auto size) { return Read(size); }))) {
-      std::size_t size = CO_TRY(*read);
+      std::size_t size =
+          response_.state() == State::ended ? read->value_or(0) : CO_TRY(read_answer(*read));
       size == 0 ? response_.on_closed() : response_.feed(down_.front(size), request_.method());
       if (response_.state() != State::open) response_moved_.notify_one();
-      if (size == 0) co_return co_await down_.finish();
+      if (size == 0) break;
       CO_TRY(co_await down_.write(size));
+      if (is_refused_ && response_.state() == State::ended) break;
     }
-    co_return {};
+    if (has_next_request_) co_return {};
+    co_return co_await down_.finish();
   }
 
-  Pipe up_, down_;
   RequestTracker request_;
   ResponseTracker response_;
-  async::Notify response_moved_, handed_over_;
+  async::Notify response_moved_, is_over_;
   bool has_next_request_ = false;
 };
 
 }  // namespace
 
 Task<IoResult<>> relay(ByteStream* client, ByteStream* upstream) {
-  Pipe up(client, upstream, upward_buffer_size), down(upstream, client, downward_buffer_size);
-  co_return co_await both(up.copy_to_end(), down.copy_to_end());
+  Relay both_ways(client, upstream);
+  co_return co_await both_ways.run();
 }
 
 Task<IoResult<bool>> relay_http_exchange(ByteStream* client, ByteStream* upstream) {

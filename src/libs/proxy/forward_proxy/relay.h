@@ -1,6 +1,8 @@
-// Carrying bytes between a client and its target, both ways at once. When one of them has no more
-// to say, the other is told so and may go on. The first failure ends both ways. The streams outlive
-// the tasks.
+// Carrying bytes between a client and its target, both ways at once. The streams outlive the tasks.
+//
+//   has no more to say     the other is told so, and may go on
+//   the target refuses     what the client still sends is dropped, so that the answer arrives
+//   any other failure      both ways end, and the client's connection is to be reset
 
 #pragma once
 
