@@ -33,7 +33,7 @@ class ConfigurationActor : public bus::Actor {
   Task<> on_registration_changed(bool changed);
   Task<> on_mdm_configs_changed(bool changed);
   Task<> on_admin_override_changed(bool changed);
-  void on_user_session_event(const std::optional<users::UserSessionEventWrapper>& event);
+  void on_user_session_event(const std::optional<users::UserSessionEventOrTimer>& event);
 
   // Messages.
   Task<> on_emergency_disconnect(settings_manager::EmergencyDisconnectChanged message);
@@ -131,7 +131,7 @@ Task<> ConfigurationActor::on_admin_override_changed(bool changed) {
 }
 
 void ConfigurationActor::on_user_session_event(
-    const std::optional<users::UserSessionEventWrapper>& event) {
+    const std::optional<users::UserSessionEventOrTimer>& event) {
   if (!event) {
     return stop({.kind = bus::ActorRunResult::Kind::ShutdownPanic,
                  .component = bus::LongRunningComponent::UserSessionEventStream});

@@ -50,7 +50,7 @@ ASYNC_TEST(ConfigurationActor, PublishesBothEndsOfAnOverride) {
   Mac mac;
   auto changes = mac.bus.listen<AdminOverrideChanged>();
   auto settings = co_await mac.start();
-  EXPECT_TRUE(co_await settings.set_admin_override_until(1h));
+  EXPECT_TRUE(co_await settings.set_admin_override_for(1h));
   auto until = (co_await changes.receive())->until;
   EXPECT_EQ(until, async::now() + 1h);
   EXPECT_EQ((co_await bus::ask(GetSuppressionPolicy{})).value(), until);

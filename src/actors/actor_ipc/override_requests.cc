@@ -61,7 +61,7 @@ Task<Outcome<std::uint64_t>> enter_override_code(request::OverrideCode request, 
   }
   limiter->on_right();
   CO_TRY(co_await outcome_when_made(
-      call.manager().set_admin_override_until(std::chrono::hours(*hours))));
+      call.manager().set_admin_override_for(std::chrono::hours(*hours))));
   co_return *hours;
 }
 

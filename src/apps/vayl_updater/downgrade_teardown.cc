@@ -8,7 +8,7 @@ namespace vayl_updater {
 
 using async::Task;
 
-bool teardown_requirement(const std::string& target_version) {
+bool needs_teardown(const std::string& target_version) {
   auto target = semver::Version::from_text(target_version);
   if (!target) {
     LOG_WARN("could not parse the target version").with("target_version", target_version);
@@ -19,7 +19,7 @@ bool teardown_requirement(const std::string& target_version) {
 
 Task<error::Result<std::optional<TeardownSession>>> prepare_for_install(
     std::string target_version, supervision::ShutdownHandle* shutdown) {
-  if (!teardown_requirement(target_version)) co_return std::nullopt;
+  if (!needs_teardown(target_version)) co_return std::nullopt;
   LOG_INFO("target build must not run the system extension; tearing it down before install")
       .with("target_version", target_version);
   auto session = CO_TRY(co_await run_entitled_teardown(TeardownMode::downgrade, shutdown));
@@ -31,7 +31,7 @@ Task<error::Result<std::optional<TeardownSession>>> prepare_for_install(
 }
 
 Task<> restore_gui(TeardownSession session, supervision::ShutdownHandle* shutdown) {
-  if (auto restored = co_await restore_pinned_gui(session, shutdown); !restored) {
+  if (auto restored = co_await reopen_app(session, shutdown); !restored) {
     LOG_ERROR("failed to relaunch the application after a refused downgrade")
         .with("error", restored.error());
   }

@@ -8,7 +8,7 @@
 
 namespace vayl_updater {
 
-bool teardown_requirement(const std::string& target_version);
+bool needs_teardown(const std::string& target_version);
 
 // Has the app undo what such a version could not handle, and then gives the session. If that fails,
 // the app is opened again, and nothing may be installed.

@@ -49,7 +49,7 @@ class Service {
     std::optional<ExitReason> exit_reason;
     async::Instant next_check = async::now();
     while (!exit_reason) {
-      if (co_await is_ending_before(std::exchange(next_check, async::never))) break;
+      if (!co_await wait_for_work(std::exchange(next_check, async::never))) break;
       auto request = read_request(context_.database);
       if (request && !*request) continue;
       auto outcome = request ? co_await handle_request(**request)
@@ -65,16 +65,16 @@ class Service {
  private:
   explicit Service(ServiceContext context) : context_(std::move(context)) {}
 
-  // Waits for the daemon's next word or that moment, unless this process is to end.
-  Task<bool> is_ending_before(async::Instant moment) {
-    co_return co_await async::select(
-        on(context_.shutdown.requested(),
-           [] {
-             LOG_INFO("Shutdown signal received");
-             return true;
-           }),
-        on(context_.request_changes.next_event(), [] { return false; }),
-        on(async::sleep_until(moment), [] { return false; }));
+  // Returns after the daemon's next word, or at `latest`. False when this process is to end
+  // instead.
+  Task<bool> wait_for_work(async::Instant latest) {
+    co_return co_await async::select(on(context_.shutdown.requested(),
+                                        [] {
+                                          LOG_INFO("Shutdown signal received");
+                                          return false;
+                                        }),
+                                     on(context_.request_changes.next_event(), [] { return true; }),
+                                     on(async::sleep_until(latest), [] { return true; }));
   }
 
   Task<error::Result<RequestOutcome>> handle_request(UpdateRequestRow request);

@@ -63,7 +63,7 @@ Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,
   co_return session;
 }
 
-Task<error::Result<>> restore_pinned_gui(TeardownSession session, ShutdownHandle* shutdown) {
+Task<error::Result<>> reopen_app(TeardownSession session, ShutdownHandle* shutdown) {
   if (!session.console_user || !session.gui_was_running) co_return {};
   auto command = CO_TRY(child_process::command_as_user(*session.console_user, "/usr/bin/open"),
                         "failed to build pinned GUI restoration command");

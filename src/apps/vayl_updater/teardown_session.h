@@ -36,7 +36,7 @@ async::Task<error::Result<TeardownSession>> run_entitled_teardown(
     TeardownMode mode, supervision::ShutdownHandle* shutdown);
 
 // Opens the app again if the session has ended it.
-async::Task<error::Result<>> restore_pinned_gui(TeardownSession session,
-                                                supervision::ShutdownHandle* shutdown);
+async::Task<error::Result<>> reopen_app(TeardownSession session,
+                                        supervision::ShutdownHandle* shutdown);
 
 }  // namespace vayl_updater

@@ -11,7 +11,7 @@
 #include "events/subscriber.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
-#include "vayl_updater/committed_cleanup.h"
+#include "vayl_updater/client_removal.h"
 #include "vayl_updater/progress.h"
 
 namespace vayl_updater {
@@ -52,7 +52,7 @@ async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdow
   waiting.reset();
   if (!session) co_return terminate("entitled_teardown", session.error(), Outcome::Indeterminate);
   if (session->outcome == Outcome::ExplicitFailure) {
-    if (auto restored = co_await restore_pinned_gui(*session, shutdown); !restored)
+    if (auto restored = co_await reopen_app(*session, shutdown); !restored)
       co_return terminate("restoration", restored.error(), Outcome::ExplicitFailure);
   }
   if (session->outcome != Outcome::SafeToProceed) {
@@ -64,7 +64,7 @@ async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdow
     co_return session->outcome;
   }
 
-  if (auto cleaned = co_await run_committed_cleanup(); !cleaned)
+  if (auto cleaned = co_await remove_client(); !cleaned)
     co_return terminate("committed_cleanup", cleaned.error(), Outcome::Indeterminate);
   std::puts("Finished uninstallation.");
   co_return Outcome::SafeToProceed;

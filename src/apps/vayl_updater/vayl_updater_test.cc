@@ -64,10 +64,10 @@ ASYNC_TEST_ON_THREADS(Log, IsCutBackOnlyWhenItIsTooLarge) {
 }
 
 TEST(Downgrade, NeedsATeardownOnlyBeforeTheFirstVersionWithAnExtension) {
-  for (const char* version : {"2026.8.1234.0", "2025"}) EXPECT_TRUE(teardown_requirement(version));
+  for (const char* version : {"2026.8.1234.0", "2025"}) EXPECT_TRUE(needs_teardown(version));
   for (const char* version :
        {"2026.9", "2026.9.0", "2026.9.3927.0", "2026.10", "2026.9-beta", ""}) {
-    EXPECT_FALSE(teardown_requirement(version)) << version;
+    EXPECT_FALSE(needs_teardown(version)) << version;
   }
 }
 

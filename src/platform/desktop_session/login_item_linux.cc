@@ -6,7 +6,7 @@
 #include <QFileInfo>
 #include <QSaveFile>
 
-#include "platform/login_item.h"
+#include "platform/login_item_path.h"
 #include "platform/users.h"
 
 namespace desktop_session {

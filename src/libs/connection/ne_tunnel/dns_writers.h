@@ -5,7 +5,7 @@
 #include "async/cancellation.h"
 #include "connection_errors/errors.h"
 #include "extension_commands/provider_cycle.h"
-#include "system_dns/settings_manager.h"
+#include "system_dns/dns_settings_manager.h"
 
 namespace ne_tunnel {
 

@@ -12,7 +12,7 @@
 #include "proxying_dns/listen_sockets.h"
 #include "split_tunnel/route_manager.h"
 #include "split_tunnel/update_coordinator.h"
-#include "system_dns/settings_manager.h"
+#include "system_dns/dns_settings_manager.h"
 
 namespace proxying_dns {
 

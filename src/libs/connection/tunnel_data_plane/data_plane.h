@@ -11,7 +11,7 @@
 #include "settings/end_time.h"
 #include "split_tunnel/active_config.h"
 #include "split_tunnel/route_manager.h"
-#include "system_dns/settings_manager.h"
+#include "system_dns/dns_settings_manager.h"
 #include "tunnel_protocol/tunnel_protocol.h"
 
 namespace tunnel_data_plane {

@@ -42,7 +42,7 @@ ASYNC_TEST(FinalOverrides, EndByTheirTimers) {
 
   EXPECT_EQ(co_await manager.pause(90s), Applied);
   EXPECT_EQ(co_await manager.allow_lan_access(LanAllowType::for_duration(60s)), Applied);
-  EXPECT_EQ(co_await manager.set_admin_override_until(30s), Applied);
+  EXPECT_EQ(co_await manager.set_admin_override_for(30s), Applied);
   EXPECT_EQ(configuration.latest()->unpause_time.remaining(), 90s);
   EXPECT_EQ(configuration.latest()->lan_access_time.remaining(), 60s);
   EXPECT_FALSE(configuration.latest()->switch_locked);
@@ -160,13 +160,13 @@ ASYNC_TEST(FinalOverrides, AnEmergencyGoesBeforeTheAdministratorAndOutlivesThePr
   {
     auto manager = co_await VaylSettingsManager::start({});
     auto until = manager.admin_override_until();
-    EXPECT_EQ(co_await manager.set_admin_override_until(1h), Applied);
+    EXPECT_EQ(co_await manager.set_admin_override_for(1h), Applied);
     EXPECT_EQ(co_await manager.update_emergency_disconnect(order), Applied);
     EXPECT_EQ(until.value(), std::nullopt);
     EXPECT_TRUE(manager.configuration().value()->switch_locked);
 
     // The administrator may decide otherwise, until there is news.
-    EXPECT_EQ(co_await manager.set_admin_override_until(1h), Applied);
+    EXPECT_EQ(co_await manager.set_admin_override_for(1h), Applied);
     EXPECT_EQ(co_await manager.update_emergency_disconnect(order), Applied);
     EXPECT_NE(until.value(), std::nullopt);
     EXPECT_FALSE(manager.configuration().value()->switch_locked);
@@ -184,7 +184,7 @@ ASYNC_TEST(FinalOverrides, AnEmergencyGoesBeforeTheAdministratorAndOutlivesThePr
   EXPECT_TRUE(configuration.value()->switch_locked);
   EXPECT_TRUE(configuration.value()->unpause_time.is_none());
 
-  EXPECT_EQ(co_await manager.set_admin_override_until(1h), Applied);
+  EXPECT_EQ(co_await manager.set_admin_override_for(1h), Applied);
   order.disconnect = false;
   EXPECT_EQ(co_await manager.update_emergency_disconnect(order), Applied);
   EXPECT_NE(manager.admin_override_until().value(), std::nullopt);

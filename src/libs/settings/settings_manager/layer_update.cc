@@ -41,7 +41,7 @@ std::string debug_text(const LayerUpdate& update) {
   return text;
 }
 
-async::Task<Answer> send_layer_and_block_on_update(LayerSender layers, LayerUpdate update) {
+async::Task<Answer> send_and_await_update(LayerSender layers, LayerUpdate update) {
   auto [sender, reply] = async::oneshot<MutateResult>();
   if (!co_await layers->send({std::move(update), std::move(sender)})) {
     co_return std::unexpected(Unanswered());

@@ -88,6 +88,6 @@ struct LayerUpdateTransaction {
 using LayerSender = std::shared_ptr<const async::Sender<LayerUpdateTransaction>>;
 
 // Completes when the change has been published.
-async::Task<Answer> send_layer_and_block_on_update(LayerSender layers, LayerUpdate update);
+async::Task<Answer> send_and_await_update(LayerSender layers, LayerUpdate update);
 
 }  // namespace settings_manager

@@ -156,7 +156,7 @@ class Follower {
     unavailable_since_.reset();
     auto layers = channels_.layers.lock();
     if (!layers) co_return;  // the settings are about to end, and this with them
-    if (!co_await send_layer_and_block_on_update(std::move(layers), *std::move(update))) {
+    if (!co_await send_and_await_update(std::move(layers), *std::move(update))) {
       LOG_ERROR("Config updater terminated prematurely");
       stopped_ = true;
     }

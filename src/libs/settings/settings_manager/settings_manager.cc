@@ -24,10 +24,10 @@ Task<> run(std::unique_ptr<LayerManager> layers) { co_await layers->run(); }
 
 Task<Answer> reset_to_organization(LayerSender layers,
                                    std::optional<settings::Organization> organization) {
-  Answer preferences = co_await send_layer_and_block_on_update(
+  Answer preferences = co_await send_and_await_update(
       layers, update::UserOverrides{start_anew(std::move(organization))});
-  Answer consumer = co_await send_layer_and_block_on_update(
-      layers, update::ConsumerOverrides{unset_consumer_overrides()});
+  Answer consumer =
+      co_await send_and_await_update(layers, update::ConsumerOverrides{unset_consumer_overrides()});
   co_return preferences ? consumer : preferences;
 }
 
@@ -39,19 +39,19 @@ Task<> reread_local_policy(LayerSender layers, std::optional<settings::Config> n
   }
   LOG_INFO("read local policy for config_name: {}, policy: {}", record::to_debug(name),
            record::to_debug(*policy));
-  if (!co_await send_layer_and_block_on_update(layers, update::LocalPolicy{*std::move(policy)})) {
+  if (!co_await send_and_await_update(layers, update::LocalPolicy{*std::move(policy)})) {
     LOG_ERROR("Unable to apply local policy").with("config_name", record::to_debug(name));
   }
 }
 
 Task<Answer> suppress_policy(LayerSender layers, std::optional<Duration> duration) {
   SPAN_DEBUG(span, "set_admin_override_until").with("duration", duration);
-  co_return co_await send_layer_and_block_on_update(layers, update::SuppressPolicy{duration});
+  co_return co_await send_and_await_update(layers, update::SuppressPolicy{duration});
 }
 
 Task<Answer> override_doh_mss_clamp(LayerSender layers, std::optional<bool> enabled) {
   SPAN_DEBUG(span, "set_doh_mss_clamp_final_override").with("enabled", enabled);
-  co_return co_await send_layer_and_block_on_update(layers, update::DohMssClampOverride{enabled});
+  co_return co_await send_and_await_update(layers, update::DohMssClampOverride{enabled});
 }
 
 }  // namespace
@@ -82,11 +82,11 @@ VaylSettingsManager::~VaylSettingsManager() = default;
 // ---- The user's layers ----
 
 Task<Answer> VaylSettingsManager::update_user_prefs_with(UserMutator mutator) const {
-  return send_layer_and_block_on_update(layers_, update::UserOverrides{std::move(mutator)});
+  return send_and_await_update(layers_, update::UserOverrides{std::move(mutator)});
 }
 
 Task<Answer> VaylSettingsManager::update_consumer_prefs_with(ConsumerMutator mutator) const {
-  return send_layer_and_block_on_update(layers_, update::ConsumerOverrides{std::move(mutator)});
+  return send_and_await_update(layers_, update::ConsumerOverrides{std::move(mutator)});
 }
 
 Task<Answer> VaylSettingsManager::clear_consumer_overrides() const {
@@ -94,7 +94,7 @@ Task<Answer> VaylSettingsManager::clear_consumer_overrides() const {
 }
 
 Task<Answer> VaylSettingsManager::build_consumer_overrides() const {
-  return send_layer_and_block_on_update(layers_, update::BuildConsumerOverrides());
+  return send_and_await_update(layers_, update::BuildConsumerOverrides());
 }
 
 Task<Answer> VaylSettingsManager::reset_settings_from_consumer(
@@ -112,12 +112,12 @@ Task<Answer> VaylSettingsManager::upgrade_user_prefs(
 
 Task<Answer> VaylSettingsManager::update_api(
     std::optional<settings::NetworkPolicySettings> policy) const {
-  return send_layer_and_block_on_update(layers_, update::NetworkPolicy{std::move(policy)});
+  return send_and_await_update(layers_, update::NetworkPolicy{std::move(policy)});
 }
 
 Task<Answer> VaylSettingsManager::update_network_defaults(
     settings::NetworkDefaults defaults) const {
-  return send_layer_and_block_on_update(layers_, update::NetworkDefaults{std::move(defaults)});
+  return send_and_await_update(layers_, update::NetworkDefaults{std::move(defaults)});
 }
 
 Task<> VaylSettingsManager::update_local_policy(std::optional<settings::Config> name) const {
@@ -142,7 +142,7 @@ Task<Answer> VaylSettingsManager::pause(std::optional<Duration> duration) const 
     LOG_INFO("Pausing for {} seconds", floor<seconds>(*duration).count());
     end = EndTime::until(async::after(*duration));
   }
-  return send_layer_and_block_on_update(layers_, update::Pause{end});
+  return send_and_await_update(layers_, update::Pause{end});
 }
 
 Task<Answer> VaylSettingsManager::allow_lan_access(LanAllowType access) const {
@@ -156,16 +156,16 @@ Task<Answer> VaylSettingsManager::allow_lan_access(LanAllowType access) const {
     case LanAllowType::NotAllowed:
       LOG_INFO("Disallowing LAN access");
   }
-  return send_layer_and_block_on_update(layers_, update::LanAccessOverride{access});
+  return send_and_await_update(layers_, update::LanAccessOverride{access});
 }
 
-Task<Answer> VaylSettingsManager::set_admin_override_until(std::optional<Duration> duration) const {
+Task<Answer> VaylSettingsManager::set_admin_override_for(std::optional<Duration> duration) const {
   return suppress_policy(layers_, duration);
 }
 
 Task<Answer> VaylSettingsManager::set_operation_mode_final_override(
     std::optional<settings::OperationMode> mode) const {
-  return send_layer_and_block_on_update(layers_, update::OperationModeOverride{mode});
+  return send_and_await_update(layers_, update::OperationModeOverride{mode});
 }
 
 Task<Answer> VaylSettingsManager::set_doh_mss_clamp_final_override(
@@ -175,15 +175,15 @@ Task<Answer> VaylSettingsManager::set_doh_mss_clamp_final_override(
 
 Task<Answer> VaylSettingsManager::update_emergency_disconnect(
     settings::EmergencyDisconnectUpdate update) const {
-  return send_layer_and_block_on_update(layers_, update::EmergencyDisconnect{update});
+  return send_and_await_update(layers_, update::EmergencyDisconnect{update});
 }
 
 Task<Answer> VaylSettingsManager::reset_final_overrides() const {
-  return send_layer_and_block_on_update(layers_, update::ResetFinalOverrides());
+  return send_and_await_update(layers_, update::ResetFinalOverrides());
 }
 
 Task<Answer> VaylSettingsManager::reset() const {
-  return send_layer_and_block_on_update(layers_, update::Reset());
+  return send_and_await_update(layers_, update::Reset());
 }
 
 }  // namespace settings_manager

@@ -81,7 +81,7 @@ class VaylSettingsManager {
   // Overrides, which take precedence over all layers and end by themselves.
   async::Task<Answer> pause(std::optional<async::Duration> duration) const;  // zero: without end
   async::Task<Answer> allow_lan_access(settings::LanAllowType access) const;
-  async::Task<Answer> set_admin_override_until(std::optional<async::Duration> duration) const;
+  async::Task<Answer> set_admin_override_for(std::optional<async::Duration> duration) const;
   async::Task<Answer> set_operation_mode_final_override(
       std::optional<settings::OperationMode> mode) const;
   async::Task<Answer> set_doh_mss_clamp_final_override(std::optional<bool> enabled) const;

@@ -309,7 +309,7 @@ ASYNC_TEST(SettingsManager, FinishesWhatWasAskedAndEndsItsChannels) {
   std::optional manager = co_await VaylSettingsManager::start({});
   auto configuration = manager->configuration();
   auto until = manager->admin_override_until();
-  EXPECT_EQ(co_await manager->set_admin_override_until(1h), Applied);
+  EXPECT_EQ(co_await manager->set_admin_override_for(1h), Applied);
 
   std::vector<async::TaskHandle<Answer>> changes;
   for (int i = 0; i < 20; ++i) {

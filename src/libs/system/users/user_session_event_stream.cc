@@ -6,7 +6,7 @@ namespace users {
 
 DESCRIBE_RECORD(CompleteLogon) { record.field("session_id", session_id); }
 
-DESCRIBE_UNION(UserSessionEventWrapper) {
+DESCRIBE_UNION(UserSessionEventOrTimer) {
   choice.variant<Logon>("Logon");
   choice.variant<CompleteLogon>("CompleteLogon");
   choice.variant<Logoff>("Logoff");
@@ -20,12 +20,12 @@ void UserSessionEventStream::complete_logon_at(async::Instant deadline,
   pending_session_id_ = session_id;
 }
 
-async::Task<std::optional<UserSessionEventWrapper>> UserSessionEventStream::next() {
+async::Task<std::optional<UserSessionEventOrTimer>> UserSessionEventStream::next() {
   // An event that is there when the delay passes goes first.
   auto received = co_await async::timeout_at(delay_.value_or(async::never), receiver_.receive());
   if (received && *received) {
     if (std::holds_alternative<Logoff>(**received)) delay_.reset();
-    co_return std::visit([](auto event) { return UserSessionEventWrapper(event); }, **received);
+    co_return std::visit([](auto event) { return UserSessionEventOrTimer(event); }, **received);
   }
   if (!delay_) co_return std::nullopt;
   co_await async::sleep_until(*delay_);

@@ -13,10 +13,10 @@ struct CompleteLogon {
   RECORD(CompleteLogon);
 };
 
-// An event of the stream: one of the sessions, or the late completion of a logon.
-struct UserSessionEventWrapper : std::variant<Logon, CompleteLogon, Logoff, Lock, Unlock> {
+// An event of a session, or the late completion of a logon, which a timer of the stream tells.
+struct UserSessionEventOrTimer : std::variant<Logon, CompleteLogon, Logoff, Lock, Unlock> {
   using variant::variant;
-  UNION(UserSessionEventWrapper);
+  UNION(UserSessionEventOrTimer);
 };
 
 // The events of the console's sessions, and the completion of a logon once the owner's delay has
@@ -30,7 +30,7 @@ class UserSessionEventStream {
   void complete_logon_at(async::Instant deadline, std::optional<std::uint32_t> session_id);
 
   // Empty when no event can come any more. Nothing is lost with a task that is dropped.
-  async::Task<std::optional<UserSessionEventWrapper>> next();
+  async::Task<std::optional<UserSessionEventOrTimer>> next();
 
  private:
   async::Receiver<UserSessionEvent> receiver_;

@@ -1,4 +1,4 @@
-#include "platform/login_item.h"
+#include "platform/login_item_path.h"
 
 namespace platform {
 

@@ -1,4 +1,4 @@
-#include "vayl_updater/committed_cleanup.h"
+#include "vayl_updater/client_removal.h"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -19,7 +19,7 @@
 #include "keychain/passwords.h"
 #include "network_info/dns_setup.h"
 #include "paths/paths.h"
-#include "platform/login_item.h"
+#include "platform/login_item_path.h"
 #include "platform/paths.h"
 #include "root_ca/account_cert_store.h"
 #include "system_dns/lock_file.h"
@@ -259,7 +259,7 @@ Task<> end_updates() {
   co_await wait_for_last_installer();
 }
 
-Task<error::Result<>> run_committed_cleanup() {
+Task<error::Result<>> remove_client() {
   CleanupFailures failures;
   co_await end_updates();
   co_await delete_registration();

@@ -1,4 +1,4 @@
-#include "system_dns/settings_manager.h"
+#include "system_dns/dns_settings_manager.h"
 
 #include <gmock/gmock.h>
 
