@@ -85,6 +85,7 @@ TEST(Restart, IsRequiredForWhatAConnectionWasMadeWith) {
            [](auto& c) { c.unpause_time = EndTime::indefinitely(); },
            [](auto& c) { c.vayl_tunnel_protocol = VaylTunnelProtocol::Wireguard; },
            [](auto& c) { c.emergency_disconnect.emplace(); },
+           [](auto& c) { c.global_acceleration_override = GlobalAccelerationOverride::Anycast; },
            [](auto& c) { c.external_emergency_signal_settings->polling_interval = 60s; }}) {
     EXPECT_FALSE(restarts(change)) << number++;
   }

@@ -8,6 +8,7 @@
 #include "paths/paths.h"
 #include "settings/built_in_defaults.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 #include "settings_manager/layer_file.h"
 #include "settings_manager/local_policy.h"
 #include "timing/duration.h"
@@ -54,6 +55,14 @@ async::Task<PolicyFile> load_policy_file(std::string path, std::optional<setting
     }
   }
   co_return file;
+}
+
+bool is_refused(RestartLimit& limit, const settings::GlobalConfiguration& now,
+                ConfigHolder changed) {
+  if (!now.switch_locked && !now.organization) return false;
+  changed.refresh();
+  if (!settings::requires_restart(now, *effective(changed)) || limit.may_restart()) return false;
+  return limit.has_refused = true;
 }
 
 // Does nothing without an organisation: after a reboot its policy file may come later than this,
@@ -141,7 +150,11 @@ async::Task<> LayerManager::run() {
   SPAN_DEBUG(span, "run");
   while (auto transaction = co_await next()) {
     LOG_DEBUG("LayerManager update: {}", debug_text(transaction->update));
-    auto change = layers_.apply(std::move(transaction->update));
+    ConfigHolder changed = layers_;
+    auto change = changed.apply(std::move(transaction->update));
+    if (transaction->limit && is_refused(*transaction->limit, *configuration_.value(), changed))
+      continue;
+    layers_ = std::move(changed);
     co_await store_layers(change);
 
     layers_.final_overrides.check_timers();
