@@ -410,24 +410,26 @@ Task<> change_settings_again_and_again() {
       co_await manager.update_api(settings::NetworkPolicySettings{.allow_mode_switch = true}));
   auto settings = manager.configuration();
   auto hostile = co_await connect_as(65534);
-  auto switch_mode = [&](int i) {
+  auto switch_mode = [](vayl_ipc::AsyncIpcClient& client, int i) {
     using vayl_ipc::OperationMode;
-    return hostile.send(
-        request::SetMode{i % 2 ? OperationMode::Vayl : OperationMode::DnsOverHttps});
+    return client.send(request::SetMode{i % 2 ? OperationMode::Vayl : OperationMode::DnsOverHttps});
   };
   int restarts = 0;
   for (int i = 0; i < 20; ++i) {
     const auto before = settings.value();
-    std::ignore = co_await switch_mode(i);
+    std::ignore = co_await switch_mode(hostile, i);
     restarts += settings::requires_restart(*before, *settings.value());
   }
   EXPECT_GT(restarts, 5);
   EXPECT_LE(restarts, 10);
+  EXPECT_EQ(refusal(co_await switch_mode(hostile, 0)), IpcStatus::RateLimited);
   EXPECT_TRUE(co_await hostile.send(request::SetDisableConnectivityChecks{true}))
       << "needs no restart";
+  auto root = co_await daemon.connect();
+  for (int i = 0; i < 20; ++i) EXPECT_TRUE(co_await switch_mode(root, i));
   co_await async::sleep(1min);
-  EXPECT_TRUE(co_await switch_mode(0));
-  EXPECT_TRUE(co_await switch_mode(1));
+  EXPECT_TRUE(co_await switch_mode(hostile, 0));
+  EXPECT_TRUE(co_await switch_mode(hostile, 1));
 }
 
 TEST(HostileClients, CannotKeepTheConnectionFromStaying) {

@@ -49,7 +49,8 @@ Task<> write_messages(ipc_socket::FramedWrite writer, async::Receiver<Outgoing> 
   co_await async::sleep_until(async::never);
 }
 
-// Those that change settings are limited by what they change: settings_manager::RestartLimit.
+// Requests that change settings are missing here: the settings' task counts those changes that
+// restart the connection (dispatch()).
 bool interrupts_connection(RequestKind kind) {
   using enum RequestKind;
   return kind == Reconnect || kind == ReconnectExtraLogging || kind == RotateKeys ||
@@ -266,12 +267,9 @@ Task<> Session::answer(Incoming request, [[maybe_unused]] async::Semaphore::Perm
 }
 
 Task<IpcResponse> Session::dispatch(vayl_ipc::IpcRequest request) const {
-  auto limit = std::make_shared<settings_manager::RestartLimit>(
-      [user = client_->user] { return user->may_interrupt(); });
-  auto scope = settings_manager::restart_limit.set(limit);
-  auto response = co_await server_->dispatcher.handle_ipc_request(std::move(request), info_);
-  if (limit->has_refused) co_return IpcStatus::RateLimited;
-  co_return response;
+  auto scope =
+      settings_manager::restart_limit.set([user = client_->user] { return user->may_interrupt(); });
+  co_return co_await server_->dispatcher.handle_ipc_request(std::move(request), info_);
 }
 
 Task<> Session::reply(IpcRequestWrapper wrapper, IpcResponse response) const {

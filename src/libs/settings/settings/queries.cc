@@ -80,9 +80,10 @@ bool restarts_by_emergency(const C& before, const C& after, auto) {
 bool restarts_by_signal_ip(const C& before, const C& after, auto) {
   return signal_ip(before) != signal_ip(after);
 }
-bool restarts_by_endpoints(const C& before, const C& after, auto) {
-  return select_vayl_endpoints(before) != select_vayl_endpoints(after) ||
-         select_api_endpoints(before) != select_api_endpoints(after);
+bool restarts_by_endpoints(const C& before, const C& after, auto setting) {
+  return restarts(before, after, setting) &&
+         (select_vayl_endpoints(before) != select_vayl_endpoints(after) ||
+          select_api_endpoints(before) != select_api_endpoints(after));
 }
 
 }  // namespace

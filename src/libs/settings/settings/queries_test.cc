@@ -91,6 +91,25 @@ TEST(Restart, IsRequiredForWhatAConnectionWasMadeWith) {
   }
 }
 
+TEST(Restart, IsRequiredByAnOverrideThatChangesTheEndpoints) {
+  GlobalConfiguration before;
+  before.global_acceleration =
+      GlobalAcceleration{.allow_manual_override = true,
+                         .masque_endpoints = {{ip::Address(192, 0, 2, 1), 1}},
+                         .wireguard_endpoints = {{ip::Address(192, 0, 2, 1), 2}},
+                         .decision_in_region = true};
+  auto restarts_with = [&](GlobalAccelerationOverride choice) {
+    GlobalConfiguration after = before;
+    after.global_acceleration_override = choice;
+    return requires_restart(before, after);
+  };
+  EXPECT_TRUE(restarts_with(GlobalAccelerationOverride::Anycast));
+  EXPECT_FALSE(restarts_with(GlobalAccelerationOverride::GlobalAcceleration));
+  GlobalConfiguration after = before;
+  after.vayl_tunnel_protocol = VaylTunnelProtocol::Wireguard;
+  EXPECT_FALSE(requires_restart(before, after));
+}
+
 // ---- Endpoints ----
 
 TEST(Endpoints, AreReplacedByAnOverrideOrByGlobalAcceleration) {

@@ -57,12 +57,11 @@ async::Task<PolicyFile> load_policy_file(std::string path, std::optional<setting
   co_return file;
 }
 
-bool is_refused(RestartLimit& limit, const settings::GlobalConfiguration& now,
-                ConfigHolder changed) {
+// Whether the change restarts a connection that its user could not simply switch off.
+bool restarts_for_others(const settings::GlobalConfiguration& now, ConfigHolder changed) {
   if (!now.switch_locked && !now.organization) return false;
   changed.refresh();
-  if (!settings::requires_restart(now, *effective(changed)) || limit.may_restart()) return false;
-  return limit.has_refused = true;
+  return settings::requires_restart(now, *effective(changed));
 }
 
 // Does nothing without an organisation: after a reboot its policy file may come later than this,
@@ -152,8 +151,11 @@ async::Task<> LayerManager::run() {
     LOG_DEBUG("LayerManager update: {}", debug_text(transaction->update));
     ConfigHolder changed = layers_;
     auto change = changed.apply(std::move(transaction->update));
-    if (transaction->limit && is_refused(*transaction->limit, *configuration_.value(), changed))
+    const auto& may_restart = transaction->may_restart;
+    if (may_restart && restarts_for_others(*configuration_.value(), changed) && !may_restart()) {
+      if (transaction->reply) transaction->reply->send(MutateResult::TooManyRestarts);
       continue;
+    }
     layers_ = std::move(changed);
     co_await store_layers(change);
 

@@ -82,15 +82,14 @@ std::string debug_text(const LayerUpdate& update);
 struct LayerUpdateTransaction {
   LayerUpdate update;
   std::optional<async::OneshotSender<MutateResult>> reply = {};
-  std::shared_ptr<RestartLimit> limit = {};  // null for whoever has none
+  RestartLimit may_restart = {};  // empty for whoever has no limit
 };
 
 // The queue of the task, which ends when the last sender is dropped. The task's own timers and
 // watchers hold a sender only while they send.
 using LayerSender = std::shared_ptr<const async::Sender<LayerUpdateTransaction>>;
 
-// Completes when the change has been published, or refused by the RestartLimit in force. A refused
-// change is Unanswered.
+// Completes when the change has been published, or refused by the restart_limit in force.
 async::Task<Answer> send_layer_and_block_on_update(LayerSender layers, LayerUpdate update);
 
 }  // namespace settings_manager
