@@ -152,7 +152,9 @@ first_after() { awk -v time="$1" '!found && $1 > time { print; found = 1 } END {
 span() {
   local from
   from=$(logged_after "$1" "$2") || { echo 0 && return; }
-  calculate 3 "$(logged_after "$(calculate 4 "$from - 0.0005")" "$3") - $from"
+  local to
+  to=$(logged_after "$(calculate 4 "$from - 0.0005")" "$3") || { echo "not logged: $3" >&2; exit 1; }
+  calculate 3 "$to - $from"
 }
 
 # time_packet COMMAND...: prints the milliseconds until a ping has come back through a new tunnel, and
@@ -168,7 +170,8 @@ time_packet() {
   device=$(logged_after "$began" "Creating Network Service")
   await answered_after "$device"
   resolvers=$(span "$began" "Delaying connection initiation" "after DNS system settings delay|Installing connection")
-  handshake=$(span "$began" "Attempting to connect socket" "Start racer")
+  handshake=0
+  if logged_after "$began" "Holding back a handshake" >/dev/null; then handshake=0.05; fi
   echo "$(calculate 0 "($(answered_after "$device") - $began) * 1000") $(calculate 0 "($resolvers + $handshake) * 1000")"
 }
 

@@ -34,8 +34,7 @@ func execOnMac(root string, words []string) error {
 		return fmt.Errorf("entering the Mac: %w", err)
 	}
 	if asNobody {
-		const nobody = 65534
-		if err := errors.Join(syscall.Setgroups(nil), syscall.Setgid(nobody), syscall.Setuid(nobody)); err != nil {
+		if err := becomeNobody(); err != nil {
 			return err
 		}
 	}
@@ -47,6 +46,11 @@ func execOnMac(root string, words []string) error {
 	os.Setenv("CURL_CA_BUNDLE", filepath.Join(root, bed.SystemRoot))
 	os.Setenv("PLATFORM_ROOT", root)
 	return fmt.Errorf("%s: %w", program, syscall.Exec(program, words, os.Environ()))
+}
+
+func becomeNobody() error {
+	const nobody = 65534
+	return errors.Join(syscall.Setgroups(nil), syscall.Setgid(nobody), syscall.Setuid(nobody))
 }
 
 // The mounts are this program's own, and end with it.

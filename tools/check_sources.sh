@@ -43,6 +43,12 @@ refuse "Helpers for tests in the product's own code:" "$(
     grep -vE '^src/testing/|_(test|bench|fuzz|speed)\.cc$|/(test_[^/]*|testing|fake_[^/]*)\.(cc|h)$' |
     xargs -r grep -nE '#include ".*/(test_[^/]*|testing|fake_[^/]*)\.h"')"
 
+refuse "A new value of the enumeration would have no row; use text::EnumTable:" "$(
+  sources 'src/*.cc' 'src/*.h' |
+    grep -vE '^src/(platform|testing|stand_ins)/|_(test|bench|fuzz|speed)\.cc$|/test_[^/]*$' |
+    xargs -r grep -nE '[a-z](\[|\.at\()std::to_underlying\(|(const char\*|std::string_view) (names|texts|kinds)\[\] = '
+)"
+
 refuse "Too slow to compile for a header; include it in a source file:" "$(
   sources 'src/*.h' | xargs -r grep -nE '#include <(boost/asio|filesystem|toml)')"
 

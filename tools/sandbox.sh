@@ -24,6 +24,12 @@ programs="$PLATFORM_ROOT/Applications/Quorvane Vayl.app/Contents/Resources"
 data="$PLATFORM_ROOT/Library/Application Support/Quorvane"
 export PATH="$programs:$PLATFORM_ROOT/usr/local/bin:$PATH"
 
+# Whoever owns the console sits at the screen. Root never does.
+console_user=${APP_USER:-0}
+console_user=${console_user%:*}
+[ "$console_user" != 0 ] || console_user=nobody
+install -D -m 600 -o "$console_user" /dev/null "$PLATFORM_ROOT/dev/console"
+
 # Out of the terminal's reach. It starts the daemon, and again whenever that ends. The test bed ends it,
 # with all else that runs on the Mac.
 mkdir -p "$PLATFORM_ROOT/var/log"

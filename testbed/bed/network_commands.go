@@ -30,7 +30,7 @@ var networkCommands = []command{
 	{"wake", "announce the wake-up and give it back", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Wake() })},
 	{"overwrite-resolver ADDRESS", "set the Mac's resolver, as another program would", with(1, 1,
 		func(b *Bed, in *invocation) error { return b.World.OverwriteResolver(in.word(0)) })},
-	{"extension approve|deny-configuration|deny|block|manage", "answer the system as its user or administrator", with(1, 1,
+	{"extension approve|deny-configuration|deny|allow|block|manage", "answer the system as its user or administrator", with(1, 1,
 		func(b *Bed, in *invocation) error { return b.World.AnswerForExtension(in.word(0)) })},
 	{"fingerprint", "print that of the router's certificate at port 443, for a managed network", with(0, 0,
 		func(b *Bed, in *invocation) error { return in.print(b.portal.Fingerprint()) })},

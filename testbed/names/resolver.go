@@ -132,7 +132,7 @@ func (r *Resolver) Listen(config *tls.Config) error {
 func (r *Resolver) serve(transport string, server *dns.Server) {
 	server.MaxTCPQueries, server.ReadTimeout = -1, time.Minute
 	server.IdleTimeout = func() time.Duration { return time.Minute }
-	server.Handler = dns.HandlerFunc(func(w dns.ResponseWriter, query *dns.Msg) {
+	respond := func(w dns.ResponseWriter, query *dns.Msg) {
 		answer := r.resolve(query, transport, w.RemoteAddr().String())
 		if answer == nil {
 			return
@@ -145,6 +145,13 @@ func (r *Resolver) serve(transport string, server *dns.Server) {
 			answer.Truncate(size)
 		}
 		w.WriteMsg(answer)
+	}
+	server.Handler = dns.HandlerFunc(func(w dns.ResponseWriter, query *dns.Msg) {
+		if transport == "udp" {
+			respond(w, query)
+		} else {
+			go respond(w, query) // the library would let a name wait for the one before it
+		}
 	})
 	go server.ActivateAndServe()
 }

@@ -66,7 +66,7 @@ def pack(root, version, folder, strips):
             if signature.exists():
                 shutil.copy(signature, signatures / hashlib.sha256(after).hexdigest())
     (folder / "Scripts").mkdir()
-    for script in ("preinstall", "postinstall"):
+    for script in ("preinstall", "postinstall", "settle"):
         shutil.copy(pathlib.Path(__file__).with_name(script), folder / "Scripts")
 
 

@@ -161,6 +161,7 @@ auto ApiHandler::new_call(Pending pending, ApiCall::State state) const -> ApiCal
   return {.pending = std::move(pending),
           .state = state,
           .spawn_time = async::wall_now(),
+          .began = async::now(),
           .wake_state = wake_state_};
 }
 
@@ -254,8 +255,7 @@ void ApiHandler::answer(ApiCall call, RequestOutcome outcome) {
       .error = response.result ? nullptr : &response.result.error(),
       .status = call.status,
       .wake_state = call.wake_state == WakeState::Asleep ? WakeState::Asleep : wake_state_,
-      .elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(async::wall_now() -
-                                                                       call.spawn_time),
+      .elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(async::now() - call.began),
   };
   log_completion(finished, outcome, call.state == ApiCall::waiting);
   if (response.result && request.config().conflict_policy == ConflictPolicy::FirstSuccessWins) {
@@ -285,8 +285,8 @@ void ApiHandler::set_power_status(machine::PowerStatus status) {
 api_client::InFlightRequests ApiHandler::in_flight_requests() const {
   api_client::InFlightRequests listed;
   for (const ApiCall& call : in_flight_) {
-    listed.requests.push_back(
-        {call.pending.id, call.pending.request, call.status, call.spawn_time, call.wake_state});
+    listed.requests.push_back({call.pending.id, call.pending.request, call.status, call.spawn_time,
+                               call.began, call.wake_state});
   }
   return listed;
 }

@@ -56,6 +56,7 @@ class ApiHandler {
     bool is_aborted = false;
     api_request::RequestStatus status = {};
     timing::WallTime spawn_time;
+    async::Instant began{};
     machine::WakeState wake_state;
   };
 

@@ -29,11 +29,6 @@ bool tasks_care_about_new_registration(const RegistrationConfig& old,
          old.virtual_networks != updated.virtual_networks;
 }
 
-std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {
-  const auto* hardware = std::get_if<registration::Hardware>(&secrets.registration_persistence);
-  return hardware ? std::optional(hardware->key_id) : std::nullopt;
-}
-
 bool service_has_our_key(const registration::Registration& registration) {
   return registration.config.own_public_key == registration.secrets.public_key;
 }
@@ -219,7 +214,7 @@ Task<bool> ActiveRegistration::is_place_taken(SharedRegistration registration) c
 // ---- Going ----
 
 Task<> ActiveRegistration::force_new_registration(RegistrationInvalidatedReason reason) {
-  state_.registration.send(registration::Missing{registration::Invalidated{reason}});
+  state_.send_missing(registration::Invalidated{reason});
   co_await delete_mtls_identities();
   require(co_await state_.manager.reset_final_overrides());
   require(co_await state_.manager.update_api(std::nullopt));
@@ -285,6 +280,11 @@ Task<> ActiveRegistration::delete_mtls_identities() const {
   } else {
     LOG_WARN("Could not delete Posture Only identities").with("error", deleted.error());
   }
+}
+
+std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {
+  const auto* hardware = std::get_if<registration::Hardware>(&secrets.registration_persistence);
+  return hardware ? std::optional(hardware->key_id) : std::nullopt;
 }
 
 SharedRegistration due_for_refresh(registration::Registration registration) {

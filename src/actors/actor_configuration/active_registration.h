@@ -45,8 +45,8 @@ class ActiveRegistration {
 
   // Leaves the state and the settings as a new enrolment needs them. The store keeps what it has.
   Task<> force_new_registration(registration::RegistrationInvalidatedReason reason);
-  // Forgets the organisation of the preferences, unless a policy names one. Without a registration
-  // it would only keep the user from joining another, or none.
+  // Removes the organisation from the user's preferences, unless a policy names one. Without a
+  // registration, that preference would only keep the user from enrolling elsewhere.
   Task<> leave_organization() const;
   // Drops a registration that the service no longer accepts. The settings continue with `config`.
   Task<> handle_invalidated(registration::RegistrationSecrets secrets,
@@ -72,6 +72,8 @@ class ActiveRegistration {
   Posture& posture_;
   VirtualNetworks& virtual_networks_;
 };
+
+std::optional<device_keys::KeyId> hardware_key_of(const registration::RegistrationSecrets& secrets);
 
 // Returns a copy that expires now, so that the next attempt to connect fetches the registration
 // again.

@@ -1,12 +1,32 @@
 #include "actor_configuration/certificate_renewal.h"
 
 #include "actor_configuration/hardware_key.h"
+#include "cert_manager/x509.h"
 #include "error/try.h"
 #include "events/log.h"
 
 namespace actor_configuration {
 
 using api_endpoints::RenewApiCertificateRequest;
+
+namespace {
+
+bool has_expired(const registration::Registration& registration) {
+  const auto* hardware =
+      std::get_if<registration::Hardware>(&registration.secrets.registration_persistence);
+  if (!hardware) return false;
+  auto certificate = hardware->certificate.to_boring();
+  if (!certificate) return false;
+  auto end = cert_manager::not_after(**certificate);
+  return end && *end < timing::DateTime(async::wall_now());
+}
+
+bool is_refusal(const api_request::ApiRequestError& error) {
+  const auto* refused = std::get_if<api_request::ApiError>(&error);
+  return refused && (refused->status_code == 401 || refused->status_code == 403);
+}
+
+}  // namespace
 
 CertificateRenewal::CertificateRenewal(State& state, ApiRequests& api, ActiveRegistration& active,
                                        bus::Inbox& inbox)
@@ -30,7 +50,19 @@ Served CertificateRenewal::on_renew(ConfigRequest<request::RenewApiCertificate>)
 }
 
 Task<IpcResponse> CertificateRenewal::on_renewed(Answered<RenewApiCertificateRequest> answered) {
-  if (!answered.result) co_return IpcStatus::of(answered.result.error());
+  auto active = state_.any_registration();
+  if (!answered.result) {
+    const auto& error = answered.result.error();
+    // No request will ever be accepted again, so nothing else could tell that to the user.
+    if (is_refusal(error) && has_expired(*active)) {
+      LOG_ERROR("Ending the registration, as its API certificate has expired and is refused")
+          .with("registration_id", active->secrets.registration_id);
+      co_await active_.handle_invalidated(
+          active->secrets, active->config.config_name(),
+          registration::RegistrationInvalidatedReason::PersistenceMismatch);
+    }
+    co_return IpcStatus::of(error);
+  }
   auto certificate = validate_server_mtls_cert(answered.result->mtls.certificate,
                                                answered.request->csr_public_key_der);
   if (!certificate) {
@@ -38,7 +70,7 @@ Task<IpcResponse> CertificateRenewal::on_renewed(Answered<RenewApiCertificateReq
         .with("err", certificate.error());
     co_return IpcStatus::InvalidApiResponse;
   }
-  auto renewed = *state_.any_registration();
+  auto renewed = *active;
   renewed.secrets.registration_persistence =
       registration::Hardware{answered.request->tpm_key_id, *certificate};
   co_return co_await active_.take_answer(std::move(renewed));

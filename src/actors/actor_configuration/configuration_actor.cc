@@ -49,6 +49,7 @@ class ConfigurationActor : public bus::Actor {
   Loaded loaded_;
 
   Subjects subjects_{state_, inbox};
+  StartupLoad startup_{subjects_};
 };
 
 ConfigurationActor::ConfigurationActor(settings_manager::VaylSettingsManager manager,
@@ -63,14 +64,16 @@ ConfigurationActor::ConfigurationActor(settings_manager::VaylSettingsManager man
   inbox.handle(
       [this](settings_manager::GetSuppressionPolicy) { return admin_override_until_.value(); });
   inbox.handle(
-      [this](const network_info::NetworkInfoChanged&) { fetch_missing_config(&subjects_); });
+      [this](const network_info::NetworkInfoChanged&) { startup_.fetch_missing_config(); });
   inbox.handle(this, &ConfigurationActor::on_emergency_disconnect);
   inbox.handle(this, &ConfigurationActor::on_package_update);
 }
 
 // Changes come before messages, so that no flood of requests keeps them from being published.
 Task<> ConfigurationActor::run() {
-  co_await preload_registration(&subjects_);
+  co_await subjects_.handshake_times.load();
+  co_await startup_.begin();
+  subjects_.lost_key.follow();
   loaded_.send(
       {state_.manager, state_.registration.subscribe(), subjects_.virtual_networks.announcement()});
 
@@ -88,9 +91,11 @@ Task<> ConfigurationActor::run() {
         on(mdm_configs_.changed(),
            [this](bool changed) { return on_mdm_configs_changed(changed); }),
         on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next(),
-        subjects_.api.next(), subjects_.posture.next(), subjects_.fetch.next(),
-        subjects_.enrolment.next());
+        subjects_.api.next(), subjects_.posture.next(), subjects_.posture.next_attempt(),
+        subjects_.fetch.next(), subjects_.enrolment.next(), subjects_.lost_key.next(),
+        subjects_.handshake_times.next(), startup_.next());
   }
+  co_await subjects_.handshake_times.store();
 }
 
 bool ConfigurationActor::is_alive(bool changed, std::string_view watched) {
@@ -108,6 +113,8 @@ Task<> ConfigurationActor::on_settings_changed(bool changed) {
 
 Task<> ConfigurationActor::on_registration_changed(bool changed) {
   if (!state_.is<registration::Missing>()) state_.awaits_config.reset();
+  if (state_.any_registration()) state_.keychain_is_silent = false;
+  subjects_.lost_key.follow();
   if (is_alive(changed, "registration"))
     co_await bus::send_update(registration::RegistrationChanged{registration_.latest()});
 }

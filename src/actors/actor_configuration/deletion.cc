@@ -86,6 +86,7 @@ Deletion::Deletion(State& state, ActiveRegistration& active, Enrolment& enrolmen
 Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  CO_TRY(state_.ensure_keychain_has_answered());
   if (!state_.is<registration::NewInProgress>() && !state_.awaits_config)
     CO_TRY(state_.ensure_registration());
   auto active = state_.any_registration();
@@ -96,19 +97,26 @@ Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  CO_TRY(state_.ensure_keychain_has_answered());
   co_return co_await delete_everything();
 }
 
-// An update that was being installed is no obstacle: whoever removes the client has ended it.
+// An update that was being installed is no obstacle: whoever removes the client has ended it. While
+// it lasts, the API actor would refuse to tell the service.
 Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
   LOG_INFO("The client is being removed; deleting all registrations and enrolling no more");
   state_.is_retired = true;
+  if (std::exchange(state_.is_frozen, false)) {
+    co_await bus::send_update(
+        registration::PackageUpdateStateChanged{machine::PackageUpdateState::Idle});
+  }
   co_return co_await delete_everything();
 }
 
 Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  CO_TRY(state_.ensure_keychain_has_answered());
   co_await active_.delete_mtls_identities();
   if (auto old = co_await drop_active()) co_await active_.retire(*old);
   CO_TRY(outcome_of(co_await state_.manager.reset()));

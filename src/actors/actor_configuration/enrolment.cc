@@ -19,6 +19,8 @@ using registration::Registration;
 namespace {
 
 constexpr Invalidated api_mismatch{registration::RegistrationInvalidatedReason::ApiMismatch};
+constexpr Invalidated persistence_mismatch{
+    registration::RegistrationInvalidatedReason::PersistenceMismatch};
 
 constexpr backoff::Exponential between_attempts{
     .min_delay = 30s, .max_delay = 15min, .jitter = true};
@@ -154,12 +156,15 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 
 Task<> Enrolment::enrol_with_service_token() {
   auto token = service_token();
-  if (!token || state_.awaits_config || state_.is_retired) co_return;
+  if (!token || state_.is_loading() || state_.is_retired) co_return;
   review_last_enrolment(*token);
   if (token == futile_ && async::now() < futile_until_) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
     next_attempt_ = async::after(retries_.next().value());
+    // The policy wants a hardware key that this Mac cannot make: whoever looks at it is told.
+    if (spawned.error() == IpcStatus::TpmError && state_.is<registration::Missing>())
+      state_.send_missing(persistence_mismatch);
   }
 }
 
@@ -185,7 +190,7 @@ void Enrolment::forget_enrolments() {
 }
 
 bool Enrolment::may_enrol_unattended() const {
-  return state_.is<registration::Missing>() && !state_.is_frozen && !state_.awaits_config &&
+  return state_.is<registration::Missing>() && !state_.is_frozen && !state_.is_loading() &&
          !state_.is_retired && service_token();
 }
 
@@ -280,7 +285,7 @@ Task<> Enrolment::end(Number number, registration::RegistrationMissingReason rea
   if (!is_current(number)) co_return;
   next_attempt_ = async::after(retries_.next().value());
   co_await active_.leave_organization();
-  state_.registration.send(registration::Missing{reason});
+  state_.send_missing(reason);
   // SettingsSync leaves an enrolment alone, so nobody else follows what has changed meanwhile.
   if (!state_.is_frozen && service_token() != token_before_) co_await enrol_with_service_token();
 }

@@ -204,7 +204,7 @@ Task<std::optional<Registration>> ManagedConfigurations::recreate_registration(
 }
 
 Task<bool> ManagedConfigurations::put_active_aside() const {
-  if (state_.awaits_config) co_return false;  // which organisation's it is has still to be fetched
+  if (state_.is_loading()) co_return false;  // nobody knows yet which organisation's it is
   auto organization = state_.settings()->organization;
   if (!organization || !state_.registration.value().matches_org(*organization)) co_return true;
   co_return co_await active_.put_aside(state_.any_registration());

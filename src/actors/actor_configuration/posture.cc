@@ -8,6 +8,8 @@ namespace actor_configuration {
 namespace {
 
 constexpr std::chrono::seconds longest_wait_for_results{30};
+const backoff::Exponential between_attempts = {
+    .min_delay = std::chrono::minutes(1), .max_delay = std::chrono::hours(1), .jitter = true};
 
 // Asks for the results like any client: the rules may have changed meanwhile.
 Task<IpcResponse> run_and_describe(Task<> run, vayl_ipc::DevicePostureOutputFormat format) {
@@ -20,7 +22,8 @@ Task<IpcResponse> run_and_describe(Task<> run, vayl_ipc::DevicePostureOutputForm
 
 }  // namespace
 
-Posture::Posture(State& state, ApiRequests& api, bus::Inbox& inbox) : state_(state), api_(api) {
+Posture::Posture(State& state, ApiRequests& api, bus::Inbox& inbox)
+    : state_(state), api_(api), fetch_pauses_(between_attempts), report_pauses_(between_attempts) {
   inbox.handle(this, &Posture::on_power_status_changed);
   inbox.handle(this, &Posture::on_run);
   inbox.handle([this](ConfigRequest<request::GetDevicePosture> message) {
@@ -28,7 +31,14 @@ Posture::Posture(State& state, ApiRequests& api, bus::Inbox& inbox) : state_(sta
   });
 }
 
+void Posture::stop() {
+  scheduler_.reset();
+  unreported_.clear();
+  next_fetch_ = next_report_ = async::never;
+}
+
 void Posture::fetch_rules() {
+  next_fetch_ = async::never;
   auto session = state_.get_session_details_for_gf();
   if (!session) return;
   LOG_DEBUG("Refetching posture rules from API");
@@ -38,7 +48,12 @@ void Posture::fetch_rules() {
 
 // Only answers for the registration in force come here.
 Task<IpcResponse> Posture::on_rules(Answered<api_endpoints::GetPostureRulesRequest> answered) {
-  if (!answered.result) co_return IpcStatus::of(answered.result.error());
+  if (!answered.result) {
+    if (!is_cancelled(answered.result.error()))
+      next_fetch_ = async::after(fetch_pauses_.next().value());
+    co_return IpcStatus::of(answered.result.error());
+  }
+  fetch_pauses_ = backoff::Delays(between_attempts);
   auto& checks = *answered.result;
   if (scheduler_) {
     LOG_INFO("Updating existing posture checks").with("checks", checks);
@@ -51,12 +66,41 @@ Task<IpcResponse> Posture::on_rules(Answered<api_endpoints::GetPostureRulesReque
 }
 
 void Posture::send_posture_results(device_posture::PostureResults results) {
+  if (results.empty()) return;  // no measurement has succeeded
+  for (auto& [id, result] : results) unreported_[id] = std::move(result);
+  report();
+}
+
+void Posture::report() {
+  next_report_ = async::never;
   if (auto session = state_.get_session_details_for_gf()) {
-    api_.spawn(api_endpoints::PatchPostureRulesRequest{*session, std::move(results)});
+    api_.spawn(api_endpoints::PatchPostureRulesRequest{*session, unreported_},
+               [this](auto answered) { return on_reported(std::move(answered)); });
   } else {
     LOG_WARN("Unable to send posture results. There is no valid registration")
-        .with("results", device_posture::to_json_string(results));
+        .with("results", device_posture::to_json_string(unreported_));
   }
+}
+
+Task<IpcResponse> Posture::on_reported(Answered<api_endpoints::PatchPostureRulesRequest> answered) {
+  if (!answered.result) {
+    const auto& error = answered.result.error();
+    if (!is_cancelled(error) && !unreported_.empty())
+      next_report_ = async::after(report_pauses_.next().value());
+    co_return IpcStatus::of(error);
+  }
+  report_pauses_ = backoff::Delays(between_attempts);
+  for (const auto& [id, result] : answered.request->results) {
+    auto kept = unreported_.find(id);
+    if (kept != unreported_.end() && kept->second == result) unreported_.erase(kept);
+  }
+  co_return IpcStatus::Success;
+}
+
+void Posture::try_again() {
+  const auto now = async::now();
+  if (next_fetch_ <= now) fetch_rules();
+  if (next_report_ <= now) report();
 }
 
 void Posture::on_power_status_changed(network_info::PowerStatusChanged update) {

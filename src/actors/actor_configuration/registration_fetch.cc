@@ -19,6 +19,8 @@ using registration::TunnelClientPublicKey;
 constexpr std::chrono::seconds fetch_delay{10};
 constexpr std::chrono::seconds until_key_check{10};
 constexpr std::chrono::hours until_told_again{1};
+const backoff::Exponential between_retries = {
+    .min_delay = std::chrono::minutes(1), .max_delay = std::chrono::hours(1), .jitter = true};
 
 namespace {
 
@@ -38,7 +40,7 @@ RegistrationFetch::Attempts::Attempts()
 
 RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
                                      KeyRotation& rotation, bus::Inbox& inbox)
-    : state_(state), api_(api), active_(active), rotation_(rotation) {
+    : state_(state), api_(api), active_(active), rotation_(rotation), retries_(between_retries) {
   inbox.handle(this, &RegistrationFetch::on_force_fetch);
   inbox.handle([this](registration::ForceFetchRegistrationImmediate) {
     if (!state_.is_frozen_for("ForceFetchRegistrationImmediate")) flush();
@@ -113,6 +115,7 @@ void RegistrationFetch::flush() {
     attempts_.next_check = async::after(attempts_.pauses.next().value());
   if (state_.is_frozen) {
     LOG_DEBUG("Skipping registration fetch while registration is frozen");
+    if (next_retry_ != async::never) next_retry_ = async::after(retries_.next().value());
   } else if (auto active = state_.any_registration()) {
     fetch(*active);
   }
@@ -122,7 +125,7 @@ void RegistrationFetch::flush() {
 
 void RegistrationFetch::fetch(const Registration& registration) {
   LOG_DEBUG("Fetching registration config").with("id", registration.secrets.registration_id);
-  deadline_ = async::never;
+  deadline_ = next_retry_ = async::never;
   const std::uint64_t number = ++fetches_;
   api_.call(Request{api_session::session_of(registration), state_.alternate_network},
             [this, number, key = registration.secrets.public_key](auto answered) {
@@ -130,9 +133,18 @@ void RegistrationFetch::fetch(const Registration& registration) {
             })
       .deliver([this, number](const IpcResponse& response) {
         if (number != fetches_) return;
+        follow_up(response.is_success());
         answer_clients(response);
         rotation_.on_registration_fetched(response.is_success());
       });
+}
+
+void RegistrationFetch::follow_up(bool has_succeeded) {
+  if (has_succeeded) {
+    retries_ = backoff::Delays(between_retries);
+  } else if (state_.any_registration()) {
+    next_retry_ = async::after(retries_.next().value());
+  }
 }
 
 void RegistrationFetch::answer_clients(const IpcResponse& response) {

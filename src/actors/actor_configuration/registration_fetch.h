@@ -21,7 +21,8 @@ namespace actor_configuration {
 //
 // RefreshInProgress ends with the latest fetch, whatever becomes of that. While the registration is
 // frozen nothing is fetched, nor remembered. A device that rests, connected or not, fetches nothing
-// without a reason from outside.
+// without a reason from outside, but for a fetch that has failed: that is repeated, after pauses
+// from a minute to an hour.
 class RegistrationFetch {
  public:
   RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
@@ -35,7 +36,8 @@ class RegistrationFetch {
   // The event that the run loop waits for: a fetch that is due.
   auto next() {
     auto key_check = is_connecting_ ? attempts_.next_check : async::never;
-    return async::on(async::Sleep(std::min(deadline_, key_check)), [this] { flush(); });
+    auto retry = attempts_.next_check == async::never ? next_retry_ : async::never;
+    return async::on(async::Sleep(std::min({deadline_, key_check, retry})), [this] { flush(); });
   }
 
  private:
@@ -52,6 +54,7 @@ class RegistrationFetch {
   Served on_refresh_registration(ConfigRequest<request::RefreshRegistration>);
 
   void fetch(const registration::Registration& registration);
+  void follow_up(bool has_succeeded);
   void answer_clients(const IpcResponse& response);
   // `key` is the device's own when the request was made.
   Task<IpcResponse> on_fetched(Answered<Request> answered, std::uint64_t number,
@@ -81,6 +84,9 @@ class RegistrationFetch {
   KeyRotation& rotation_;
   async::Instant deadline_ = async::never;
   Attempts attempts_;
+  // After a fetch that has failed. Attempts to connect have checks of their own in its place.
+  async::Instant next_retry_ = async::never;
+  backoff::Delays retries_;
   bool is_connecting_ = false;
   std::uint64_t fetches_ = 0;  // the number of the latest
   // Clients that have asked for a fetch. A new fetch replaces the one that is running, so the

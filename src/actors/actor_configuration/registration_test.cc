@@ -161,6 +161,18 @@ ASYNC_TEST(Enrolment, DoesNotFollowTheDeletionByWhoeverRemovesTheClient) {
   }
 }
 
+// The API actor refuses all requests while an update is being installed.
+ASYNC_TEST(Enrolment, IsDeletedAtTheServiceAlsoWhenTheRemovalMeetsAnUpdate) {
+  TestDevice device;
+  auto told = device.bus.listen<PackageUpdateStateChanged>();
+  co_await device.start_with(registration_with("acme"));
+  co_await freeze(true);
+  EXPECT_EQ((co_await told.receive())->state, machine::PackageUpdateState::InProgress);
+  EXPECT_TRUE(co_await bus::ask(ConfigRequest<request::RetireDevice>{{}, false}, 1h));
+  EXPECT_EQ((co_await told.receive())->state, machine::PackageUpdateState::Idle);
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+}
+
 // ---- Starting ----
 
 ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
@@ -180,6 +192,57 @@ ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
     EXPECT_EQ(is<RefreshInProgress>(device), it_comes);
     EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), it_comes ? 0u : 1u);
     EXPECT_EQ(std::filesystem::exists(paths::system_reg_config_path()), it_comes);
+  }
+}
+
+ASYNC_TEST(StartUp, WaitsUntilTheManagedPolicyCanBeRead) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  stored.config.stored_config_name = settings::SingleConfig();
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  const std::string policy = "<dict><key>organization</key><string>acme</string></dict>";
+  CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(), policy.substr(0, 30)));
+  auto starting = async::spawn("start", device.start());
+  co_await async::sleep(5s);
+  EXPECT_FALSE(starting.ended());
+  CO_ASSERT(co_await fs::async_::write(paths::mdm_path_override(), policy));
+  EXPECT_TRUE(co_await starting.wait());
+  EXPECT_TRUE(is<RefreshInProgress>(device));
+}
+
+// An enrolment in the meantime would overwrite the stored registration, and leave its device with
+// the organisation.
+ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
+  for (bool has_registration : {true, false}) {
+    TestDevice device;
+    CO_ASSERT(co_await fs::async_::write(
+        paths::mdm_path_override(),
+        "<dict><key>organization</key><string>acme</string>" + service_token + "</dict>"));
+    auto stored = registration_with("acme");
+    stored.secrets.stored_auth_method = ServiceToken{"id", secret::Text("secret")};
+    CO_ASSERT(co_await device.storage.write_active(stored));
+    const std::filesystem::path item =
+        platform::resolve("/var/db/platform/keychain/passwords/VAYL/VAYLSecret");
+    CO_ASSERT(std::filesystem::is_regular_file(item));
+    std::filesystem::rename(item, item.string() + ".kept");
+    std::filesystem::create_directory(item);
+
+    co_await device.start();
+    co_await bus::send_update(network_info::NetworkInfoChanged{});
+    co_await async::sleep(10min);
+    EXPECT_TRUE(is_missing(device, DaemonStartup()));
+    EXPECT_TRUE(device.state().is_loading());
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+    auto deletion = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
+    EXPECT_EQ(*deletion.value().get_if<IpcStatus>(), IpcStatus::StorageError);
+
+    std::filesystem::remove(item);
+    if (has_registration) std::filesystem::rename(item.string() + ".kept", item);
+    co_await async::sleep(1min);
+    EXPECT_FALSE(device.state().is_loading());
+    EXPECT_EQ(device.active() != nullptr, has_registration);
+    EXPECT_EQ(device.waiting<Fetch>(), has_registration ? 1u : 0u);
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), has_registration ? 0u : 1u);
   }
 }
 
@@ -333,7 +396,8 @@ ASYNC_TEST(PostureRun, HoldsUpNobodyElse) {
   co_await settle();
   EXPECT_TRUE(co_await bus::ask(GetRegistrationState{}));
   const auto report = (co_await run.wait()).value();
-  EXPECT_THAT(*report.value().get_if<std::string>(), testing::HasSubstr("executed"));
+  EXPECT_THAT(*report.value().get_if<std::string>(),
+              testing::HasSubstr(R"("type":"disk_encryption","result":null)"));
 }
 
 // ---- Rotating ----

@@ -1,16 +1,14 @@
 #include "actor_configuration/startup_load.h"
 
-#include <filesystem>
-
 #include "actor_configuration/subjects.h"
 #include "api_endpoints/network_defaults.h"
 #include "api_endpoints/registration_upkeep.h"
 #include "api_transport/direct_fetch.h"
-#include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
+#include "settings_manager/local_policy.h"
 
 namespace actor_configuration {
 
@@ -33,16 +31,15 @@ const api_request::RetryPolicy until_answered = api_request::Custom{
 
 // ---- Finding the registration ----
 
+// False also while the system is still writing the file.
 Task<bool> has_mdm_file() {
-  co_return co_await async::blocking([] {
-    std::error_code ignored;
-    return std::filesystem::is_regular_file(managed_policy::get_mdm_path(), ignored);
-  });
+  auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
+  co_return policy && *policy;
 }
 
 Task<> wait_for_mdm_file() {
   auto began = async::now();
-  while (!co_await has_mdm_file()) co_await async::sleep(50ms);
+  while (!co_await has_mdm_file()) co_await async::sleep(500ms);
   LOG_INFO("Detected MDM file after {}ms", (async::now() - began) / 1ms);
 }
 
@@ -105,10 +102,19 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
   co_return completed;
 }
 
+// What the system has answered instead of an item of the keychain, or null.
+const error::IoError* keychain_failure(const StorageError& failure) {
+  if (failure.kind != Keyring || !failure.source) return nullptr;
+  return failure.source->as<error::IoError>();
+}
+
 bool is_absent(const StorageError& failure) {
-  const auto* io = failure.source ? failure.source->as<error::IoError>() : nullptr;
-  return failure.kind == NotFound ||
-         (failure.kind == Keyring && io && io->kind() == error::IoKind::not_found);
+  const auto* answer = keychain_failure(failure);
+  return failure.kind == NotFound || (answer && answer->kind() == error::IoKind::not_found);
+}
+
+bool is_silence(const StorageError& failure) {
+  return keychain_failure(failure) && !is_absent(failure);
 }
 
 Task<Loaded> load(Subjects* subjects) {
@@ -227,30 +233,57 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
 
 }  // namespace
 
-Task<> preload_registration(Subjects* subjects) {
-  auto loaded = co_await load(subjects);
-  if (loaded) loaded = co_await verify(subjects, *std::move(loaded));
-  if (loaded) {
-    co_await bring_into_force(&subjects->state,
-                              std::make_shared<const Registration>(*std::move(loaded)));
-  } else {
-    LOG_WARN("Failed to load Registration").with("error", loaded.error());
-    // Not after other failures: the next start may read the registration, and must find it fitting.
-    if (is_absent(loaded.error())) co_await subjects->active.leave_organization();
-  }
-  co_await ask_for_network_defaults(subjects);
-  co_await subjects->sync.sync_registration_state();
-  co_await subjects->virtual_networks.start();
-  co_await begin_first_refresh(subjects);
-  fetch_missing_config(subjects);
+Task<> StartupLoad::begin() {
+  co_await read();
+  co_await ask_for_network_defaults(subjects_);
+  co_await subjects_->sync.sync_registration_state();
+  co_await subjects_->virtual_networks.start();
+  co_await begin_first_refresh(subjects_);
+  fetch_missing_config();
 }
 
-void fetch_missing_config(Subjects* subjects) {
-  const auto& found = subjects->state.awaits_config;
+Task<> StartupLoad::read() {
+  State& state = subjects_->state;
+  auto loaded = co_await load(subjects_);
+  state.keychain_is_silent = !loaded && is_silence(loaded.error());
+  next_read_ = state.keychain_is_silent ? async::after(*pauses_.next()) : async::never;
+  if (loaded) loaded = co_await verify(subjects_, *std::move(loaded));
+  if (loaded) {
+    co_await bring_into_force(&state, std::make_shared<const Registration>(*std::move(loaded)));
+    co_return;
+  }
+  LOG_WARN("Failed to load Registration").with("error", loaded.error());
+  // Not after other failures: the registration may be read later, and must find settings that fit.
+  if (is_absent(loaded.error())) co_await subjects_->active.leave_organization();
+  auto missing = state.registration.value();
+  if (missing.is_loading() != state.is_loading())
+    state.send_missing(std::get<registration::Missing>(missing).reason);
+}
+
+// Somebody who signs in meanwhile replaces the stored registration, whatever that is.
+Task<> StartupLoad::read_again() {
+  State& state = subjects_->state;
+  if (!state.keychain_is_silent) {
+    next_read_ = async::never;
+  } else if (!state.is<registration::Missing>()) {
+    next_read_ = async::after(*pauses_.next());
+  } else {
+    co_await read();
+    if (state.keychain_is_silent) co_return;
+    LOG_INFO("The keychain has answered").with("registration", state.registration.value());
+    co_await subjects_->sync.sync_registration_state();
+    co_await subjects_->virtual_networks.registration_updated();
+    co_await begin_first_refresh(subjects_);
+    fetch_missing_config();
+  }
+}
+
+void StartupLoad::fetch_missing_config() const {
+  const auto& found = subjects_->state.awaits_config;
   if (!found) return;
   auto request = MissingConfigRequest::from_secrets(found->secrets, found->config_name);
   request.retry_policy = until_answered;
-  subjects->api.spawn(std::move(request), [subjects](auto answered) {
+  subjects_->api.spawn(std::move(request), [subjects = subjects_](auto answered) {
     return on_missing_config(subjects, std::move(answered));
   });
 }

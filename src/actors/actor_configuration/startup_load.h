@@ -1,18 +1,48 @@
 #pragma once
 
+#include "async/select.h"
 #include "async/task.h"
+#include "async/time.h"
+#include "backoff/backoff.h"
 
 namespace actor_configuration {
 
 struct Subjects;
 
-// Brings the stored registration into force, if there is one, and begins the first requests to the
-// device API. It waits for that only when the registration's file has to be fetched again, and for
-// the managed policy only when the registration was made under one that is not there yet.
-async::Task<> preload_registration(Subjects* subjects);
+// Brings the stored registration into force when the daemon starts.
+//
+//   the keychain           the config file    then
+//   has no registration                       the device has none, and may enrol
+//   has one                fits it            it is in force
+//   has one                is lost            the device API is asked for the config, again in each
+//                                             new network
+//   does not answer                           it is read again, with pauses that grow
+//
+// In the last two cases the state is loading: nothing enrols unattended, and the base firewall
+// holds if the switch is on.
+class StartupLoad {
+ public:
+  explicit StartupLoad(Subjects& subjects) : subjects_(&subjects) {}
 
-// If the service could not be asked for that file at the start, asks it again. The registration
-// comes into force with the answer. To be called in each new network.
-void fetch_missing_config(Subjects* subjects);
+  // Loads it and begins the first requests to the device API. Waits for that only when the config
+  // has to be fetched, and for the managed policy only when the registration was made under one
+  // that cannot be read yet.
+  async::Task<> begin();
+  // Asks the device API for the config if it is lost. To be called in each new network.
+  void fetch_missing_config() const;
+
+  // The event that the run loop waits for: another attempt at the keychain is due.
+  auto next() {
+    return async::on(async::Sleep(next_read_), [this] { return read_again(); });
+  }
+
+ private:
+  async::Task<> read();
+  async::Task<> read_again();
+
+  Subjects* subjects_;
+  async::Instant next_read_ = async::never;
+  backoff::Delays pauses_{backoff::Exponential()};
+};
 
 }  // namespace actor_configuration

@@ -42,6 +42,11 @@ Outcome<> State::ensure_not_frozen() const {
   return std::unexpected(IpcStatus::PackageUpdateInProgress);
 }
 
+Outcome<> State::ensure_keychain_has_answered() const {
+  if (keychain_is_silent) return std::unexpected(IpcStatus::StorageError);
+  return {};
+}
+
 bool State::is_frozen_for(std::string_view command) const {
   if (is_frozen)
     LOG_DEBUG("Skipping command as registration freeze is active.").with("command", command);
@@ -73,6 +78,10 @@ Outcome<api_session::GuildSessionContext> State::get_session_details_for_gf() co
   auto session = api_session::GuildSessionContext::try_from(api_session::session_of(*active));
   if (!session) return std::unexpected(IpcStatus::InvalidAccountType);
   return *std::move(session);
+}
+
+void State::send_missing(registration::RegistrationMissingReason reason) {
+  registration.send(registration::Missing{std::move(reason), is_loading()});
 }
 
 void State::set_silently(RegistrationState state) {

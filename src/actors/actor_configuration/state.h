@@ -33,7 +33,9 @@ struct State {
   Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
   // Every request that changes the registration checks this first.
   Outcome<> ensure_not_frozen() const;
-  // The same for a command, which is to be dropped then. Logs that.
+  // What would be deleted is not known while the keychain is silent.
+  Outcome<> ensure_keychain_has_answered() const;
+  // The same as ensure_not_frozen() for a command, which is to be dropped then. Logs that.
   bool is_frozen_for(std::string_view command) const;
 
   template <class Phase>
@@ -46,6 +48,11 @@ struct State {
   Outcome<> ensure_no_registration() const;  // nor one under way
   Outcome<api_session::GuildSessionContext> get_session_details_for_gf() const;
 
+  // Whether a registration may be stored that cannot be used yet. The device counts as not
+  // registered then, but must not enrol unattended: that would overwrite the stored one.
+  bool is_loading() const { return keychain_is_silent || awaits_config; }
+  void send_missing(registration::RegistrationMissingReason reason);
+
   // Replaces the state without publishing it; the next change publishes both.
   void set_silently(registration::RegistrationState state);
   // The registration in force is this copy of it. Published only if it was being refreshed: copies
@@ -57,8 +64,9 @@ struct State {
   async::WatchSender<registration::RegistrationState> registration;
   vayl_storage::RegistrationStorage storage;
   // The secrets of a registration that was stored without its config, while that has still to be
-  // fetched; otherwise null. Until then the device counts as not registered.
+  // fetched; otherwise null.
   std::shared_ptr<const vayl_storage::SecretsWithoutConfig> awaits_config;
+  bool keychain_is_silent = false;               // since the start, so nobody knows what it holds
   std::optional<std::string> alternate_network;  // the managed network that the device is in
   bool is_frozen = false;                        // an update of this software is being installed
   bool is_retired = false;                       // this software is being removed from the Mac

@@ -6,8 +6,10 @@
 #include "actor_configuration/connect_switch.h"
 #include "actor_configuration/deletion.h"
 #include "actor_configuration/enrolment.h"
+#include "actor_configuration/handshake_times.h"
 #include "actor_configuration/key_rotation.h"
 #include "actor_configuration/lan_access.h"
+#include "actor_configuration/lost_key.h"
 #include "actor_configuration/managed_configurations.h"
 #include "actor_configuration/posture.h"
 #include "actor_configuration/registration_fetch.h"
@@ -27,8 +29,10 @@ struct Subjects {
   VirtualNetworks virtual_networks{state, api, inbox};
   ActiveRegistration active{state, api, rotation, posture, virtual_networks, inbox};
   KeyRotation rotation{state, api, active, inbox};
+  HandshakeTimes handshake_times{state, rotation};
   RegistrationFetch fetch{state, api, active, rotation, inbox};
   CertificateRenewal renewal{state, api, active, inbox};
+  LostKey lost_key{state, active};
   Enrolment enrolment{state, api, active, posture, inbox};
   SettingsSync sync{state, active, enrolment, rotation};
   Deletion deletion{state, active, enrolment, sync, posture, inbox};

@@ -17,7 +17,8 @@ class VirtualNetworks {
     return announcement_;
   }
 
-  // Announces the network of the stored registration at the start, before there are actors to tell.
+  // Determines the network of the stored registration, for announcement(). At the start there are
+  // no actors yet that could be told.
   Task<> start();
   Task<> registration_updated();
   static Task<> forget(identifiers::RegistrationId registration);

@@ -89,6 +89,8 @@ class ConnectionHost {
       settings::SharedConfiguration settings) = 0;
   virtual async::Task<captive_portal::CaptivePortalConnectivityResult> check_connectivity(
       network_info::NetworkInfo network) = 0;
+  // Whether the ports are free on which a connection with these settings listens.
+  virtual bool can_listen(const settings::GlobalConfiguration& settings) = 0;
   virtual async::Task<> ensure_firewall_enabled() = 0;
 };
 

@@ -1,6 +1,7 @@
 #include "actor_connection/controller.h"
 
 #include "events/log.h"
+#include "text/enum_table.h"
 
 namespace actor_connection {
 
@@ -143,9 +144,9 @@ std::string_view VaylConnectionController::summary() const {
 }
 
 std::string_view to_text(VaylConnectionController::State state) {
-  constexpr std::array<std::string_view, 4> names = {
-      "Disconnected", "FirewallReconciliationPending", "Connecting", "Connected"};
-  return names[std::to_underlying(state)];
+  constexpr text::EnumTable<VaylConnectionController::State> names{
+      {"Disconnected", "FirewallReconciliationPending", "Connecting", "Connected"}};
+  return names[state];
 }
 
 }  // namespace actor_connection

@@ -27,6 +27,11 @@ bool is_how_a_lost_network_shows(const ConnectionStartupFailure& failure) {
          std::holds_alternative<CaptivePortalTimedOut>(failure);
 }
 
+bool is_about_a_port(const ConnectionStartupFailure& failure) {
+  return std::holds_alternative<Port53Bound>(failure) ||
+         std::holds_alternative<ProxyAddressBound>(failure);
+}
+
 // With these, the API's addresses are looked up and its requests go out meanwhile.
 std::vector<ip::Address> built_in_service_addresses() {
   std::vector<ip::Address> addresses(product::doh_addresses.begin(), product::doh_addresses.end());
@@ -128,6 +133,7 @@ Task<bool> ConnectionRunLoop::install_connection() {
   auto registration = situation_.registration.get_registration();
   follow_portal();
   attempt_context_ = {};
+  awaits_port_ = false;
   auto portal_window = portal_limit_.window(situation_);
   LOG_INFO("Installing connection").with("captive_portal_fw_until", portal_window);
 
@@ -162,7 +168,10 @@ auto ConnectionRunLoop::fail_connect(std::string logged_error) -> Task<ConnectOu
 }
 
 auto ConnectionRunLoop::reconnect(DisconnectReason reason) -> Task<ConnectOutcome> {
-  if (reason.kind != DisconnectReason::ConnectivityChanged) attempts_.begin_anew();
+  if (reason.kind != DisconnectReason::ConnectivityChanged) {
+    attempts_.begin_anew();
+    recheck_.begin_anew();
+  }
   recheck_.disarm();
   bool stays_down = !situation_.always_on() && !controller_.has_connection();
   const bool is_under_way =
@@ -220,21 +229,30 @@ Task<> ConnectionRunLoop::stop_connection() {
 Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFailure failure) {
   if (std::holds_alternative<HappyEyeballsFailed>(failure))
     capture_path_evidence(snapshots::ConnectFailed{});
-  std::optional<async::Duration> delay = retry_delay(failure);
+  async::Duration delay = retry_delay(failure);
   if (std::holds_alternative<VnetRejected>(failure))
     delay =
         co_await virtual_network_.handle_vnet_refusal(situation_.registration.get_registration());
 
   auto status = failure.status();
   attempts_.on_failure(status ? record::to_debug(*status) : "other");
-  bool has_network = situation_.has_primary_interface() || situation_.network.captive_network;
-  if (!has_network && is_how_a_lost_network_shows(failure)) status.reset();
+  if (is_how_a_lost_network_shows(failure)) {
+    if (!situation_.has_network()) {
+      status.reset();
+    } else if (portal_limit_.is_over(situation_)) {
+      status = Unable{CaptivePortalTimedOut{}};  // as the next check would say
+    }
+  }
+  if (lacks_extension(failure)) situation_.settings = stand_in_.begin_after_failure();
   co_await disconnect(status ? StatusAfterDisconnect(*status) : Derived{});
   if (!situation_.always_on()) co_return;
-  if (delay) {
-    recheck_.arm(*delay);
+  awaits_port_ = is_about_a_port(failure) && !host_->can_listen(*situation_.settings);
+  if (awaits_port_) {
+    recheck_.arm_check_only(recheck_delay);
+  } else if (std::holds_alternative<VnetRejected>(failure)) {
+    recheck_.arm(delay);
   } else {
-    LOG_INFO("Waiting for user action before retrying the connection");
+    recheck_.arm_after_failure(delay);
   }
 }
 
@@ -259,6 +277,7 @@ Task<> ConnectionRunLoop::handle_connection_runtime_failure(ConnectionRuntimeFai
 // The base rules stay until the firewall engine ends.
 Task<> ConnectionRunLoop::begin_shutdown() {
   shutting_down_ = true;
+  stand_in_.end();
   recheck_.disarm();
   dns_restore_deadline_ = async::never;
   co_await recheck_.cancel();

@@ -17,6 +17,8 @@ using vayl_ipc::IpcStatus;
 
 const VaylStartupError failed_check{VaylStartupError::FailedConnectivityCheck,
                                     daemon_status::ConnectivityCheckFailureReason::Unknown};
+const VaylStartupError edge_is_away{VaylStartupError::HappyEyeballsFailure,
+                                    TunnelConnectionError{TunnelConnectionError::TimedOut}};
 
 ASYNC_TEST(Switch, BringsUpFirewallAndConnectionAndTakesBothAway) {
   World world;
@@ -71,17 +73,20 @@ ASYNC_TEST(States, AreLoggedWithWhatHasChangedThem) {
                             "from=Connected to=ShuttingDown event=shutdown"}));
 }
 
-ASYNC_TEST(Switch, BeginsTheNextAttemptAlsoWhenItIsOnAlready) {
+VaylStartupError needs_approval() {
   using namespace connection_errors;
-  World world;
-  const NetworkExtensionConnectError needs_approval{
+  const NetworkExtensionConnectError error{
       NetworkExtensionConnectError::PacketTunnelCannotStart,
       {PacketTunnelStartFailure::SetupRequired, PacketTunnelSetup::VpnConfigurationApproval}};
-  world.host->start_failures = {
-      {VaylStartupError::NetworkExtension,
-       NetworkExtensionStartupError{NetworkExtensionStartupError::Connect, needs_approval}}};
+  return {VaylStartupError::NetworkExtension,
+          NetworkExtensionStartupError{NetworkExtensionStartupError::Connect, error}};
+}
+
+ASYNC_TEST(Switch, BeginsTheNextAttemptAlsoWhenItIsOnAlready) {
+  World world;
+  world.host->start_failures = {needs_approval()};
   co_await world.start();
-  co_await sleep(1h);
+  co_await sleep(20s);
   EXPECT_EQ(world.take_story(), (Texts{"Connecting", "PacketTunnelSetupRequired"}));
 
   for (int i = 0; i < 2; ++i) {
@@ -97,6 +102,7 @@ ASYNC_TEST(DnsDelay, EndsAfterFiveSecondsOrWhenTheResolversAreBack) {
   world.network = with_own_resolver(home());
   co_await world.start();
   co_await sleep(3s);
+  EXPECT_EQ(in_short(world.status), "Connecting") << "nobody has disconnected it";
   co_await bus::send(daemon_status::Restart{});  // does not prolong it
   co_await sleep(1900ms);
   EXPECT_EQ(world.attempts(), 0);
@@ -133,21 +139,69 @@ ASYNC_TEST(FailedStart, IsRepeatedBehindTheFirewallOnceTheNetworkWorks) {
 
   co_await sleep(150ms);
   EXPECT_NE(world.rules(), closed) << "open for the check";
-  co_await sleep(11s);
+  co_await sleep(4s);
   EXPECT_EQ(world.rules(), closed);
-  EXPECT_EQ(world.host->rechecks, 3);
+  EXPECT_EQ(world.host->rechecks, 1);
   EXPECT_EQ(world.attempts(), 1);
 
   world.host->network_works = true;
-  co_await sleep(1min);
+  co_await sleep(2s + start_takes);
   EXPECT_EQ(world.story.back(), "Connected");
-  EXPECT_EQ(world.host->rechecks, 4);
+  EXPECT_EQ(world.host->rechecks, 2);
+}
+
+// The hosts that the checks ask may be barred, down, or have names that the network does not know.
+ASYNC_TEST(FailedStart, IsRepeatedEachMinuteWhateverTheChecksSay) {
+  for (bool network_works : {false, true}) {
+    World world;
+    world.host->start_failures.assign(1000, edge_is_away);
+    world.host->network_works = network_works;
+    co_await world.start();
+    co_await sleep(1min);
+    EXPECT_GE(world.attempts(), 4);
+    co_await sleep(1h);
+    EXPECT_THAT(world.attempts(), testing::AllOf(testing::Ge(60), testing::Le(80)));
+
+    const std::size_t before = world.attempts();
+    co_await world.move_to(cafe());
+    co_await sleep(1min);
+    EXPECT_GE(world.attempts(), before + 4) << "soon again on another network";
+    co_await sleep(1h);
+    world.host->start_failures.clear();
+    co_await sleep(1min + start_takes);
+    EXPECT_EQ(world.story.back(), "Connected");
+  }
+}
+
+ASYNC_TEST(FailedStart, IsRepeatedAtOnceForWhoeverAsksDuringAPause) {
+  World world;
+  co_await world.start();
+  co_await bus::send(daemon_status::Connect{});
+  co_await world.settle();
+  EXPECT_EQ(world.attempts(), 1);
+  world.host->orders.back().attempt_context.set(&connect_attempt::AttemptFacts::is_pausing, true);
+  co_await bus::send(daemon_status::Connect{});
+  co_await world.settle();
+  EXPECT_EQ(world.attempts(), 2);
+}
+
+ASYNC_TEST(FailedStart, IsRepeatedWhenAnotherProgramHasLeftThePort) {
+  World world;
+  world.host->port_is_taken = true;
+  world.host->start_failures = {{VaylStartupError::ProxyAddressNotAvailable}};
+  co_await world.start();
+  co_await sleep(1h);
+  EXPECT_EQ(world.attempts(), 1);
+  EXPECT_EQ(world.host->rechecks, 0);
+  EXPECT_EQ(world.story.back(), "ProxyAddressBound");
+  world.host->port_is_taken = false;
+  co_await sleep(5s + start_takes);
+  EXPECT_EQ(world.story.back(), "Connected");
 }
 
 ASYNC_TEST(FailedStart, IsPutDownToTheNetworkThatHasGoneMeanwhile) {
   World world;
-  world.host->start_failures = {{VaylStartupError::HappyEyeballsFailure,
-                                 TunnelConnectionError{TunnelConnectionError::TimedOut}}};
+  world.host->start_failures = {edge_is_away};
   world.host->network_works = false;
   co_await world.start();
   co_await world.move_to({});
@@ -182,7 +236,7 @@ ASYNC_TEST(FailedStart, IsLoggedInFullUntilThreeHaveFailedAlike) {
   World world;
   world.host->start_failures.assign(5, failed_check);
   co_await world.start();
-  co_await sleep(1min);
+  co_await sleep(2min);
   EXPECT_EQ(world.host->muted_starts, (std::vector{false, false, false, true, true, true}));
   co_await bus::send(daemon_status::Reconnect{});
   co_await world.settle();
@@ -348,11 +402,79 @@ ASYNC_TEST(PacketTunnel, IsRetiredOnceWhenNoAttemptIsToCome) {
   EXPECT_EQ(world.retirements, 1);
 }
 
-TEST(RetryDelay, WaitsForTheUserWhereOnlyTheUserCanHelp) {
+bool is_carried_by(settings::TunnelProvider provider, const World& world) {
+  return world.host->running == 1 &&
+         world.host->orders.back().settings->tunnel_provider == provider;
+}
+
+// The approval may come over the network.
+ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonUntilTheExtensionIsApproved) {
+  using enum settings::TunnelProvider;
+  World world;
+  world.settings.tunnel_provider = NetworkExtension;
+  world.host->start_failures = {needs_approval()};
+  world.extension_is_approved = false;
+  co_await world.start();
+  co_await sleep(29s);
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "PacketTunnelSetupRequired"}));
+  co_await sleep(5s);
+  EXPECT_EQ(world.take_story().back(), "Connected");
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+
+  co_await sleep(10min);
+  EXPECT_EQ(world.extension_tries, 2);
+  EXPECT_EQ(world.take_story(), Texts());
+  world.extension_is_approved = true;
+  co_await sleep(5min);
+  EXPECT_TRUE(is_carried_by(NetworkExtension, world));
+  co_await sleep(1h);
+  EXPECT_EQ(world.attempts(), 3);
+  EXPECT_EQ(world.extension_tries, 3);
+}
+
+ASYNC_TEST(PacketTunnel, ReplacesTheDaemonsOnlyWhenItCanStart) {
+  using enum settings::TunnelProvider;
+  World world;
+  world.extension_is_approved = false;
+  co_await world.start_connected();
+  world.settings.tunnel_provider = NetworkExtension;
+  co_await world.publish_settings();
+  co_await sleep(1min);
+  EXPECT_EQ(world.extension_tries, 1);
+  EXPECT_EQ(world.take_story(), Texts());
+
+  // Somebody has just approved it.
+  world.extension_is_approved = true;
+  co_await bus::send(daemon_status::Connect{});
+  co_await sleep(10s);
+  EXPECT_TRUE(is_carried_by(NetworkExtension, world));
+
+  world.settings.tunnel_provider = Daemon;
+  co_await world.publish_settings();
+  co_await sleep(10s);
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+  EXPECT_EQ(world.retirements, 3) << "at the start, after the first try, and now";
+}
+
+ASYNC_TEST(PacketTunnel, IsRetiredWhenTheSwitchIsTurnedOffDuringItsTry) {
+  World world;
+  co_await world.start_connected();
+  const int before = world.retirements;
+  world.extension_is_approved.reset();
+  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  co_await world.publish_settings();
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  co_await sleep(1h);
+  EXPECT_EQ(world.retirements, before + 1);
+  EXPECT_EQ(world.extension_tries, 1);
+}
+
+TEST(RetryDelay, LeavesTimeToReadWhatTheExtensionNeeds) {
   using Required = daemon_status::PacketTunnelSetupRequired;
-  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::VpnConfigurationApproval}), std::nullopt);
-  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::BlockedBySystemPolicy}), 300s);
-  EXPECT_EQ(retry_delay(daemon_status::PacketTunnelAwaitingSystem{}), 300s);
+  EXPECT_EQ(retry_delay(Required{PacketTunnelSetup::VpnConfigurationApproval}), 30s);
+  EXPECT_EQ(retry_delay(daemon_status::PacketTunnelAwaitingSystem{}), 30s);
+  EXPECT_EQ(retry_delay(daemon_status::PacketTunnelUnavailable{}), 5s);
 }
 
 ASYNC_TEST(Requests, AreAnsweredByTheConnectionOnlyWhenItIsUp) {

@@ -75,6 +75,8 @@ bool Situation::has_primary_interface() const {
   return !network.v4_ifaces.empty() || !network.v6_ifaces.empty();
 }
 
+bool Situation::has_network() const { return has_primary_interface() || network.captive_network; }
+
 std::string DisconnectReason::to_debug() const {
   switch (kind) {
     case PolicyChanged:
@@ -123,7 +125,7 @@ DaemonStatus disconnected_reason(const Situation& situation, const DaemonStatus&
       .with("network_info", situation.network.to_line())
       .with("power_status", situation.power_status)
       .with("fallback", fallback);
-  if (situation.has_primary_interface() || situation.network.captive_network) {
+  if (situation.has_network()) {
     if (auto reason = trusted_network_reason(situation)) return Disconnected{*reason};
   } else if (!fallback || fallback->kind != DisconnectReason::PolicyChanged) {
     return Unable{NoNetwork{}};
@@ -154,16 +156,23 @@ bool wants_base_firewall(const Situation& situation) {
   bool shall_be_connected =
       situation.always_on() ||
       (settings.switch_locked && emergency_gate(situation) == EmergencyGate::Overridden);
-  return has_tunnel(settings.operation_mode) && situation.registration.get_registration() &&
-         shall_be_connected && !trusted_network_reason(situation);
+  const auto& registration = situation.registration;
+  return has_tunnel(settings.operation_mode) &&
+         (registration.get_registration() || registration.is_loading()) && shall_be_connected &&
+         !trusted_network_reason(situation);
 }
 
-std::optional<async::Duration> retry_delay(const ConnectionStartupFailure& failure) {
-  if (auto* required = std::get_if<PacketTunnelSetupRequired>(&failure)) {
-    if (required->setup == PacketTunnelSetup::BlockedBySystemPolicy) return 300s;
-    return std::nullopt;
-  }
-  return std::holds_alternative<PacketTunnelAwaitingSystem>(failure) ? 300s : 5s;
+bool lacks_extension(const ConnectionStartupFailure& failure) {
+  return std::holds_alternative<PacketTunnelSetupRequired>(failure) ||
+         std::holds_alternative<PacketTunnelAwaitingSystem>(failure) ||
+         std::holds_alternative<PacketTunnelUnavailable>(failure);
+}
+
+// Somebody at the Mac has time to read what the extension needs before the daemon stands in for it.
+async::Duration retry_delay(const ConnectionStartupFailure& failure) {
+  const bool is_for_people = std::holds_alternative<PacketTunnelSetupRequired>(failure) ||
+                             std::holds_alternative<PacketTunnelAwaitingSystem>(failure);
+  return is_for_people ? 30s : 5s;
 }
 
 }  // namespace actor_connection

@@ -26,6 +26,7 @@ struct Situation {
 
   bool always_on() const;
   bool has_primary_interface() const;
+  bool has_network() const;  // also one that is known only by its captive portal
 };
 
 // Why the actor ends a connection.
@@ -66,14 +67,16 @@ settings::EndTime captive_portal_fw_until(const registration::Registration& regi
                                           const settings::GlobalConfiguration& settings,
                                           async::Instant first_seen = async::now());
 
-// Whether the connection that these settings ask for measures the way to the edge.
+// Whether the connection that these settings ask for soon measures the way to the edge.
 bool measures_network(const settings::GlobalConfiguration& settings);
 
 // Whether the firewall blocks traffic while there is no tunnel.
 bool wants_base_firewall(const Situation& situation);
 
-// How long after a failed start the next is tried; nothing when it takes the user. A refused
-// virtual network has delays of its own.
-std::optional<async::Duration> retry_delay(const daemon_status::ConnectionStartupFailure& failure);
+// Whether the packet-tunnel extension could not start, which may need somebody's approval.
+bool lacks_extension(const daemon_status::ConnectionStartupFailure& failure);
+
+// How long after a failed start the next is tried. A refused virtual network has delays of its own.
+async::Duration retry_delay(const daemon_status::ConnectionStartupFailure& failure);
 
 }  // namespace actor_connection

@@ -30,6 +30,10 @@ ASYNC_TEST(Policy, NamesTheWeightiestReasonAndDecidesOnTheFirewall) {
       {"InternalTunnelError", true, [](Settings&, Situation&) {}},
       {"RegistrationMissing", false,
        [](Settings&, Situation& now) { now.registration = registration::NewInProgress{}; }},
+      {"RegistrationMissing", true,
+       [](Settings&, Situation& now) {
+         now.registration = registration::Missing{.is_loading = true};
+       }},
       {"EmergencyDisconnect", false,
        [](Settings& set, Situation& now) {
          lock_in_emergency(set);

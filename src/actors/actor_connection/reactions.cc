@@ -11,6 +11,7 @@
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "text/enum_table.h"
 #include "vayl_ipc/transient_update.h"
 
 namespace actor_connection {
@@ -29,7 +30,11 @@ constexpr auto between_path_evidence = 720s;
 // ---- Settings ----
 
 Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged update) {
-  auto previous = std::exchange(situation_.settings, update.configuration);
+  const bool loses_daemon_tunnel = controller_.has_connection() &&
+                                   !uses_network_extension(*situation_.settings) &&
+                                   uses_network_extension(*update.configuration);
+  auto previous = std::exchange(situation_.settings, stand_in_.follow(update.configuration));
+  if (loses_daemon_tunnel) situation_.settings = stand_in_.begin_before_change();
   const auto& current = *update.configuration;
   if (settings::invalidates_dynamic_split_tunnel_cache(*previous, current))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
@@ -57,7 +62,7 @@ async::Instant ConnectionRunLoop::next_qlog_check() const {
 }
 
 Task<> ConnectionRunLoop::on_qlog_check_due() {
-  if (qlog_until_ < async::wall_now()) co_await follow_qlog_setting();
+  if (!situation_.settings->qlog_log_until.enabled()) co_await follow_qlog_setting();
 }
 
 Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
@@ -94,6 +99,7 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
 Task<> ConnectionRunLoop::stay_down(WhyDown why) {
   // A connect that is only put off would else go ahead, and without the base firewall.
   dns_restore_deadline_ = async::never;
+  recheck_.disarm();
   forget_portal();
   if (why == WhyDown::AsBefore && !controller_.has_connection()) co_return;
 
@@ -147,6 +153,7 @@ Task<> ConnectionRunLoop::on_admin_override_changed(settings_manager::AdminOverr
 // ---- The registration ----
 
 Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChanged update) {
+  const bool was_loading = situation_.registration.is_loading();
   auto before = std::exchange(situation_.registration, update.state).get_registration();
   auto now = update.state.get_registration();
   bool has_both = before && now;
@@ -156,8 +163,10 @@ Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChan
     virtual_network_.on_another_registration();
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::RegistrationChanged);
   }
-  if (has_none) {
+  if (has_none && was_loading == update.state.is_loading()) {
     co_await publish_status(derived_daemon_status());
+  } else if (has_none) {
+    co_await disconnect(Derived{});  // the base firewall depends on it
   } else if (!has_both || *before != *now) {
     co_await disconnect(Derived{});
     co_await reapply_firewall_and_reconnect(RegistrationReplaced{});
@@ -196,6 +205,7 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
       .with("new_info", update.info().to_line())
       .with("changes", update.changes);
   bool had_network = situation_.has_primary_interface();
+  const bool is_elsewhere = is_another_uplink(update.changes);
   situation_.network = update.info();
   // Also a start follows it: that waits until the system shows the daemon's resolvers.
   network_info_channel_.send(update.info());
@@ -213,7 +223,10 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
     if (has_found_network) firewall_.on_network_found();
     co_await respond_while_connecting(std::move(update.changes));
   } else {
-    if (state() == State::Retry && has_found_network) recheck_.arm(recheck_delay);
+    if (state() == State::Retry && is_elsewhere) {
+      recheck_.begin_anew();
+      recheck_.arm(recheck_delay);
+    }
     co_await respond_to(std::move(update.changes));
   }
 }
@@ -271,8 +284,8 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
       auto left = std::exchange(dns_restore_deadline_, async::never) - async::now();
       LOG_DEBUG("Reconnecting after DNS system settings delay {}ms",
                 (dns_restore_delay - std::max<async::Duration>(left, 0s)) / 1ms);
-      // Why the last connection has ended is published already, and stays true: a user's access to
-      // the local network depends on it.
+      // Publishes no new reason. The status still says why the last connection ended, and the
+      // user's access to the local network depends on that.
       co_await connect_if_always_on();
       break;
     }
@@ -325,6 +338,7 @@ Task<> ConnectionRunLoop::reconnect_if_lost_in_sleep() {
   }
   LOG_DEBUG("Reconnecting on Wakeup. {}.",
             works ? "Connectivity checks failed" : "Connectivity checks timed out after 3s");
+  recheck_.begin_anew();
   co_await reconnect({DisconnectReason::ConnectivityChanged});
 }
 
@@ -355,8 +369,15 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
 }
 
 Task<> ConnectionRunLoop::on_connect(Connect) {
-  if (controller_.has_connection()) co_return;
+  prefer_extension();
+  if (controller_.has_connection()) {
+    // Somebody who asks for the connection does not wait for the end of a long pause.
+    const bool pauses = state() == State::Connecting && attempt_context_.facts().is_pausing;
+    if (pauses) co_await reconnect({DisconnectReason::ReconnectRequested});
+    co_return;
+  }
   attempts_.begin_anew();
+  recheck_.begin_anew();
   forget_portal();
   co_await connect_if_always_on();
 }
@@ -364,10 +385,10 @@ Task<> ConnectionRunLoop::on_connect(Connect) {
 // ---- What outlasts a connection. One that runs keeps the caches that it was given. ----
 
 std::string_view to_text(ConnectionRunLoop::CacheInvalidationReason reason) {
-  constexpr std::array<std::string_view, 6> names = {
-      "SettingsChanged",     "RegistrationChanged",   "NetworkChanged",
-      "FreshMetalReconnect", "ConfigurationSwitched", "TunnelEndpointsChanged"};
-  return names[std::to_underlying(reason)];
+  constexpr text::EnumTable<ConnectionRunLoop::CacheInvalidationReason> names{
+      {"SettingsChanged", "RegistrationChanged", "NetworkChanged", "FreshMetalReconnect",
+       "ConfigurationSwitched", "TunnelEndpointsChanged"}};
+  return names[reason];
 }
 
 void ConnectionRunLoop::invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason) {

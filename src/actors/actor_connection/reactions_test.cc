@@ -118,6 +118,20 @@ ASYNC_TEST(Registration, ReconnectsWhenItDiffersAndOpensTheFirewallWhenItGoes) {
   EXPECT_EQ(world.rules(), "");
 }
 
+ASYNC_TEST(Registration, KeepsTheFirewallClosedWhileItIsStillBeingLoaded) {
+  World world;
+  world.registration = registration::Missing{.is_loading = true};
+  co_await world.start();
+  EXPECT_EQ(co_await world.seconds_open(10s), 0);
+  EXPECT_EQ(world.attempts(), 0);
+  co_await world.tell(RegistrationChanged{registration::Missing{}});
+  EXPECT_EQ(world.rules(), "");
+  EXPECT_EQ(world.status, daemon_status::DaemonStatus(daemon_status::Unable{
+                              daemon_status::RegistrationMissing{registration::DaemonStartup{}}}));
+  co_await world.tell(RegistrationChanged{registration::Missing{.is_loading = true}});
+  EXPECT_NE(world.rules(), "");
+}
+
 ASYNC_TEST(SplitTunnelCache, OutlastsAReconnectButNotTheNetworkOrTheRegistration) {
   World world;
   co_await world.start_connected();
@@ -298,6 +312,22 @@ ASYNC_TEST(Portal, HasTheFirewallOpenForAsLongAsTheOrganisationAllows) {
   EXPECT_NEAR(co_await world.seconds_open(10min), 60, 1);
   world.host->has_portal = false;
   co_await sleep(1min);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
+// The checks take a network for a portal that intercepts TCP.
+ASYNC_TEST(Portal, WhoseTimeIsOverDoesNotKeepTheDeviceFromConnecting) {
+  World world;
+  world.settings.captive_portal = 30;
+  world.host->spoils_https = true;
+  world.host->start_failures.assign(1000, {VaylStartupError::HappyEyeballsFailure,
+                                           TunnelConnectionError{TunnelConnectionError::TimedOut}});
+  co_await world.start();
+  co_await sleep(10min);
+  EXPECT_EQ(world.status, daemon_status::DaemonStatus(
+                              daemon_status::Unable{daemon_status::CaptivePortalTimedOut{}}));
+  world.host->start_failures.clear();
+  EXPECT_EQ(co_await world.seconds_open(1min + start_takes), 0);
   EXPECT_EQ(world.story.back(), "Connected");
 }
 

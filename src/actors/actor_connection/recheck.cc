@@ -5,8 +5,13 @@
 namespace actor_connection {
 
 using async::Task;
+using namespace std::chrono_literals;
 
 namespace {
+
+// Also the longest wait for a check, which takes that long where nothing answers.
+constexpr async::Duration longest_check = 10s;
+constexpr async::Duration longest_pause = 1min - longest_check;
 
 Task<ConnectivityRecheck::Result> check(std::shared_ptr<ConnectionHost> host,
                                         network_info::NetworkInfo network,
@@ -21,6 +26,28 @@ Task<ConnectivityRecheck::Result> check(std::shared_ptr<ConnectionHost> host,
 
 }  // namespace
 
+void ConnectivityRecheck::arm(async::Duration delay) {
+  deadline_ = async::after(delay);
+  attempt_at_ = async::after(delay + longest_check);
+}
+
+void ConnectivityRecheck::arm_after_failure(async::Duration delay) {
+  arm(std::max(delay, pause_));
+  // Where the network was at fault, its recovery has to be noticed soon.
+  if (!network_works_) deadline_ = async::after(delay);
+  pause_ = std::min(pause_ * 3 / 2, longest_pause);
+}
+
+void ConnectivityRecheck::arm_check_only(async::Duration delay) {
+  deadline_ = async::after(delay);
+  attempt_at_ = async::never;
+}
+
+void ConnectivityRecheck::begin_anew() {
+  pause_ = between_checks;
+  network_works_ = false;
+}
+
 void ConnectivityRecheck::spawn(std::shared_ptr<ConnectionHost> host,
                                 network_info::NetworkInfo network,
                                 std::optional<firewall::FirewallCommander> firewall) {
@@ -28,22 +55,18 @@ void ConnectivityRecheck::spawn(std::shared_ptr<ConnectionHost> host,
     LOG_WARN("Tried to spawn a connectivity recheck while one was already running");
     return;
   }
-  disarm();
+  deadline_ = async::never;
   task_ = async::spawn("connectivity recheck",
                        check(std::move(host), std::move(network), std::move(firewall)));
 }
 
 bool ConnectivityRecheck::finish(const Outcome& outcome) {
   task_ = {};
-  disarm();
-  if (!outcome) {
-    LOG_WARN("Connectivity recheck task did not complete").with("err", outcome.error());
-    return false;
-  }
-  if (!outcome->should_reconnect()) return false;
-  LOG_DEBUG("Reconnecting on successful connectivity check or captive portal detection")
-      .with("connectivity_check", *outcome);
-  return true;
+  deadline_ = async::never;
+  network_works_ = outcome && !outcome->verdict;
+  if (outcome) return outcome->should_reconnect();
+  LOG_WARN("Connectivity recheck task did not complete").with("err", outcome.error());
+  return false;
 }
 
 Task<> ConnectivityRecheck::cancel() {

@@ -9,17 +9,31 @@ namespace actor_connection {
 // After a failure, checks whether the network works before the next attempt. The check runs in a
 // task of its own, beside the run loop.
 //
-//   idle --arm--> armed --due, spawn--> running --finished, finish--> idle
+//   idle --arm--> armed --due, spawn--> running --finished, finish--> idle, or armed by repeat()
+//
+// A check that fails puts the next attempt off, but cannot prevent it: the hosts that it asks may
+// be out of reach on a network where the edge is not. attempt_due() tells when to try all the same.
 //
 // For the run loop only.
 class ConnectivityRecheck {
  public:
-  void arm(async::Duration delay) { deadline_ = async::after(delay); }
-  void disarm() { deadline_ = async::never; }
+  // Checks after `delay`.
+  void arm(async::Duration delay);
+  // The same after an attempt that has failed. The pauses between such attempts grow to a minute.
+  void arm_after_failure(async::Duration delay);
+  // Has the check made again, and leaves the time of the next attempt as it is.
+  void repeat() { deadline_ = async::after(between_checks); }
+  // Checks after `delay`, and has nothing attempted before.
+  void arm_check_only(async::Duration delay);
+  void disarm() { deadline_ = attempt_at_ = async::never; }
   bool is_pending() const { return deadline_ != async::never || task_; }  // armed or running
+
+  // Has the pauses begin anew, as on another network.
+  void begin_anew();
 
   // Never while a check runs.
   async::Sleep due() const { return async::sleep_until(task_ ? async::never : deadline_); }
+  async::Sleep attempt_due() const { return async::sleep_until(attempt_at_); }
   // With `firewall`, the check opens it for the detection of portals as long as it runs.
   void spawn(std::shared_ptr<ConnectionHost> host, network_info::NetworkInfo network,
              std::optional<firewall::FirewallCommander> firewall);
@@ -27,14 +41,19 @@ class ConnectivityRecheck {
   using Result = captive_portal::CaptivePortalConnectivityResult;
   using Outcome = std::expected<Result, async::TaskFailure>;
   auto finished() { return task_.wait(); }
-  // Returns whether to reconnect.
+  // Returns whether an attempt is worth it now.
   bool finish(const Outcome& outcome);
 
   // Aborts a running check and keeps the deadline.
   async::Task<> cancel();
 
  private:
-  async::Instant deadline_ = async::never;
+  static constexpr std::chrono::seconds between_checks{5};
+
+  async::Instant deadline_ = async::never;    // when the next check begins
+  async::Instant attempt_at_ = async::never;  // when the next attempt begins, whatever checks say
+  async::Duration pause_ = between_checks;    // after the next failure
+  bool network_works_ = false;                // by the last check
   async::TaskHandle<Result> task_;
 };
 

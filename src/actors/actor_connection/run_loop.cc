@@ -9,6 +9,7 @@
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "supervision/select_watcher.h"
+#include "text/enum_table.h"
 
 namespace actor_connection {
 
@@ -41,6 +42,7 @@ auto receive_from(async::Receiver<T>* queue) {
 
 ConnectionRunLoop::ConnectionRunLoop(ConnectionActorArgs arguments)
     : host_(std::move(arguments.host)),
+      stand_in_(arguments.situation.settings),
       situation_(std::move(arguments.situation)),
       network_info_channel_(async::watch(situation_.network).sender),
       qlog_until_(situation_.settings->qlog_log_until.end_time()),
@@ -72,8 +74,14 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
            [this](auto end) { return Event{"connectivity_recheck_result", on_recheck_finished(end)}; }),
         on(recheck_.due(),
            [this] { return Event{"connectivity_recheck", on_recheck_due()}; }),
+        on(recheck_.attempt_due(),
+           [this] { return Event{"attempt_due", on_attempt_due()}; }),
         on(async::sleep_until(dns_restore_deadline_),
            [this] { return Event{"dns_restore_delay", on_dns_restore_delay_elapsed()}; }),
+        on(stand_in_.tried(),
+           [this](auto end) { return Event{"extension_tried", on_extension_tried(end)}; }),
+        on(stand_in_.next_try(),
+           [this] { return Event{"extension_try", try_extension()}; }),
         on(async::sleep_until(next_qlog_check()),
            [this] { return Event{"qlog_end", on_qlog_check_due()}; }),
         on(firewall_checks.tick(),
@@ -118,7 +126,12 @@ void ConnectionRunLoop::log_state_change(std::string_view event) {
 Task<> ConnectionRunLoop::startup_reconcile() {
   if (auto aligned = co_await align_firewall(ConnectionRules::Keep); !aligned)
     LOG_WARN("Unable to align base firewall on startup").with("error", aligned.error());
-  co_await publish_status(derived_daemon_status());
+  // While the system takes its resolvers back, nothing has disconnected the device.
+  DaemonStatus status = derived_daemon_status();
+  const bool connects =
+      situation_.always_on() && may_connect() && status == DaemonStatus(Disconnected{Manual{}});
+  if (connects) status = Connecting{InitializingSettings{}};
+  co_await publish_status(std::move(status));
   if (situation_.always_on()) {
     LOG_DEBUG("Initiating startup connect (always_on)");
     co_await connect_with_dns_restore_delay();
@@ -130,7 +143,8 @@ Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> s
     status_receiver_.reset();
   } else if (auto* established = std::get_if<ConnectionEstablished>(&*status)) {
     virtual_network_.on_connected();
-    // The last connection's verdict would stay for good, since nothing measures this one.
+    // The last connection's verdict would stay for minutes or for good: the extension tells its
+    // measurements rarely, and nothing measures a connection without a tunnel.
     if (!measures_network(*situation_.settings)) network_health_ = {};
     co_await publish_status(Connected{network_health_, established->local_address});
   } else {
@@ -152,6 +166,8 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
     co_await handle_connection_runtime_failure(failure);
   } else {
     connected_at_ = async::now();
+    recheck_.begin_anew();
+    if (uses_network_extension(*situation_.settings)) stand_in_.on_connected_by_extension();
     if (short_lives_ < most_short_lives) attempts_.begin_anew();
     LOG_DEBUG("Connection startup completed");
     follow_portal();
@@ -164,8 +180,17 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
 
 // Without a network there is no portal to look for, and the next network connects by itself.
 Task<> ConnectionRunLoop::on_recheck_due() {
-  if (!situation_.has_primary_interface() && !situation_.network.captive_network) {
-    recheck_.arm(recheck_delay_without_network);
+  if (!situation_.has_network()) {
+    recheck_.arm_check_only(recheck_delay_without_network);
+    co_return;
+  }
+  // Looking at the port takes neither the network nor a hole in the firewall.
+  if (awaits_port_) {
+    if (host_->can_listen(*situation_.settings)) {
+      co_await reconnect({DisconnectReason::ConnectivityChanged});
+    } else {
+      recheck_.arm_check_only(recheck_delay);
+    }
     co_return;
   }
   recheck_.spawn(
@@ -178,17 +203,31 @@ Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outco
   if (outcome && outcome->verdict && is_portal(*outcome->verdict)) {
     follow_portal();
     portal_limit_.on_portal({situation_.network, async::now()});
-    if (portal_limit_.is_over(situation_)) {
-      co_await publish_status(Unable{CaptivePortalTimedOut{}});
-      is_worth_it = false;
-    }
+    if (portal_limit_.is_over(situation_)) co_await publish_status(Unable{CaptivePortalTimedOut{}});
+    // Behind a portal, an attempt helps by opening the firewall for the login.
+    is_worth_it = !portal_limit_.window(situation_).is_none();
   }
   if (is_worth_it) {
+    LOG_DEBUG("Reconnecting on successful connectivity check or captive portal detection")
+        .with("connectivity_check", *outcome);
     co_await reconnect({DisconnectReason::ConnectivityChanged});
   } else if (situation_.always_on()) {
-    attempts_.on_failure(outcome ? outcome->to_debug() : "no connectivity recheck");
-    recheck_.arm(recheck_delay);
+    const std::string finding = outcome ? outcome->to_debug() : "no connectivity recheck";
+    LOG_DEBUG("Putting off the next attempt").with("connectivity_check", finding);
+    attempts_.on_failure(finding);
+    recheck_.repeat();
+  } else {
+    recheck_.disarm();
   }
+}
+
+Task<> ConnectionRunLoop::on_attempt_due() {
+  if (!situation_.has_network()) {
+    recheck_.arm_check_only(recheck_delay_without_network);
+    co_return;
+  }
+  LOG_DEBUG("Reconnecting though no connectivity check has succeeded");
+  co_await reconnect({DisconnectReason::ConnectivityChanged});
 }
 
 Task<> ConnectionRunLoop::on_dns_restore_delay_elapsed() {
@@ -210,18 +249,41 @@ Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
   }
 }
 
+Task<> ConnectionRunLoop::try_extension() {
+  stand_in_.try_extension();
+  co_return;
+}
+
+Task<> ConnectionRunLoop::on_extension_tried(std::expected<bool, async::TaskFailure> has_started) {
+  if (!stand_in_.finish(has_started)) co_return;
+  LOG_INFO("The extension takes over the tunnel");
+  auto previous = std::exchange(situation_.settings, stand_in_.end());
+  co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
+}
+
+// Somebody asks for a connection, and may just have approved the extension. A tunnel that works is
+// kept until the extension has started.
+void ConnectionRunLoop::prefer_extension() {
+  if (controller_.has_connection()) {
+    stand_in_.hasten();
+  } else {
+    situation_.settings = stand_in_.end();
+  }
+}
+
 // Once for each time that it is not needed. A connect that is only put off still needs it.
 Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
-  bool is_needed = state() != State::Down && state() != State::ShuttingDown &&
-                   uses_network_extension(*situation_.settings);
+  bool is_needed =
+      stand_in_.is_trying() || (state() != State::Down && state() != State::ShuttingDown &&
+                                uses_network_extension(*situation_.settings));
   bool was_retired = std::exchange(packet_tunnel_retired_, !is_needed);
   if (!is_needed && !was_retired) co_await extension_commands::retire_packet_tunnel();
 }
 
 std::string_view to_text(ConnectionRunLoop::State state) {
-  constexpr std::array<std::string_view, 6> names = {"Down",      "DnsDelay", "Connecting",
-                                                     "Connected", "Retry",    "ShuttingDown"};
-  return names[std::to_underlying(state)];
+  constexpr text::EnumTable<ConnectionRunLoop::State> names{
+      {"Down", "DnsDelay", "Connecting", "Connected", "Retry", "ShuttingDown"}};
+  return names[state];
 }
 
 }  // namespace actor_connection

@@ -4,6 +4,7 @@
 #include "actor_connection/controller.h"
 #include "actor_connection/portal_limit.h"
 #include "actor_connection/recheck.h"
+#include "actor_connection/stand_in.h"
 #include "actor_connection/virtual_network.h"
 #include "async/task_set.h"
 #include "bus/reply.h"
@@ -32,7 +33,7 @@ struct ConnectionActorArgs {
 //   DnsDelay      the system to take its resolvers back  Connecting, after 5 s in any case
 //   Connecting    the start                              Connected; if it fails, Retry or Down
 //   Connected     a failure, another uplink or policy    DnsDelay, Connecting or Down
-//   Retry         a delay, then a usable network         DnsDelay or Connecting
+//   Retry         a usable network, or a minute at most  DnsDelay or Connecting
 //   ShuttingDown  the end                                nothing; no message is taken any more
 //
 // Whatever ends a connection goes the same way: stop it, put the base firewall in place of its
@@ -137,8 +138,12 @@ class ConnectionRunLoop {
   Task<> on_drive_result(DriveResult result);
   Task<> on_recheck_due();
   Task<> on_recheck_finished(ConnectivityRecheck::Outcome outcome);
+  Task<> on_attempt_due();
   Task<> on_dns_restore_delay_elapsed();
   Task<> run_firewall_watcher_checks();
+  Task<> try_extension();
+  Task<> on_extension_tried(std::expected<bool, async::TaskFailure> has_started);
+  void prefer_extension();
   Task<> reconcile_packet_tunnel();
 
   void log_state_change(std::string_view event);
@@ -187,7 +192,8 @@ class ConnectionRunLoop {
   void capture_path_evidence(snapshots::PathEvidenceTrigger trigger);
 
   std::shared_ptr<ConnectionHost> host_;
-  Situation situation_;
+  DaemonStandIn stand_in_;
+  Situation situation_;  // its settings are those that `stand_in_` has put in force
   async::WatchSender<network_info::NetworkInfo> network_info_channel_;  // for the connection
   daemon_status::NetworkHealthState network_health_;
   DaemonStatus current_status_ = daemon_status::Disconnected{daemon_status::Manual{}};
@@ -199,6 +205,9 @@ class ConnectionRunLoop {
   events::Repetition attempts_{"Connecting"};
   async::Instant connected_at_{};
   int short_lives_ = 0;  // connections in a row that have soon failed
+  // The last start has found that another program listens on one of its ports, and nothing has
+  // shown since that it does no more.
+  bool awaits_port_ = false;
   // The facts of the start that runs, or of the last one if it has failed.
   connect_attempt::ConnectionAttemptContext attempt_context_;
   std::optional<timing::WallTime> qlog_until_;  // none: the connection's log is off

@@ -10,6 +10,7 @@
 #include "actor_connection/connection_actor.h"
 #include "async/testing.h"
 #include "bus/testing.h"
+#include "extension_commands/messages.h"
 #include "extension_commands/retirement.h"
 #include "firewall/test_firewall.h"
 #include "registration/registration.h"
@@ -81,8 +82,10 @@ struct PlayedHost : ConnectionHost {
   std::deque<VaylStartupError> start_failures;  // the starts after them succeed
   std::optional<bool> tunnel_works = true;      // none: the check hangs
   bool network_works = true;
-  bool has_portal = false;  // to which nobody logs in
+  bool has_portal = false;    // to which nobody logs in
+  bool spoils_https = false;  // without a login, and without harm to the tunnel
   bool log_hangs = false;
+  bool port_is_taken = false;
   async::Duration api_lookup_takes{}, stop_takes{};
   async::UnboundedChannel<VaylRuntimeError> failures = async::unbounded_channel<VaylRuntimeError>();
 
@@ -204,10 +207,11 @@ struct PlayedHost : ConnectionHost {
   Task<ConnectivityRecheck::Result> check_connectivity(NetworkInfo) override {
     ++rechecks;
     co_await async::sleep(100ms);
-    if (has_portal) co_return {captive_portal::Detection()};
+    if (has_portal || spoils_https) co_return {captive_portal::Detection()};
     if (network_works) co_return {};
     co_return {std::unexpected(captive_portal::DetectionError::BadNetwork)};
   }
+  bool can_listen(const Settings&) override { return !port_is_taken; }
   Task<> ensure_firewall_enabled() override {
     ++filter_checks;
     co_return;
@@ -219,6 +223,7 @@ struct World {
   World() {
     settings.always_on = true;
     settings.organization.emplace();
+    settings.tunnel_provider = settings::TunnelProvider::Daemon;
   }
 
   Task<> start() {
@@ -229,6 +234,13 @@ struct World {
     bus.fake([this](extension_commands::RetirePacketTunnel) { ++retirements; });
     bus.fake([this](extension_commands::AwaitPacketTunnelRetirement command) {
       if (retirement_hangs) unsettled.push_back(std::move(command));
+    });
+    bus.fake([this](extension_commands::BeginConnectCycle command) {
+      using Status = extension_commands::PacketTunnelStartStatus;
+      ++extension_tries;
+      if (extension_is_approved)
+        command.senders.report_start_status(
+            {*extension_is_approved ? Status::Started : Status::Failed});
     });
     bus.fake([this](snapshots::PathEvidence) { ++evidence; });
     bus.add<ConnectionActor>(
@@ -284,6 +296,8 @@ struct World {
   bool retirement_hangs = false;
   std::vector<extension_commands::AwaitPacketTunnelRetirement> unsettled;
   int evidence = 0;
+  std::optional<bool> extension_is_approved = true;  // none: the app hangs
+  int extension_tries = 0;
 
   firewall::TestFirewall firewall;
   std::shared_ptr<PlayedHost> host = std::make_shared<PlayedHost>();

@@ -7,6 +7,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "http1/connection.h"
+#include "text/enum_table.h"
 #include "tls_utilities/connect.h"
 #include "tls_utilities/unsafe_config.h"
 #include "url/passwords.h"
@@ -84,9 +85,9 @@ Task<ExternalSignal> request_with_fingerprint(Configuration signal) {
 }  // namespace
 
 std::string Error::to_text() const {
-  constexpr const char* names[] = {"RequestError", "InvalidUrl",   "HttpError",
-                                   "InvalidJson",  "NetworkError", "FingerprintMismatched",
-                                   "Timeout",      "Other"};
+  constexpr text::EnumTable<Kind> names{{"RequestError", "InvalidUrl", "HttpError", "InvalidJson",
+                                         "NetworkError", "FingerprintMismatched", "Timeout",
+                                         "Other"}};
   if (kind == HttpError) return "HttpError { status: " + detail + " }";
   return detail.empty() ? names[kind] : fmt::format("{}({})", names[kind], detail);
 }

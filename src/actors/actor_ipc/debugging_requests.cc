@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 namespace mutators = settings_manager;
 
 // Users forget to switch logs off again. Those of connections grow fast.
-constexpr async::Duration longest_dns_log = 7 * 24h;
+constexpr async::Duration longest_dns_log = settings::FutureSystemTime::longest;
 constexpr async::Duration longest_connection_log = 24h;
 
 settings::FutureSystemTime end_of(bool enabled, async::Duration longest) {

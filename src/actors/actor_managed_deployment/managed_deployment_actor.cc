@@ -10,6 +10,7 @@
 #include "record/describe.h"
 #include "semver/version.h"
 #include "settings/global_configuration.h"
+#include "text/enum_table.h"
 #include "text/quote.h"
 #include "timing/date_time.h"
 #include "vayl_stats/messages.h"
@@ -29,6 +30,8 @@ namespace {
 // Other settings may follow, and a Mac that has just started or woken has better things to do.
 constexpr auto delay_after_start = 300s;
 constexpr auto delay_after_change = 120s;
+// By which further changes put an evaluation off that is due, so that none does so for ever.
+constexpr auto longest_postponement = 600s;
 constexpr auto package_update_timeout = 600s;
 // More than the updater needs for all its attempts to download, and for its wait for the daemon.
 constexpr auto download_timeout = 1h;
@@ -69,7 +72,7 @@ Task<> clear_request_row(Database database) {
 }  // namespace
 
 std::string DeploymentPhase::to_text() const {
-  constexpr std::string_view names[] = {"Idle", "Downloading", "Downloaded", "Installing"};
+  constexpr text::EnumTable<Kind> names{{"Idle", "Downloading", "Downloaded", "Installing"}};
   std::string text(names[kind]);
   if (kind == Idle) return text;
   return text + " { target_version: " + text::quoted(target_version) +
@@ -90,7 +93,7 @@ ManagedDeploymentActor::ManagedDeploymentActor(const settings::ConfigurationRece
 }
 
 Task<> ManagedDeploymentActor::run() {
-  evaluation_deadline_ = async::after(delay_after_start);
+  begin_evaluation_delay();
   LOG_INFO("Starting managed-deployment actor loop")
       .with("evaluate_at", utc_after(delay_after_start));
   // Before the status is read, so that none is missed which is written meanwhile.
@@ -117,7 +120,11 @@ Task<> ManagedDeploymentActor::run() {
 }
 
 void ManagedDeploymentActor::on_settings_changed(const settings_manager::SettingsChanged& update) {
-  configuration_ = update.configuration;
+  const auto before = std::exchange(configuration_, update.configuration);
+  // Any user can change other settings, as often as they like.
+  if (before->version_config == configuration_->version_config &&
+      before->allow_managed_deployments == configuration_->allow_managed_deployments)
+    return;
   schedule_evaluation(delay_after_change);
 }
 
@@ -128,7 +135,11 @@ void ManagedDeploymentActor::on_power_status_changed(
     LOG_INFO("System going to sleep, blocking deployment initiation");
     return;
   }
-  evaluation_deadline_ = async::after(delay_after_start);
+  // A sleep that was called off has interrupted nothing, and may be called off each minute.
+  if (update.status == machine::PowerStatus::SuspendCancelled &&
+      evaluation_deadline_ != async::never)
+    return;
+  begin_evaluation_delay();
   LOG_INFO("System woke up, resetting evaluation timer")
       .with("evaluate_at", utc_after(delay_after_start));
 }
@@ -215,12 +226,18 @@ Task<> ManagedDeploymentActor::restore(Database database, UpdateRequestRow reque
 
 // ---- What the policy wants ----
 
+void ManagedDeploymentActor::begin_evaluation_delay() {
+  evaluation_deadline_ = async::after(delay_after_start);
+  latest_evaluation_ = async::after(longest_postponement);
+}
+
 // Changes push the evaluation out, and never pull it in.
 void ManagedDeploymentActor::schedule_evaluation(async::Duration delay) {
-  const auto deadline = async::after(delay);
+  if (evaluation_deadline_ == async::never) latest_evaluation_ = async::after(longest_postponement);
+  const auto deadline = std::min(async::after(delay), latest_evaluation_);
   if (evaluation_deadline_ != async::never && evaluation_deadline_ > deadline) return;
   evaluation_deadline_ = deadline;
-  LOG_INFO("Rescheduling evaluation timer").with("evaluate_at", utc_after(delay));
+  LOG_INFO("Rescheduling evaluation timer").with("evaluate_at", utc_after(deadline - async::now()));
 }
 
 void ManagedDeploymentActor::try_again_after(async::Duration pause) {
@@ -241,7 +258,7 @@ Task<> ManagedDeploymentActor::on_evaluation_due() {
 Task<> ManagedDeploymentActor::evaluate(settings::SharedConfiguration configuration) {
   if (phase_.kind == Installing) {
     LOG_DEBUG("Ignoring settings change during install phase").with("phase", phase_);
-    co_return;
+    co_return schedule_evaluation(delay_after_change);
   }
   const bool is_managed = configuration->allow_managed_deployments;
   const auto& version = configuration->version_config;
@@ -462,6 +479,7 @@ Task<> ManagedDeploymentActor::on_status(UpdateStatusRow status) {
     case UpdateStatus::Cancelled:
       LOG_INFO("Update cancelled by updater").with("request_id", id);
       co_await clear_terminal_status();
+      schedule_evaluation(delay_after_change);  // the policy may want the same version again
       co_return count_deployment("cancelled", target);
   }
 }

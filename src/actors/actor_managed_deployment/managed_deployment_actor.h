@@ -67,6 +67,7 @@ class ManagedDeploymentActor : public bus::Actor {
                         UpdateStatusRow status);
 
   // ---- What the policy wants ----
+  void begin_evaluation_delay();  // after the start of the daemon, or a wake of the Mac
   void schedule_evaluation(async::Duration delay);
   void try_again_after(async::Duration pause);
   async::Task<> on_evaluation_due();
@@ -96,6 +97,7 @@ class ManagedDeploymentActor : public bus::Actor {
   DeploymentPhase phase_;
   std::optional<std::int64_t> last_processed_status_;
   async::Instant evaluation_deadline_ = async::never;
+  async::Instant latest_evaluation_ = async::never;  // beyond which no change pushes that deadline
   async::Instant next_attempt_ = async::never;       // after a failure
   async::Instant next_status_check_ = async::never;  // after a status that could not be read
   async::Instant phase_deadline_ = async::never;     // when the updater counts as lost

@@ -150,6 +150,52 @@ ASYNC_TEST(ManagedDeployment, StartsOnlyWhatThePolicyWantsAndCancelsTheRest) {
   EXPECT_EQ(world.request()->target_version, "2027.2");
 }
 
+// Any user can change a setting again and again, and any program can call off the Mac's sleep.
+ASYNC_TEST(ManagedDeployment, IsNotPutOffForEver) {
+  auto change_a_setting = [](int i) static -> Task<> {
+    auto changed = std::make_shared<settings::GlobalConfiguration>(*wanting("2027.1"));
+    changed->disable_for_wifi = i % 2 == 0;
+    co_await bus::send_update(settings_manager::SettingsChanged{std::move(changed)});
+  };
+  auto call_off_sleep = [](int) static -> Task<> {
+    using enum machine::PowerStatus;
+    for (auto status : {Suspend, SuspendCancelled})
+      co_await bus::send_update(network_info::PowerStatusChanged{status});
+  };
+  auto change_the_version = [](int i) static -> Task<> {
+    co_await bus::send_update(
+        settings_manager::SettingsChanged{wanting("2027." + std::to_string(i))});
+  };
+  const std::pair<std::function<Task<>(int)>, async::Duration> cases[] = {
+      {change_a_setting, 300s}, {call_off_sleep, 300s}, {change_the_version, 600s}};
+  for (const auto& [disturb, longest] : cases) {
+    World world;
+    world.start(wanting("2027.1"));
+    const auto begin = async::now();
+    for (int i = 1; !world.request() && async::now() < begin + longest; ++i) {
+      co_await async::sleep(100s);
+      co_await disturb(i);
+    }
+    co_await async::sleep(1s);
+    EXPECT_TRUE(world.request()) << longest / 1s;
+  }
+}
+
+ASYNC_TEST(ManagedDeployment, ReturnsToAVersionWhoseDownloadWasCancelled) {
+  World world;
+  world.start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  const auto first = world.request();
+  CO_ASSERT(first);
+  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
+  co_await async::sleep(121s);
+  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.1")});
+  co_await async::sleep(200s);
+  world.write(*first, UpdateStatus::Cancelled);
+  co_await async::sleep(121s);
+  EXPECT_EQ(world.request()->target_version, "2027.1");
+}
+
 ASYNC_TEST(ManagedDeployment, DoesNotBeginWhileTheMacSleeps) {
   World world;
   world.start(wanting("2027.1"));

@@ -3,13 +3,13 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 
 #include "async/time.h"
 #include "child_process/verified_spawn.h"
 #include "events/log.h"
 #include "platform/paths.h"
 #include "product/signatures.h"
+#include "text/enum_table.h"
 
 namespace actor_network_extension {
 
@@ -36,7 +36,7 @@ constexpr KnownOutcome known_outcomes[] = {
     {Outcome::indeterminate, "Indeterminate", true, true},
     {Outcome::vpnConfigurationApprovalRequired, "VpnConfigurationApprovalRequired", true, false},
     {Outcome::blockedBySystemPolicy, "BlockedBySystemPolicy", true, false},
-    {Outcome::deferredForManagedOnDemand, "DeferredForManagedOnDemand", true, false},
+    {Outcome::willCompleteAfterReboot, "WillCompleteAfterReboot", true, false},
 };
 
 // The status alone could be that of any program that failed: the line must say the same.
@@ -60,8 +60,9 @@ LifecycleResult interpret(const child_process::ChildOutput& ended, LifecycleOper
 std::string describe(const LifecycleResult& result) {
   if (result)
     return std::string(std::ranges::find(known_outcomes, *result, &KnownOutcome::outcome)->name);
-  static constexpr std::array names = {"NotInstalled",      "VerifiedSpawn",    "Supervision",
-                                       "ArgumentsRejected", "UnexpectedResult", "TimedOut"};
+  static constexpr text::EnumTable<Error::Kind> names{{"NotInstalled", "VerifiedSpawn",
+                                                       "Supervision", "ArgumentsRejected",
+                                                       "UnexpectedResult", "TimedOut"}};
   const auto& [kind, detail] = result.error();
   return detail.empty() ? names[kind] : names[kind] + ("(" + detail + ")");
 }

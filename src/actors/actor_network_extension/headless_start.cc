@@ -25,15 +25,22 @@ PacketTunnelStartFailure failure_of(const LifecycleResult& result) {
       return {PacketTunnelStartFailure::SetupRequired, Setup::VpnConfigurationApproval};
     case Outcome::blockedBySystemPolicy:
       return {PacketTunnelStartFailure::SetupRequired, Setup::BlockedBySystemPolicy};
-    case Outcome::deferredForManagedOnDemand:
+    case Outcome::willCompleteAfterReboot:
       return {PacketTunnelStartFailure::AwaitingSystem};
     default:
       return {PacketTunnelStartFailure::Failed};
   }
 }
 
-async::Task<> run_headless_start(async::Duration delay, PacketTunnelLifecycle lifecycle,
-                                 VpnConfiguration configuration, NeConnectSenders senders) {
+async::Task<> run_headless_start(async::Duration delay, StopFirst stop,
+                                 PacketTunnelLifecycle lifecycle, VpnConfiguration configuration,
+                                 NeConnectSenders senders) {
+  if (stop == StopFirst::yes) {
+    LifecycleResult stopped = co_await lifecycle({LifecycleOperation::stopAndDisarmOnDemand});
+    LOG_WARN("Stopped a packet tunnel extension that does not answer")
+        .with("connect_cycle_id", senders.connect_cycle_id())
+        .with("result", describe(stopped));
+  }
   LifecycleOperation operation{configuration.on_demand ? LifecycleOperation::startAndArmOnDemand
                                                        : LifecycleOperation::startAndDisarmOnDemand,
                                configuration.enforce_routes};
@@ -68,27 +75,27 @@ async::Task<> run_headless_start(async::Duration delay, PacketTunnelLifecycle li
 }  // namespace
 
 HeadlessStart::HeadlessStart(PacketTunnelLifecycle lifecycle, VpnConfiguration configuration,
-                             NeConnectSenders senders)
+                             NeConnectSenders senders, StopFirst stop)
     : lifecycle_(std::move(lifecycle)),
       configuration_(configuration),
       senders_(std::move(senders)),
       restarts_(backoff::Exponential{.max_delay = 10s, .max_times = max_restarts}) {
-  start_after(0s);
+  start_after(0s, stop);
 }
 
-void HeadlessStart::start_after(async::Duration delay) {
+void HeadlessStart::start_after(async::Duration delay, StopFirst stop) {
   senders_.report_start_status({Status::Starting});
   task_ = async::spawn("packet tunnel start",
-                       run_headless_start(delay, lifecycle_, configuration_, senders_));
+                       run_headless_start(delay, stop, lifecycle_, configuration_, senders_));
 }
 
-void HeadlessStart::restart() {
+void HeadlessStart::restart(StopFirst stop) {
   if (!task_.ended() || senders_.subscribe_start_status().value()->kind == Status::Failed) return;
   if (auto delay = restarts_.next()) {
     LOG_INFO("The packet tunnel session does not serve this connect cycle; starting it again")
         .with("connect_cycle_id", senders_.connect_cycle_id())
         .with("delay", *delay);
-    start_after(*delay);
+    start_after(*delay, stop);
   } else {
     LOG_WARN("No packet tunnel session came up for this connect cycle")
         .with("connect_cycle_id", senders_.connect_cycle_id())

@@ -1,6 +1,8 @@
 #include "actor_network_extension/network_extension_actor.h"
 
+#include "bus/send.h"
 #include "events/log.h"
+#include "vayl_stats/messages.h"
 
 namespace actor_network_extension {
 
@@ -11,23 +13,18 @@ using namespace extension_commands;
 using async::Task;
 namespace wire = extension_channel;
 namespace provider = packet_tunnel_types;
+using vayl_stats::VaylStats;
 
 constexpr auto stop_wait = 7s;
 constexpr auto request_wait = 32s;
 
 Task<> forward_teardown(Task<ProviderTeardown> teardown,
+                        std::shared_ptr<std::atomic<bool>> extension_hangs,
                         async::OneshotSender<ProviderTeardown> reply) {
-  auto answer = co_await async::timeout(stop_wait, std::move(teardown));
+  // An extension that is known to hang is sent the stop all the same, but not waited for.
+  auto answer = co_await async::timeout(*extension_hangs ? 0s : stop_wait, std::move(teardown));
+  if (!answer) *extension_hangs = true;
   reply.send(answer ? *answer : std::unexpected(UnconfirmedTeardown::TimedOut));
-}
-
-void stop_provider(XpcTransport& transport, async::OneshotSender<ProviderTeardown> reply) {
-  if (auto sent = transport.stop_packet_tunnel()) {
-    async::spawn("packet tunnel stop", forward_teardown(*std::move(sent), std::move(reply)))
-        .detach();
-  } else {
-    reply.send(std::unexpected(UnconfirmedTeardown::NoProvider));
-  }
 }
 
 // `pending` is empty for a request that was not sent.
@@ -40,6 +37,30 @@ Task<NetworkExtensionRequestResult> result_of(std::optional<PendingReply> pendin
     co_return *done ? Succeeded : Failed;
   LOG_WARN("Packet tunnel request went unanswered");
   co_return Unanswered;
+}
+
+// Returns the share that was lost since the statistics before. HTTP/3 counts its losses from the
+// beginning of the connection, which may be days ago.
+float recent_loss(const VaylStats& now, const VaylStats& before) {
+  if (now.protocol != vayl_stats::TunnelConnectionProtocol::Http3) return now.estimated_loss;
+  auto traffic = [](const VaylStats& stats) {
+    return static_cast<double>(stats.bytes_sent + stats.bytes_received);
+  };
+  auto lost = [&](const VaylStats& stats) {
+    return std::max(0.0, stats.estimated_loss * traffic(stats));
+  };
+  const double since = traffic(now) - traffic(before);
+  if (since < 0) return now.estimated_loss;  // of another connection
+  return since == 0 ? 0 : static_cast<float>(std::max(0.0, lost(now) - lost(before)) / since);
+}
+
+// The monitor expects the losses of HTTP/3 from the protocol's own statistics, which stay in the
+// extension. So these statistics name no protocol.
+vayl_stats::NetworkMonitorCommand measured(const VaylStats& now, const VaylStats& before) {
+  vayl_stats::TunnelConnectionStats stats;
+  if (now.estimated_loss >= 0) stats.estimated_loss = recent_loss(now, before);
+  if (now.estimated_latency_ms >= 0) stats.estimated_latency_ms = now.estimated_latency_ms;
+  return {stats};
 }
 
 }  // namespace
@@ -91,6 +112,10 @@ Task<> NetworkExtensionActor::run() {
            [start] { start->probe_provider(); }),
         on(async::sleep_until(start ? start->ready_deadline() : async::never),
            [this] { handle_provider_ready_overdue(); }),
+        on(heartbeat_ ? heartbeat_->next_answer() : std::nullopt,
+           [this](auto) { heartbeat_->handle_answer(); }),
+        on(async::sleep_until(heartbeat_ ? heartbeat_->due() : async::never),
+           [this] { handle_heartbeat_due(); }),
         on(retirement_.next_sweep_end(),
            [this](auto end) { return retirement_.finish_sweep(std::move(end)); }),
         on(async::sleep_until(retirement_.retry_at()), [this] { retirement_.start(); }),
@@ -107,7 +132,11 @@ bool NetworkExtensionActor::is_active(const ConnectCycleId& cycle) const {
 Task<> NetworkExtensionActor::on_begin_connect_cycle(BeginConnectCycle command) {
   co_await retirement_.supersede();
   pending_start_.reset();
-  headless_start_.emplace(surroundings_->lifecycle, command.configuration, command.senders);
+  heartbeat_.reset();
+  last_stats_ = {};
+  headless_start_.emplace(
+      surroundings_->lifecycle, command.configuration, command.senders,
+      surroundings_->extension_hangs->exchange(false) ? StopFirst::yes : StopFirst::no);
   active_ = std::move(command.senders);
 }
 
@@ -129,8 +158,20 @@ void NetworkExtensionActor::on_stop_tunnel(StopTunnel command) {
   }
   pending_start_.reset();
   headless_start_.reset();
+  heartbeat_.reset();
   active_.reset();
-  stop_provider(transport_, std::move(command.reply));
+  stop_provider(std::move(command.reply));
+}
+
+void NetworkExtensionActor::stop_provider(async::OneshotSender<ProviderTeardown> reply) {
+  if (auto sent = transport_.stop_packet_tunnel()) {
+    async::spawn(
+        "packet tunnel stop",
+        forward_teardown(*std::move(sent), surroundings_->extension_hangs, std::move(reply)))
+        .detach();
+  } else {
+    reply.send(std::unexpected(UnconfirmedTeardown::NoProvider));
+  }
 }
 
 void NetworkExtensionActor::on_set_cadence(SetCadence command) {
@@ -164,17 +205,27 @@ Task<NetworkExtensionRequestResult> NetworkExtensionActor::handle_request(
 void NetworkExtensionActor::handle_answer(std::optional<xpc::Dictionary> reply) {
   PendingStart::Verdict verdict = pending_start_->handle_answer(std::move(reply));
   if (verdict == PendingStart::Verdict::session_taken)
-    stop_provider(transport_, async::oneshot<ProviderTeardown>().sender);
+    stop_provider(async::oneshot<ProviderTeardown>().sender);
   if (verdict != PendingStart::Verdict::nothing) restart_headless_start();
 }
 
 void NetworkExtensionActor::handle_provider_ready_overdue() {
-  pending_start_->handle_provider_ready_overdue();
-  restart_headless_start();
+  bool seems_to_hang = pending_start_->handle_provider_ready_overdue();
+  restart_headless_start(seems_to_hang ? StopFirst::yes : StopFirst::no);
 }
 
-void NetworkExtensionActor::restart_headless_start() {
-  if (headless_start_) headless_start_->restart();
+void NetworkExtensionActor::restart_headless_start(StopFirst stop) {
+  if (headless_start_) headless_start_->restart(stop);
+}
+
+// The connection then begins another cycle, for which the extension is stopped first.
+void NetworkExtensionActor::handle_heartbeat_due() {
+  if (heartbeat_->beat()) return;
+  LOG_WARN("The packet tunnel extension does not answer any more")
+      .with("connect_cycle_id", active_id());
+  heartbeat_.reset();
+  *surroundings_->extension_hangs = true;
+  active_->report_state(active_id(), provider::Disconnected{});
 }
 
 // ---- What the extension reports ----
@@ -203,6 +254,13 @@ void NetworkExtensionActor::report(wire::StateChanged event) {
         .with("connect_cycle_id", active_id());
     return pending_start_->retry_later();
   }
+  const bool serves = std::holds_alternative<provider::Connected>(event.state) ||
+                      std::holds_alternative<provider::PublishingDns>(event.state);
+  if (!serves) {
+    heartbeat_.reset();
+  } else if (!heartbeat_) {
+    heartbeat_.emplace(transport_, active_id());
+  }
   if (!std::holds_alternative<provider::Connecting>(event.state)) {
     pending_start_.reset();
   } else if (pending_start_) {
@@ -214,6 +272,8 @@ void NetworkExtensionActor::report(wire::StateChanged event) {
 }
 
 void NetworkExtensionActor::report(StatsReported event) {
+  async::spawn("tunnel report", bus::send(measured(event.stats, last_stats_))).detach();
+  last_stats_ = event.stats;
   active_->report_telemetry(active_id(), std::move(event.stats));
 }
 
@@ -230,6 +290,7 @@ void NetworkExtensionActor::report(wire::ConnectionStatusChanged event) {
 }
 
 void NetworkExtensionActor::report(ConnectionInterrupted) {
+  heartbeat_.reset();
   if (pending_start_) return pending_start_->retry_later();
   active_->report_state(active_id(), provider::Disconnected{});
 }

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 
 #include "actor_network_extension/headless_start.h"
+#include "actor_network_extension/heartbeat.h"
 #include "actor_network_extension/pending_start.h"
 #include "actor_network_extension/retirement.h"
 #include "bus/actor.h"
@@ -16,6 +18,8 @@ struct Surroundings {
   OpenChannel open_channel = open_xpc_channel;
   RetirementRecord record = {};
   bool has_run = false;
+  // Whether the extension has last left a question unanswered.
+  std::shared_ptr<std::atomic<bool>> extension_hangs = std::make_shared<std::atomic<bool>>(false);
 };
 
 // Steers the packet-tunnel extension (extension_commands/messages.h). It serves one connect cycle
@@ -38,6 +42,7 @@ class NetworkExtensionActor : public bus::Actor {
   async::Task<> on_begin_connect_cycle(extension_commands::BeginConnectCycle command);
   void on_start_tunnel(extension_commands::StartTunnel command);
   void on_stop_tunnel(extension_commands::StopTunnel command);
+  void stop_provider(async::OneshotSender<extension_commands::ProviderTeardown> reply);
   void on_set_cadence(extension_commands::SetCadence command);
   void on_set_qlog(extension_commands::SetQlog command);
   async::Task<> on_retire(extension_commands::RetirePacketTunnel);
@@ -48,6 +53,7 @@ class NetworkExtensionActor : public bus::Actor {
 
   void handle_answer(std::optional<xpc::Dictionary> reply);
   void handle_provider_ready_overdue();
+  void handle_heartbeat_due();
   void handle_provider_event(std::optional<ProviderEvent> event);
   void report(extension_channel::StateChanged event);
   void report(StatsReported event);
@@ -58,7 +64,7 @@ class NetworkExtensionActor : public bus::Actor {
 
   bool is_active(const ConnectCycleId& cycle) const;
   const ConnectCycleId& active_id() const { return active_->connect_cycle_id(); }
-  void restart_headless_start();
+  void restart_headless_start(StopFirst stop = StopFirst::no);
   void send_dynamic_timeouts() { transport_.set_dynamic_timeouts(timeouts_.latest()); }
 
   const std::shared_ptr<Surroundings> surroundings_;
@@ -66,10 +72,12 @@ class NetworkExtensionActor : public bus::Actor {
   async::WatchReceiver<dynamic_timeouts::TimeoutState> timeouts_ = dynamic_timeouts::subscribe();
   Retirement retirement_;
 
-  // The connect cycle that is being served. The next two members belong to it.
+  // The connect cycle that is being served. The next four members belong to it.
   std::optional<extension_commands::NeConnectSenders> active_;
   std::optional<PendingStart> pending_start_;
   std::optional<HeadlessStart> headless_start_;
+  std::optional<Heartbeat> heartbeat_;  // while the extension serves the cycle
+  vayl_stats::VaylStats last_stats_;
 };
 
 }  // namespace actor_network_extension

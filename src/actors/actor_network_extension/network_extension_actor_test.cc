@@ -8,6 +8,7 @@
 #include "extension_commands/provider_cycle.h"
 #include "paths/paths.h"
 #include "vayl_db/migrations.h"
+#include "vayl_stats/messages.h"
 
 namespace actor_network_extension {
 namespace {
@@ -53,6 +54,9 @@ struct World {
     std::filesystem::remove(paths::vayl_db_path());
     paths::create_data_dir().value();
     vayl_db::run_migrations(paths::vayl_db_path()).value();
+    bus.fake([this](vayl_stats::NetworkMonitorCommand command) {
+      losses.push_back(command.stats.estimated_loss.value_or(-1));
+    });
     bus.add<NetworkExtensionActor>(std::make_shared<Surroundings>(
         std::bind_front(&World::run_app, this), std::bind_front(&World::open, this)));
     bus.start();
@@ -126,6 +130,7 @@ struct World {
   async::Duration app_takes = 0s;
   Times starts, stops;
   std::optional<LifecycleOperation> last_operation;
+  std::vector<float> losses;  // that the network monitor is told
   bool breaks_the_actor = false;
   async::UnboundedChannel<Sent> sent = async::unbounded_channel<Sent>();
   std::vector<async::UnboundedSender<xpc_connection::Event>> connections;
@@ -147,8 +152,18 @@ ASYNC_TEST(ConnectCycle, PassesOnOnlyWhatIsValidAndOfThisCycle) {
   world.report(world.cycle.id(), wire::SourceAddressChanged{ip::Address(10, 0, 0, 7)});
   co_await async::sleep(1s);
   EXPECT_TRUE(world.is<Connected>());
+  EXPECT_TRUE(world.losses.empty());
   EXPECT_FALSE(world.cycle.senders().subscribe_telemetry().value());
   EXPECT_EQ(world.cycle.senders().subscribe_source_address().value(), ip::Address(10, 0, 0, 7));
+  vayl_stats::VaylStats stats{.bytes_sent = 3000,
+                              .estimated_loss = 0,
+                              .protocol = vayl_stats::TunnelConnectionProtocol::Http3};
+  world.report(world.cycle.id(), wire::StatsReported{record::to_json(stats)});
+  stats.bytes_sent = 4000;
+  stats.estimated_loss = 0.125;
+  world.report(world.cycle.id(), wire::StatsReported{record::to_json(stats)});
+  co_await async::sleep(1s);
+  EXPECT_EQ(world.losses, (std::vector<float>{0, 0.5})) << "the losses of late count";
 
   world.connections.back().send(xpc_connection::Interrupted{});
   co_await async::sleep(1s);
@@ -206,11 +221,40 @@ ASYNC_TEST(ConnectCycle, BoundsItsWaitsForASilentProvider) {
   co_await world.connect();
   EXPECT_EQ((co_await world.stop(ConnectCycleId::random())).error(),
             UnconfirmedTeardown::Superseded);
-  EXPECT_EQ(co_await bus::ask(FlushNetworkExtensionQlog{world.cycle.id()}, 60s),
-            Result::Unanswered);
-  EXPECT_EQ(world.seconds(), 33);
+  auto flushing =
+      async::spawn("flush", bus::ask(FlushNetworkExtensionQlog{world.cycle.id()}, bus::no_timeout));
+  co_await async::sleep(1s);
   EXPECT_EQ((co_await world.stop(world.cycle.id())).error(), UnconfirmedTeardown::TimedOut);
-  EXPECT_EQ(world.seconds(), 40);
+  EXPECT_EQ(world.seconds(), 9);
+  EXPECT_EQ((co_await flushing.wait()).value(), Result::Unanswered);
+  EXPECT_EQ(world.seconds(), 33);
+}
+
+ASYNC_TEST(ConnectCycle, GivesUpAnExtensionThatHangsAndHasItStoppedBeforeTheNext) {
+  World world;
+  co_await world.connect();
+  for (int i = 0; i < 10; ++i) co_await world.answer<wire::ProviderReady>({});
+  EXPECT_EQ(world.seconds(), 150);
+  EXPECT_TRUE(world.is<Connected>());
+  co_await async::sleep(26s);
+  EXPECT_TRUE(world.is<Disconnected>());
+  EXPECT_EQ((co_await world.stop(world.cycle.id())).error(), UnconfirmedTeardown::TimedOut);
+  EXPECT_EQ(world.seconds(), 176);
+
+  world.app_takes = 5s;
+  world.cycle = {};
+  co_await world.begin();
+  co_await async::sleep(10s);
+  EXPECT_EQ(world.stops, (Times{176}));
+  EXPECT_EQ(world.starts, (Times{0, 181}));
+}
+
+ASYNC_TEST(ConnectCycle, StopsAnExtensionThatNeverSaysThatItListens) {
+  World world;
+  co_await world.begin();
+  co_await async::sleep(25s);
+  EXPECT_EQ(world.starts, (Times{0, 11, 22}));
+  EXPECT_EQ(world.stops, (Times{20}));
 }
 
 ASYNC_TEST(ConnectCycle, IsFailedAndRetiredWhenTheActorBreaks) {
@@ -234,7 +278,7 @@ ASYNC_TEST(HeadlessStart, RepeatsOnlyWhatMayPass) {
       {std::unexpected(HeadlessLifecycleError{HeadlessLifecycleError::TimedOut}), {}, {0, 1, 3, 7}},
       {Outcome::vpnConfigurationApprovalRequired,
        {PacketTunnelStartFailure::SetupRequired, Setup::VpnConfigurationApproval}},
-      {Outcome::deferredForManagedOnDemand, {PacketTunnelStartFailure::AwaitingSystem}}};
+      {Outcome::willCompleteAfterReboot, {PacketTunnelStartFailure::AwaitingSystem}}};
   for (const Case& expected : cases) {
     World world;
     world.outcomes = {expected.result};

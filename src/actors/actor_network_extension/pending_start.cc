@@ -38,11 +38,12 @@ void PendingStart::probe_provider() {
   if (ready_deadline_ == async::never) ready_deadline_ = async::after(provider_ready_deadline);
 }
 
-void PendingStart::handle_provider_ready_overdue() {
+bool PendingStart::handle_provider_ready_overdue() {
   LOG_INFO("Packet tunnel provider has not answered whether it is listening")
       .with("connect_cycle_id", cycle_)
       .with("deadline", provider_ready_deadline);
   ready_deadline_ = async::after(provider_ready_deadline);
+  return ++missed_deadlines_ % 2 == 0;
 }
 
 std::optional<PendingReply::Receive> PendingStart::next_answer() {

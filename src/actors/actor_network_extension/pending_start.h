@@ -41,7 +41,9 @@ class PendingStart {
 
   // Failed probes do not postpone this deadline: a service that is not there refuses them at once.
   async::Instant ready_deadline() const { return ready_deadline_; }
-  void handle_provider_ready_overdue();
+  // Returns whether the extension seems to hang: each launch is given two deadlines, since a slow
+  // one looks the same.
+  bool handle_provider_ready_overdue();
 
   // ---- What the extension's events tell ----
 
@@ -62,6 +64,7 @@ class PendingStart {
   backoff::Delays delays_;
   async::Instant next_attempt_ = async::never;
   async::Instant ready_deadline_ = async::never;
+  int missed_deadlines_ = 0;
   std::optional<PendingReply> answer_;
   Awaiting awaiting_ = Awaiting::provider_ready;  // while there is an answer_
 };

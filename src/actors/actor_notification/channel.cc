@@ -25,6 +25,7 @@ constexpr auto time_for_pong = 30s;
 constexpr auto time_to_send = 5s;
 constexpr auto acknowledgement_delay = 1s;
 constexpr std::size_t longest_logged = 1024;
+constexpr std::size_t most_known = 100;
 
 void log_failure(const api_session::GuildSessionContext& session, const error::Error& error) {
   static auto& recent = *new events::LogCache(1h);
@@ -130,7 +131,13 @@ Task<> NotificationChannel::on_text(std::string text) {
     co_return;
   }
   auto id = notification->id;
-  co_await handler_(*std::move(notification));
+  if (!id.empty() && std::ranges::count(known_, id) > 0) {
+    LOG_DEBUG("Skipping a notification that was handled before").with("id", id);
+  } else {
+    co_await handler_(*std::move(notification));
+    known_.push_back(id);
+    if (known_.size() > most_known) known_.pop_front();
+  }
   if (handled_.empty()) acknowledge_at_ = async::after(acknowledgement_delay);
   handled_.push_back(std::move(id));
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <functional>
 #include <vector>
 
@@ -20,7 +21,8 @@ namespace actor_notification {
 //      +----+----------------------------------------+
 //
 // The channel reads a notification only when the last one was handled, so a burst waits in the
-// socket and none is lost. Dropping the task that runs it closes the connection.
+// socket and none is lost. One that comes again, because the connection was lost before it was
+// acknowledged, is only acknowledged. Dropping the task that runs it closes the connection.
 class NotificationChannel {
  public:
   using Handler = std::function<async::Task<>(notifications::Notification)>;
@@ -63,7 +65,8 @@ class NotificationChannel {
 
   // Notifications to acknowledge. If the connection is lost before, the next one acknowledges them.
   std::vector<notifications::NotificationId> handled_;
-  async::Instant acknowledge_at_ = async::never;  // a second after the first of them
+  async::Instant acknowledge_at_ = async::never;     // a second after the first of them
+  std::deque<notifications::NotificationId> known_;  // those handled last
 
   static constexpr auto ping_period = std::chrono::seconds(60);
 };

@@ -164,6 +164,13 @@ ASYNC_TEST(Channel, AcknowledgesWhatWasHandledASecondAfterTheFirst) {
               ElementsAre("0 connect", R"(1 {"action":"checkpoint","params":["a","b"]})",
                           R"(2 {"action":"checkpoint","params":["c","d"]})", "2 connect",
                           R"(3 {"action":"checkpoint","params":["e"]})"));
+
+  // The service sends again what a lost connection has kept it from knowing.
+  service->push.send(update("e"));
+  service->push.send(update("f"));
+  co_await async::sleep(5s);
+  EXPECT_THAT(handled, ElementsAre("a", "b", "c", "d", "e", "f"));
+  EXPECT_THAT(service->take_log(), ElementsAre(R"(8 {"action":"checkpoint","params":["e","f"]})"));
 }
 
 }  // namespace

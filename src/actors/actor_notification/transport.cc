@@ -10,6 +10,7 @@
 #include "events/log.h"
 #include "events/span.h"
 #include "http_client/tcp_race.h"
+#include "text/enum_table.h"
 #include "tls/stream.h"
 #include "tls_utilities/tls.h"
 #include "websocket/connection.h"
@@ -120,7 +121,7 @@ class WebsocketConnector final : public NotificationConnector {
 }  // namespace
 
 std::string TransportError::to_text() const {
-  constexpr const char* names[] = {"Stream", "EndOfStream", "UnexpectedMessage", "Timeout"};
+  constexpr text::EnumTable<Kind> names{{"Stream", "EndOfStream", "UnexpectedMessage", "Timeout"}};
   return cause ? fmt::format("{}({})", names[kind], cause->to_text()) : names[kind];
 }
 

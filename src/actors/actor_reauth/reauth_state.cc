@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "text/enum_table.h"
+
 namespace actor_reauth {
 
 using vayl_ipc::IpcStatus;
@@ -11,8 +13,8 @@ constexpr auto time_for_tokens = std::chrono::seconds(90);
 }
 
 std::string_view to_text(SsoCompletionError error) {
-  constexpr std::string_view names[] = {"NotPending", "Expired", "MismatchedId"};
-  return names[static_cast<std::size_t>(error)];
+  constexpr text::EnumTable<SsoCompletionError> names{{"NotPending", "Expired", "MismatchedId"}};
+  return names[error];
 }
 
 std::expected<uuid::Uuid, IpcStatus> ReauthState::register_start() {
@@ -64,11 +66,11 @@ std::optional<uuid::Uuid> ReauthState::active_request() const {
 }
 
 std::string ReauthState::to_debug() const {
-  constexpr std::string_view names[] = {"Idle", "Pending", "Submitting"};
-  std::string text = fmt::format(
-      "{} {{ registration_id: {}, provider: {}", names[static_cast<std::size_t>(phase_)],
-      identity_.registration_id ? identity_.registration_id->to_text() : "None",
-      identity_.provider ? "Entra" : "None");
+  constexpr text::EnumTable<Phase> names{{"Idle", "Pending", "Submitting"}};
+  std::string text =
+      fmt::format("{} {{ registration_id: {}, provider: {}", names[phase_],
+                  identity_.registration_id ? identity_.registration_id->to_text() : "None",
+                  identity_.provider ? "Entra" : "None");
   if (phase_ != Phase::Idle) text += ", id: " + id_.to_text();
   if (phase_ == Phase::Pending) {
     text += fmt::format(

@@ -15,6 +15,7 @@ using registration::RegistrationState;
 
 namespace {
 
+constexpr auto first_check = 30s;  // some Macs are never awake for an hour
 constexpr auto check_period = 1h;
 constexpr std::chrono::days renewal_age{14};
 constexpr auto renewal_timeout = 30s;
@@ -55,7 +56,7 @@ TpmCertRenewalActor::TpmCertRenewalActor(
 }
 
 Task<> TpmCertRenewalActor::run() {
-  async::Interval checks(async::after(check_period), check_period, async::MissedTicks::delay);
+  async::Interval checks(async::after(first_check), check_period, async::MissedTicks::delay);
   while (inbox.is_open()) {
     co_await async::select_fair(inbox.next(),
                                 async::on(checks.tick(), [this](auto) { return tick(); }));

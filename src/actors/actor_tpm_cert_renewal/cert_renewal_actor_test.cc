@@ -54,5 +54,19 @@ ASYNC_TEST(CertRenewal, AsksEveryHourFromTheFourteenthDayUntilThereIsANewOne) {
   EXPECT_EQ(asked, 2);
 }
 
+// Some Macs are never awake for an hour between two starts.
+ASYNC_TEST(CertRenewal, BeginsSoonAfterTheStart) {
+  bool is_asked = false;
+  bus::TestBus bus;
+  bus.fake([&](vayl_ipc::ConfigRequest<vayl_ipc::request::RenewApiCertificate>) {
+    is_asked = true;
+    return vayl_ipc::IpcResponse(vayl_ipc::IpcStatus::Success);
+  });
+  bus.add<TpmCertRenewalActor>(async::watch(with_certificate_aged(90 * 24h)).receiver);
+  bus.start();
+  co_await async::sleep(1min);
+  EXPECT_TRUE(is_asked);
+}
+
 }  // namespace
 }  // namespace actor_tpm_cert_renewal

@@ -1,9 +1,12 @@
 #include "packet_tunnel/hosting.h"
 
 #include "async/blocking.h"
+#include "async/runtime.h"
+#include "async/spawn.h"
 #include "product/packet_tunnel.h"
 #include "tunnel_provider/log.h"
 #include "tunnel_provider/provider.h"
+#include "vayl_packet_tunnel/process.h"
 
 namespace packet_tunnel {
 
@@ -53,9 +56,21 @@ Task<ProviderRequest> next_request(ProviderHost* host) {
   co_return request.value_or(ProviderRequest{.kind = ProviderRequest::system_gone});
 }
 
+Task<> sign_of_life() { co_return; }
+
 }  // namespace
 
-Task<> host_provider(ProviderHost host) {
+Task<> feed(supervision::Watchdog* watchdog, async::Duration pause) {
+  auto engine = vayl_packet_tunnel::engine_thread();
+  while (true) {
+    if (engine) std::ignore = co_await engine->spawn("sign of life", sign_of_life()).wait();
+    watchdog->feed();
+    co_await async::sleep(pause);
+  }
+}
+
+Task<> host_provider(ProviderHost host, supervision::Watchdog* watchdog) {
+  auto feeding = async::spawn_local("watchdog feeder", feed(watchdog, longest_hang / 3));
   ProviderRequest start = co_await next_request(&host);
   if (start.kind == ProviderRequest::start) {
     LaunchingSystem system(host, start.enforces_routes);

@@ -7,6 +7,7 @@
 #include "async/runtime.h"
 #include "packet_tunnel/hosting.h"
 #include "platform/heap.h"
+#include "supervision/watchdog.h"
 
 int main() {
   platform::keep_heap_small();
@@ -16,6 +17,11 @@ int main() {
     return 1;
   }
   std::signal(SIGPIPE, SIG_IGN);
-  async::Runtime({.threads = 1}).block_on(packet_tunnel::host_provider(*std::move(host)));
+  async::Runtime runtime({.threads = 1});
+  supervision::Watchdog watchdog(packet_tunnel::longest_hang, [&runtime] {
+    supervision::abort_with_dump("The packet tunnel hangs, aborting",
+                                 [&runtime] { return runtime.dump_tasks(); });
+  });
+  runtime.block_on(packet_tunnel::host_provider(*std::move(host), &watchdog));
   std::_Exit(0);  // the engine's thread never ends, and may use what exit() would destroy
 }

@@ -4,14 +4,17 @@
 #include <unistd.h>
 
 #include "async/runtime.h"
+#include "async/testing.h"
 #include "bed/scenario.h"
 #include "fs/file.h"
 #include "network_extension/vpn_preferences.h"
+#include "packet_tunnel/hosting.h"
 #include "platform/paths.h"
 #include "product/service_addresses.h"
 #include "start_document/start_document.h"
 #include "test_enrolment/enrol.h"
 #include "tunnel_provider/test_daemon.h"
+#include "vayl_packet_tunnel/process.h"
 #include "vayl_stats/vayl_stats.h"
 #include "xpc/mach_service.h"
 
@@ -25,6 +28,23 @@ using edge::EdgeProtocolChoice;
 using testing::HasSubstr;
 
 constexpr std::uint64_t configuration_id = 1;
+
+async::Task<> hang(std::chrono::seconds time) {
+  std::this_thread::sleep_for(time);
+  co_return;
+}
+
+ASYNC_TEST_ON_THREADS(Watchdog, StarvesWhenTheEnginesThreadHangs) {
+  using namespace std::chrono_literals;
+  std::atomic<bool> is_starved = false;
+  supervision::Watchdog watchdog(2s, [&] { is_starved = true; });
+  auto feeding = async::spawn("feeder", feed(&watchdog, 100ms));
+  co_await async::sleep(4s);
+  EXPECT_FALSE(is_starved);
+  vayl_packet_tunnel::engine_thread()->spawn("hang", hang(4s)).detach();
+  co_await async::sleep(4s);
+  EXPECT_TRUE(is_starved);
+}
 
 class Extension : public bed::Scenario {
  protected:

@@ -60,24 +60,35 @@ class Executor {
         : Outcome::disarmPersistedButDisconnectUnconfirmed;
   }
 
+  // Most Macs are updated, and many are set up, while nobody sits at them. The system asks nobody
+  // about a replacement, nor about an extension that device management has allowed.
   Task<Outcome> start() {
     using enum SysexInstallState::Kind;
     auto state =
         co_await unless_cancelled(installer_.refresh_status(SysexInstaller::Purpose::lifecycle));
+    if (state && state->kind == needsReplacement) {
+      auto prepared = co_await vpn_.prepare_for_system_extension_replacement(
+          [this] { return !cancellation_.is_cancelled(); }, true);
+      if (!prepared)
+        co_return failed_in("prepare for system extension replacement", prepared.error());
+    }
+    if (state && (state->kind == needsReplacement || state->kind == notInstalled))
+      state = co_await unless_cancelled(installer_.replace_unattended());
+
     switch (state ? state->kind : failed) {
       case installed:
         co_return co_await provision_and_start();
-      case needsReplacement:
-        co_return co_await prepare_replacement();
-      case notInstalled:
+      case notInstalled:  // somebody has declined it
       case awaitingUserApproval:
       case disabled:
         co_return Outcome::systemExtensionActivationRequired;
       case blockedBySystemPolicy:
         co_return Outcome::blockedBySystemPolicy;
+      case willCompleteAfterReboot:
+        co_return Outcome::willCompleteAfterReboot;
       case failed:
       case installing:
-      case willCompleteAfterReboot:
+      case needsReplacement:
         break;
     }
     co_return Outcome::failed;
@@ -92,16 +103,6 @@ class Executor {
     if (!provisioned) co_return failed_in("provision VPN configuration", provisioned.error());
     auto started = co_await vpn_.start_tunnel();
     co_return started ? Outcome::completed : failed_in("start VPN tunnel", started.error());
-  }
-
-  Task<Outcome> prepare_replacement() {
-    auto prepared = co_await vpn_.prepare_for_system_extension_replacement(
-        [this] { return !cancellation_.is_cancelled(); }, true);
-    if (!prepared)
-      co_return failed_in("prepare for system extension replacement", prepared.error());
-    co_return *prepared == VpnConfigProvisioner::Replacement::may_proceed
-        ? Outcome::systemExtensionActivationRequired
-        : Outcome::deferredForManagedOnDemand;
   }
 
   LifecycleOperation operation_;

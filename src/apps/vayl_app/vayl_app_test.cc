@@ -75,6 +75,60 @@ ASYNC_TEST(Lifecycle, ArmsStartsStopsAndTidiesUp) {
   EXPECT_EQ(state.find(3)->status, VpnStatus::disconnected);
 }
 
+ASYNC_TEST(Lifecycle, InstallsAndReplacesTheExtensionUnlessTheSystemAsksTheUser) {
+  auto is_installed = [](Mac& mac, const std::string& build) {
+    auto installed = mac.state().extensions[mac.extension];
+    return installed.is_enabled && installed.bundle_version == build;
+  };
+  auto uninstall = [](network_extension::SystemState answer) {
+    change_system([&](auto& state) {
+      answer.last_id = state.last_id;
+      answer.tunnels = state.tunnels;
+      state = answer;
+    });
+  };
+  Mac mac;
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::completed);
+  network_extension::install_test_extension(mac.extension, "2");
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::completed);
+  EXPECT_TRUE(is_installed(mac, "2"));
+
+  uninstall({});
+  for (int i = 0; i < 2; ++i)
+    EXPECT_EQ(co_await mac.execute(arm), Outcome::systemExtensionActivationRequired);
+  uninstall({.policy_blocks = true});
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::blockedBySystemPolicy);
+  uninstall({.policy_allows = true});
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::completed);
+  EXPECT_TRUE(is_installed(mac, "2"));
+}
+
+// The system would start the tunnel again at once, and the client cannot change that.
+ASYNC_TEST(Lifecycle, DoesWhatItCanUnderAnAdministratorsConfiguration) {
+  Mac mac;
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::completed);
+  change_system([](auto& state) { state.tunnels[0].is_managed = true; });
+  network_extension::install_test_extension(mac.extension, "2");
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::completed);
+  EXPECT_EQ(mac.state().extensions[mac.extension].bundle_version, "2");
+
+  change_system([](auto& state) { state.tunnels[0].status = VpnStatus::connected; });
+  EXPECT_EQ(co_await mac.execute(stop), Outcome::completed);
+  EXPECT_EQ(mac.state().tunnels[0].status, VpnStatus::disconnected);
+  EXPECT_TRUE(is_armed_to_connect(mac.state().tunnels[0].configuration));
+}
+
+ASYNC_TEST(Lifecycle, RestartsATunnelThatRunsWithAnotherConfiguration) {
+  Mac mac;
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::completed);
+  change_system([](auto& state) { state.tunnels[0].status = VpnStatus::connected; });
+  EXPECT_EQ(co_await mac.execute(arm), Outcome::completed);
+  EXPECT_EQ(mac.state().tunnels[0].status, VpnStatus::connected);
+  constexpr LifecycleOperation unenforced = {LifecycleOperation::startAndArmOnDemand, false};
+  EXPECT_EQ(co_await mac.execute(unenforced), Outcome::completed);
+  EXPECT_EQ(mac.state().tunnels[0].status, VpnStatus::connecting);
+}
+
 ASYNC_TEST(Lifecycle, HasAnOutcomeForWhateverGoesWrong) {
   auto make_stale = [] {
     change_system([](auto& state) { ++state.tunnels[0].configuration.generation; });
@@ -86,19 +140,14 @@ ASYNC_TEST(Lifecycle, HasAnOutcomeForWhateverGoesWrong) {
       is_managed = configuration.is_enabled = configuration.is_on_demand_enabled = true;
     });
   };
-  auto update = [](Mac& mac) { network_extension::install_test_extension(mac.extension, "2"); };
   struct {
     LifecycleOperation operation;
     std::function<void(Mac&)> prepare;
     Outcome outcome;
     std::string logged = {};
   } cases[] = {
-      {arm, [](Mac&) { change_system([](auto& state) { state.extensions.clear(); }); },
-       Outcome::systemExtensionActivationRequired},
       {arm, [](Mac&) { change_system([](auto& state) { state.tunnels.clear(); }); },
        Outcome::vpnConfigurationApprovalRequired},
-      {arm, update, Outcome::systemExtensionActivationRequired},
-      {arm, [&](Mac& mac) { update(mac), manage(); }, Outcome::deferredForManagedOnDemand},
       {arm, [&](Mac&) { manage(); }, Outcome::failed,
        "Existing VPN configuration cannot be modified."},
       {arm,
@@ -115,7 +164,13 @@ ASYNC_TEST(Lifecycle, HasAnOutcomeForWhateverGoesWrong) {
        Outcome::indeterminate, "saving VPN preferences was interrupted"},
       {arm, [](Mac& mac) { mac.reload_hangs = true; }, Outcome::indeterminate,
        "reloading VPN preferences: timeout safety net fired"},
-      {stop, [&](Mac&) { manage(); }, Outcome::failed, "stop and disarm tunnel on-demand failed: "},
+      {stop,
+       [&](Mac& mac) {
+         change_system(
+             [](auto& state) { state.tunnels[0].configuration.is_on_demand_enabled = true; });
+         mac.before_save = make_stale;
+       },
+       Outcome::failed, "stop and disarm tunnel on-demand failed: "},
       {stop,
        [](Mac& mac) {
          mac.stop_hangs = true;

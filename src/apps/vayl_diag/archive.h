@@ -19,7 +19,7 @@ class Archive {
  public:
   using Time = zip::Writer::Time;
 
-  // `modified` is told of all entries.
+  // Every entry of the archive gets the time `modified`.
   static async::Task<fs::Result<Archive>> create(std::string directory, Time modified);
   Archive(Archive&&) = default;
   ~Archive();

@@ -5,8 +5,11 @@
 #include "connection_config/connection_platform.h"
 #include "events/log.h"
 #include "firewall/pf_watcher.h"
+#include "proxying_dns/listen_sockets.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 #include "vayl_connection/connection.h"
+#include "vayl_proxy/vayl_forward_proxy.h"
 
 namespace vayl_svc {
 namespace {
@@ -135,6 +138,12 @@ class DaemonHost : public ConnectionHost {
     auto config = platform_->captive_portal_config(network);
     LOG_DEBUG("Checking for connectivity").with("captive_portal_config", network.to_line());
     return captive_portal::check_connectivity(std::move(config));
+  }
+
+  bool can_listen(const settings::GlobalConfiguration& settings) override {
+    if (auto port = settings.operation_mode.proxy_port(); port && !vayl_proxy::can_listen(*port))
+      return false;
+    return !proxies_dns(settings.operation_mode) || proxying_dns::can_listen();
   }
 
   Task<> ensure_firewall_enabled() override {

@@ -65,7 +65,7 @@ Task<> delete_diagnostics_partials() {
 
 // The tunnel needs no database. Whoever does meets the failure again.
 void migrate_database() {
-  if (auto migrated = vayl_db::run_migrations(paths::vayl_db_path()); !migrated)
+  if (auto migrated = vayl_db::prepare(paths::vayl_db_path()); !migrated)
     LOG_ERROR("Failed to run vayl.db migrations").with("error", migrated.error());
 }
 

@@ -98,7 +98,7 @@ Task<> leaves_one_that_runs_alone() {
 }
 TEST_F(Service, LeavesOneThatRunsAlone) { run(leaves_one_that_runs_alone()); }
 
-Task<> serves_with_a_damaged_database() {
+Task<> replaces_a_damaged_database() {
   CO_ASSERT(paths::create_data_dir());
   const std::string damage(8192, 'x');
   std::ofstream(paths::vayl_db_path()) << damage;
@@ -114,10 +114,10 @@ Task<> serves_with_a_damaged_database() {
   ::kill(daemon.process(), SIGTERM);
   EXPECT_TRUE((co_await daemon.wait())->success());
   EXPECT_THAT(fs::read_to_string_nofollow(paths::app_log_path()).value(),
-              HasSubstr("Failed to run vayl.db migrations"));
-  EXPECT_EQ(fs::read_to_string_nofollow(paths::vayl_db_path()).value(), damage);
+              HasSubstr("Beginning a new database"));
+  EXPECT_EQ(fs::read_to_string_nofollow(paths::vayl_db_path() + ".damaged").value(), damage);
 }
-TEST_F(Service, ServesWithADamagedDatabase) { run(serves_with_a_damaged_database()); }
+TEST_F(Service, ReplacesADamagedDatabase) { run(replaces_a_damaged_database()); }
 
 std::size_t resident_bytes(int process) {
   std::size_t all = 0, resident = 0;

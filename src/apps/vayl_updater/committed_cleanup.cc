@@ -25,6 +25,7 @@
 #include "system_dns/lock_file.h"
 #include "vayl_ipc/client.h"
 #include "vayl_updater/installation.h"
+#include "vayl_updater/progress.h"
 
 namespace vayl_updater {
 
@@ -35,6 +36,8 @@ namespace {
 
 // More than the system takes to kill a daemon that does not end.
 constexpr auto tool_limit = 60s;
+// An installation or a crash may have ended the daemon just now.
+constexpr auto daemon_start_limit = 20s;
 constexpr auto preferences_domain = "com.quorvane.mirrowan.macos";
 constexpr auto app_bundle = "/Applications/Quorvane Vayl.app";
 
@@ -44,6 +47,8 @@ struct LaunchDaemon {
 };
 const LaunchDaemon updater = {"com.quorvane.vayl.updater", "vayl-updater"};
 const LaunchDaemon daemon = {"com.quorvane.mirrowan.macos.vayl.daemon", "QuorvaneVayl"};
+// Finishes an installation that a power cut has ended: would bring a version back.
+const LaunchDaemon installation = {"com.quorvane.vayl.installation", "settle"};
 
 class CleanupFailures {
  public:
@@ -106,17 +111,39 @@ error::Result<> remove_property_list(const LaunchDaemon& job) {
   return {};
 }
 
+// Fails only for a daemon that cannot be reached.
+Task<error::Result<>> retire_device() {
+  auto client = CO_TRY(co_await vayl_ipc::AsyncIpcClient::connect());
+  auto deleted = co_await client.send(vayl_ipc::request::RetireDevice{});
+  if (!deleted && std::holds_alternative<vayl_ipc::ChannelError>(deleted.error()))
+    co_return std::unexpected(deleted.error().to_text());
+  if (!deleted) LOG_WARN("daemon did not delete registration").with("error", deleted.error());
+  co_return {};
+}
+
 // The service is told, too. That matters to nobody who removes the client, so it may fail. A daemon
 // with a service token would enrol again at once, so this one is told to enrol no more.
 Task<> delete_registration() {
-  std::puts("Deleting registration.");
-  auto client = co_await vayl_ipc::AsyncIpcClient::connect();
-  if (!client) {
-    LOG_WARN("could not connect to daemon to delete registration").with("error", client.error());
-    co_return;
+  tell("Deleting registration.");
+  const auto waiting = tell_if_slow("Waiting for the client's service to answer.");
+  auto started = co_await launchctl("kickstart", "system/" + daemon.label);
+  const bool is_loaded = started && started->success();
+  const auto deadline = async::after(is_loaded ? daemon_start_limit : 0s);
+  auto retired = co_await retire_device();
+  while (!retired && async::now() < deadline) {
+    co_await async::sleep(500ms);
+    retired = co_await retire_device();
   }
-  auto deleted = co_await client->send(vayl_ipc::request::RetireDevice{});
-  if (!deleted) LOG_WARN("daemon did not delete registration").with("error", deleted.error());
+  if (!retired)
+    LOG_WARN("could not connect to daemon to delete registration").with("error", retired.error());
+}
+
+// The settings that are restored next need some room, which a full disk may lack. The log of this
+// program stays, since it tells what goes wrong from here on.
+void delete_logs() {
+  for (const auto& [name, path] : paths::all_app_log_paths()) {
+    if (path != paths::updater_log_path()) std::ignore = fs::remove_file_nofollow(path);
+  }
 }
 
 error::Result<> restore_resolvers() {
@@ -228,16 +255,24 @@ Task<> clean_homes(CleanupFailures* failures) {
 
 Task<error::Result<>> run_committed_cleanup() {
   CleanupFailures failures;
-  const auto updater_ended = co_await end_launch_daemon(updater);
-  failures.check("retire system/" + updater.label,
-                 updater_ended ? remove_property_list(updater) : updater_ended);
-  // An update that is being installed would bring the client back.
-  if (vayl_db::updater::installation_lock_exists())
-    std::puts("Waiting until no update is being installed.");
+  // An update that is being installed would bring the client back, and so would the next attempt of
+  // an updater that goes on.
+  std::optional waiting = tell_if_slow("Waiting until no update is being installed.");
   co_await wait_for_last_installer();
+  std::ignore = co_await end_launch_daemon(updater);
+  co_await wait_for_last_installer();
+  waiting.reset();
   co_await delete_registration();
+  waiting = tell_if_slow("Waiting for the client's service to end.");
   const auto daemon_ended = co_await end_launch_daemon(daemon);
+  waiting.reset();
   failures.check("retire system/" + daemon.label, daemon_ended);
+  // Until then, the daemon could start them again.
+  for (const LaunchDaemon& job : {updater, installation}) {
+    const auto ended = co_await end_launch_daemon(job);
+    failures.check("retire system/" + job.label, ended ? remove_property_list(job) : ended);
+  }
+  delete_logs();
   failures.check("remove the daemon's socket",
                  fs::remove_path_under_nofollow(platform::resolve("/tmp"), "vayl_service"));
   if (!co_await restore_network(&failures)) {

@@ -25,8 +25,9 @@ Task<error::Result<std::optional<TeardownSession>>> prepare_for_install(
   auto session = CO_TRY(co_await run_entitled_teardown(TeardownMode::downgrade, shutdown));
   if (session.outcome == UninstallTeardownOutcome::SafeToProceed) co_return session;
   co_await restore_gui(session, shutdown);
-  co_return std::unexpected("system extension teardown did not complete: " +
-                            std::string(to_text(session.outcome)));
+  co_return std::unexpected(
+      "system extension teardown did not complete: " + std::string(to_text(session.outcome)) +
+      (session.is_disturbed ? "; log the user out first" : ""));
 }
 
 Task<> restore_gui(TeardownSession session, supervision::ShutdownHandle* shutdown) {

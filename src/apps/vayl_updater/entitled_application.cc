@@ -26,6 +26,7 @@ using Outcome = UninstallTeardownOutcome;
 namespace {
 
 constexpr auto time_limit = 310s;  // more than the app takes for all that it does
+constexpr int indeterminate_status = 2;
 
 void report(const error::Error& error) {
   LOG_ERROR("manual uninstall teardown terminated")
@@ -107,8 +108,9 @@ Task<error::Result<async::ExitStatus>> supervise(SupervisedChild child,
 
 }  // namespace
 
-Task<Outcome> run_entitled_application(TeardownMode mode, std::optional<std::uint32_t> console_user,
-                                       supervision::ShutdownHandle* shutdown) {
+Task<std::optional<Outcome>> run_entitled_application(TeardownMode mode,
+                                                      std::optional<std::uint32_t> console_user,
+                                                      supervision::ShutdownHandle* shutdown) {
   auto launched = co_await launch(mode, console_user, shutdown);
   if (!launched) {
     report(launched.error());
@@ -122,6 +124,8 @@ Task<Outcome> run_entitled_application(TeardownMode mode, std::optional<std::uin
   if (status->code() == 0) co_return Outcome::SafeToProceed;
   if (status->code() == 1) co_return Outcome::ExplicitFailure;
   report("entitled application reported an unproven teardown state: " + status->to_text());
+  // The system's tools that run it for a user turn a signal into a status of their own.
+  if (status->code() != indeterminate_status) co_return std::nullopt;
   co_return Outcome::Indeterminate;
 }
 

@@ -3,6 +3,8 @@
 #include <fmt/chrono.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "async/join.h"
 #include "async/select.h"
 #include "async/time.h"
@@ -16,7 +18,6 @@
 #include "package_receipt/package_receipt.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
-#include "plist/plist.h"
 #include "semver/version.h"
 #include "text/utf8.h"
 #include "vayl_updater/downgrade_teardown.h"
@@ -121,7 +122,7 @@ Task<bool> has_receipt_of(std::string version) {
 
 // The last status of the request, by what is installed now.
 StatusUpdate judge(const UpdateRequestRow& request, bool is_whole) {
-  auto version = read_installed_version();
+  auto version = package_receipt::bundle_version();
   if (!version) {
     LOG_ERROR("Failed to read installed version. Assuming VAYL is missing")
         .with("err", version.error());
@@ -148,17 +149,6 @@ error::Result<RequestOutcome> conclude(vayl_db::Connection& database,
 }
 
 }  // namespace
-
-error::Result<std::string> read_installed_version() {
-  auto list = TRY(plist::parse(TRY(fs::read_nofollow(
-      platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist")))));
-  const auto* description = list.as_dictionary();
-  if (!description) return std::unexpected("not a dictionary");
-  const auto* version = description->find("CFBundleShortVersionString");
-  if (!version || !version->as_string())
-    return std::unexpected("missing CFBundleShortVersionString");
-  return *version->as_string();
-}
 
 Task<error::Result<RequestOutcome>> handle_install(ServiceContext* context,
                                                    UpdateRequestRow request) {
@@ -203,8 +193,14 @@ Task<error::Result<RequestOutcome>> finish_install(ServiceContext* context,
   co_return conclude(context->database, request, judge(request, is_whole));
 }
 
+// The package's scripts keep the version before for as long as they run.
+bool is_being_installed() {
+  return installation_lock_exists() ||
+         std::filesystem::exists(paths::app_data_path() + "/installation");
+}
+
 Task<> wait_for_last_installer() {
-  if (!installation_lock_exists()) co_return;
+  if (!is_being_installed()) co_return;
   std::ignore = co_await child_process::wait_for_process_exit(
       async::after(longest_installation), platform::resolve("/usr/sbin/installer"));
 }

@@ -8,9 +8,6 @@
 
 namespace vayl_updater {
 
-// The version that the app's bundle states. Blocks.
-error::Result<std::string> read_installed_version();
-
 // Installs the package of the request's newest status, and judges by what is installed then whether
 // that has succeeded. When this process is asked to end, a running installer still gets to its end;
 // what the app has to undo before a downgrade is broken off, and nothing is installed.
@@ -21,8 +18,11 @@ async::Task<error::Result<RequestOutcome>> handle_install(
 async::Task<error::Result<RequestOutcome>> finish_install(
     ServiceContext* context, vayl_db::updater::UpdateRequestRow request);
 
-// An installer outlives the updater that has started it. Completes when none is running any more,
-// or after ten minutes.
+// Whether a package of the client is being installed, or was when the power failed.
+bool is_being_installed();
+
+// An installer outlives the updater that has started it, and may be an administrator's. Completes
+// when none is running any more that installs the client, or after ten minutes.
 async::Task<> wait_for_last_installer();
 
 }  // namespace vayl_updater

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <span>
@@ -25,7 +26,10 @@ int refuse(std::string_view reason) {
   return EXIT_FAILURE;
 }
 
+// Goes on when its terminal is closed: a removal that ends halfway can leave the Mac without a
+// network.
 async::Task<int> uninstall() {
+  std::signal(SIGHUP, SIG_IGN);
   supervision::ShutdownHandle shutdown;
   co_return std::to_underlying(co_await vayl_updater::run_uninstall_teardown(&shutdown));
 }

@@ -10,8 +10,10 @@
 #include "fs/directory.h"
 #include "fs/limit.h"
 #include "fs/remove.h"
+#include "package_receipt/package_receipt.h"
 #include "paths/paths.h"
 #include "product/version.h"
+#include "text/enum_table.h"
 #include "vayl_updater/installation.h"
 #include "vayl_updater/request_handler.h"
 #include "vayl_updater/status.h"
@@ -24,9 +26,9 @@ using async::on;
 using async::Task;
 
 std::string_view to_text(ExitReason reason) {
-  constexpr std::string_view names[] = {"Shutdown", "UpdateCompleted",
-                                        "PostInstallVersionMismatch"};
-  return names[std::to_underlying(reason)];
+  constexpr text::EnumTable<ExitReason> names{
+      {"Shutdown", "UpdateCompleted", "PostInstallVersionMismatch"}};
+  return names[reason];
 }
 
 namespace {
@@ -126,7 +128,7 @@ Task<error::Result<Service>> Service::start(supervision::ShutdownHandle* shutdow
       CO_TRY(fs::FileWatcher::start(sentinel), "failed to watch request sentinel at " + sentinel);
 
   Service service({std::move(database), std::move(watcher), *shutdown});
-  if (auto version = read_installed_version(); !version) {
+  if (auto version = package_receipt::bundle_version(); !version) {
     LOG_ERROR("VAYL installation missing")
         .with("detection_site", "startup")
         .with("target_version", service.target_version_for_diagnostics())

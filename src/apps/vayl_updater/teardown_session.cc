@@ -9,6 +9,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "platform/paths.h"
+#include "text/enum_table.h"
 #include "vayl_updater/entitled_application.h"
 #include "vpn_lifecycle/operation_lock.h"
 
@@ -26,8 +27,9 @@ constexpr auto restoration_limit = 10s;
 }  // namespace
 
 std::string_view to_text(UninstallTeardownOutcome outcome) {
-  constexpr std::string_view names[] = {"SafeToProceed", "ExplicitFailure", "Indeterminate"};
-  return names[std::to_underlying(outcome)];
+  constexpr text::EnumTable<UninstallTeardownOutcome> names{
+      {"SafeToProceed", "ExplicitFailure", "Indeterminate"}};
+  return names[outcome];
 }
 
 Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,
@@ -49,7 +51,15 @@ Task<error::Result<TeardownSession>> run_entitled_teardown(TeardownMode mode,
   // A user can open the app again as fast as it is ended.
   if (!stopped) LOG_WARN("the application still runs; going on").with("error", stopped.error());
   session.gui_was_running = stopped.value_or(true);
-  session.outcome = co_await run_entitled_application(mode, session.console_user, shutdown);
+  auto outcome = co_await run_entitled_application(mode, session.console_user, shutdown);
+  if (!outcome && session.console_user && !co_await async::poll_once(shutdown->requested())) {
+    // Users can end or stop what runs as theirs, as often as they like.
+    LOG_WARN("the application was ended before it was done; running it as root");
+    lock.reset();
+    outcome = co_await run_entitled_application(mode, std::nullopt, shutdown);
+    session.is_disturbed = outcome != UninstallTeardownOutcome::SafeToProceed;
+  }
+  session.outcome = outcome.value_or(UninstallTeardownOutcome::Indeterminate);
   co_return session;
 }
 

@@ -26,10 +26,12 @@ struct TeardownSession {
   std::optional<std::uint32_t> console_user;
   bool gui_was_running = false;
   UninstallTeardownOutcome outcome{};
+  bool is_disturbed = false;  // by the console user, while the app cannot do its part as root
 };
 
-// Ends the app, and has its executable do its part. While somebody is logged in, this waits until
-// no other program changes the VPN configuration, for 30 seconds.
+// Ends the app, and has its executable do its part: for the console user, and as root if there is
+// none, or if somebody ends it. While somebody is logged in, this waits until no other program
+// changes the VPN configuration, for 30 seconds.
 async::Task<error::Result<TeardownSession>> run_entitled_teardown(
     TeardownMode mode, supervision::ShutdownHandle* shutdown);
 

@@ -8,6 +8,7 @@
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "vayl_updater/committed_cleanup.h"
+#include "vayl_updater/progress.h"
 
 namespace vayl_updater {
 
@@ -24,7 +25,10 @@ Outcome terminate(std::string_view site, const error::Error& error, Outcome outc
 }  // namespace
 
 async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdown) {
+  std::optional waiting = tell_if_slow(
+      "Waiting for the app to remove the packet-tunnel extension and the VPN configuration.");
   auto session = co_await run_entitled_teardown(TeardownMode::uninstall, shutdown);
+  waiting.reset();
   if (!session) co_return terminate("entitled_teardown", session.error(), Outcome::Indeterminate);
   if (session->outcome == Outcome::ExplicitFailure) {
     if (auto restored = co_await restore_pinned_gui(*session, shutdown); !restored)
@@ -33,7 +37,8 @@ async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdow
   if (session->outcome != Outcome::SafeToProceed) {
     fmt::print(stderr,
                "The client stays: its app could not remove the packet-tunnel extension and the VPN "
-               "configuration. {} says more.\n",
+               "configuration. {}{} says more.\n",
+               session->is_disturbed ? "Log the user out first, who has ended it. " : "",
                platform::unresolve(paths::updater_log_path()));
     co_return session->outcome;
   }

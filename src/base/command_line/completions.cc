@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+#include "text/enum_table.h"
+
 namespace command_line {
 namespace {
 
@@ -164,8 +166,9 @@ constexpr Dialect powershell = {
     "    {path} = @({offers}\n    )\n", "\n      @{{ Word = {word}; Help = {help} }}"};
 
 const Dialect& dialect_of(Shell shell) {
-  static constexpr const Dialect* dialects[] = {&bash, &elvish, &fish, &powershell, &zsh};
-  return *dialects[std::to_underlying(shell)];
+  static constexpr text::EnumTable<Shell, const Dialect*> dialects{
+      {&bash, &elvish, &fish, &powershell, &zsh}};
+  return *dialects[shell];
 }
 
 }  // namespace

@@ -4,6 +4,8 @@
 #include <set>
 #include <string>
 
+#include "text/enum_table.h"
+
 namespace events {
 
 namespace {
@@ -49,8 +51,8 @@ const char* keep(std::string text) {
 }  // namespace
 
 std::string_view to_text(Level level) {
-  constexpr std::string_view texts[] = {"TRACE", "DEBUG", "INFO", "WARN", "ERROR"};
-  return texts[static_cast<int>(level)];
+  constexpr text::EnumTable<Level> texts{{"TRACE", "DEBUG", "INFO", "WARN", "ERROR"}};
+  return texts[level];
 }
 
 std::string_view CallSite::target() const {

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -128,6 +129,23 @@ TEST_F(FileTest, RemovingATreeLeavesWhatItsLinksPointTo) {
   EXPECT_EQ(remove_dir_all_nofollow(tree).error().kind(), IoKind::not_found);
   EXPECT_EQ(remove_file_nofollow(tree).error().kind(), IoKind::not_found);
   EXPECT_EQ(read_to_string_nofollow(file_), "kept");
+}
+
+// A user may have made it, in a folder that root cleans.
+TEST_F(FileTest, RemovesATreeThatIsDeeperThanAProcessMayOpenFiles) {
+  rlimit before = {};
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &before), 0);
+  const rlimit usual = {.rlim_cur = 256, .rlim_max = before.rlim_max};
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &usual), 0);
+  const std::string tree = directory_ + "/tree";
+  std::string deepest = tree;
+  for (int i = 0; i < 300; ++i) deepest += "/d";
+  ASSERT_TRUE(create_dir_all_safe(deepest + "/.removing-1"));
+  write(deepest + "/file", "");
+  ASSERT_TRUE(create_dir_all_safe(tree + "/.removing-1/full"));
+  EXPECT_TRUE(remove_dir_all_nofollow(tree));
+  EXPECT_THAT(*read_dir(directory_), IsEmpty());
+  EXPECT_EQ(::setrlimit(RLIMIT_NOFILE, &before), 0);
 }
 
 TEST_F(FileTest, RemovesBelowABaseThroughRealDirectoriesOnly) {

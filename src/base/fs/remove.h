@@ -17,4 +17,8 @@ Result<> remove_dir_all_nofollow(const std::string& path);
 // through real directories only. What is missing counts as removed.
 Result<> remove_path_under_nofollow(const std::string& base, const std::string& relative);
 
+// Renames whatever lies at the path, with `.damaged` at its end, in place of what was put aside
+// before.
+Result<> put_aside(const std::string& path);
+
 }  // namespace fs

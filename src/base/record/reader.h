@@ -88,7 +88,7 @@ class Hidden {
 // into it.
 class Members {
  public:
-  // Unless they are shared, take() need not remember anything.
+  // `are_shared`: other readers follow, which must not see the members that this one takes.
   Members(const json::Node& object, bool are_shared) : object_(&object), are_shared_(are_shared) {
     restart();
   }

@@ -1,3 +1,4 @@
+#include <array>
 #include <bit>
 #include <utility>
 
@@ -11,7 +12,7 @@ namespace {
 template <class T>
 std::string_view name_of() {
   if constexpr (std::is_floating_point_v<T>) return sizeof(T) == 8 ? "f64" : "f32";
-  constexpr std::string_view names[] = {"u8", "u16", "u32", "u64", "i8", "i16", "i32", "i64"};
+  constexpr std::array names = {"u8", "u16", "u32", "u64", "i8", "i16", "i32", "i64"};
   return names[std::countr_zero(sizeof(T)) + (std::is_signed_v<T> ? 4 : 0)];
 }
 

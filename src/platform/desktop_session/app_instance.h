@@ -26,7 +26,8 @@ class AppInstance {
   std::unique_ptr<Service> service_;
 };
 
-// Replaces this process by a new start of its program. Returns only if that fails.
-void start_anew(const char* program);
+// Replaces this process by a new start of its program, of which an update may have brought another
+// version; with one argument, or with none if that is null. Returns only if that fails.
+void start_anew(const char* program, const char* argument);
 
 }  // namespace desktop_session

@@ -6,6 +6,7 @@
 #include <QDBusMessage>
 #include <QDBusVirtualObject>
 #include <QStringList>
+#include <filesystem>
 
 namespace desktop_session {
 
@@ -69,6 +70,13 @@ bool AppInstance::claim(const std::vector<std::string>& links) {
   return false;
 }
 
-void start_anew(const char* program) { ::execl("/proc/self/exe", program, nullptr); }
+void start_anew(const char* program, const char* argument) {
+  std::error_code failure;
+  std::string file = std::filesystem::read_symlink("/proc/self/exe", failure);
+  // As the system shows a file that another one has replaced.
+  constexpr std::string_view replaced = " (deleted)";
+  if (file.ends_with(replaced)) file.resize(file.size() - replaced.size());
+  ::execl(file.c_str(), program, argument, nullptr);
+}
 
 }  // namespace desktop_session

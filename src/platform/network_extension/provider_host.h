@@ -17,7 +17,8 @@ struct ProviderRequest {
     user_initiated = 1,
     provider_failed = 2,
     provider_disabled = 5,
-    configuration_removed = 10
+    configuration_removed = 10,
+    app_update = 16
   };
 
   Kind kind = system_gone;

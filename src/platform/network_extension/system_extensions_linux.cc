@@ -55,8 +55,8 @@ Result<RequestResult> activate_extension(const std::string& identifier) {
   auto registered = change_state([&](SystemState& state) -> Result<> {
     if (state.policy_blocks) return forbidden();
     ExtensionProperties& extension = state.extensions[identifier];
-    bool is_approved =
-        state.user_approves || extension.is_enabled;  // nobody is asked about an update
+    bool is_approved = state.user_approves || state.policy_allows ||
+                       extension.is_enabled;  // nobody is asked about an update
     extension = {.is_enabled = is_approved,
                  .is_awaiting_user_approval = !is_approved,
                  .bundle_version = text_under(list, "CFBundleVersion"),

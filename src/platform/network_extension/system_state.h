@@ -26,6 +26,7 @@ struct SystemState {
 
   bool user_approves = false;  // until then, extensions wait and new configurations are refused
   bool policy_blocks = false;
+  bool policy_allows = false;  // nobody is asked about an extension
   std::uint64_t last_id = 0;
   std::map<std::string, ExtensionProperties> extensions;
   std::vector<Tunnel> tunnels;

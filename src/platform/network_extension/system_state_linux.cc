@@ -45,7 +45,7 @@ struct Reader {
 
 void each_field(auto& file, SystemState& state) {
   auto numbers = [&file](auto&... values) { (file.number(values), ...); };
-  numbers(state.user_approves, state.policy_blocks, state.last_id);
+  numbers(state.user_approves, state.policy_blocks, state.policy_allows, state.last_id);
 
   std::vector<std::pair<std::string, ExtensionProperties>> extensions(state.extensions.begin(),
                                                                       state.extensions.end());

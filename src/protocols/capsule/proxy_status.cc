@@ -1,10 +1,10 @@
 #include "capsule/proxy_status.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "capsule/structured_list.h"
 #include "error/try.h"
+#include "text/enum_table.h"
 
 namespace capsule {
 namespace {
@@ -12,7 +12,7 @@ namespace {
 using Kind = BareItem::Kind;
 
 // In the order of the enumeration.
-constexpr std::string_view tokens[] = {
+constexpr text::EnumTable<ProxyErrorKind> tokens{{
     "dns_timeout",
     "dns_error",
     "destination_not_found",
@@ -37,7 +37,7 @@ constexpr std::string_view tokens[] = {
     "proxy_internal_error",
     "proxy_loop_detected",
     "http_protocol_error",
-};
+}};
 
 error::Result<std::optional<std::string>> parameter(const ListMember& member, const char* key,
                                                     Kind kind) {
@@ -49,7 +49,7 @@ error::Result<std::optional<std::string>> parameter(const ListMember& member, co
 
 }  // namespace
 
-std::string_view to_text(ProxyErrorKind kind) { return tokens[std::to_underlying(kind)]; }
+std::string_view to_text(ProxyErrorKind kind) { return tokens[kind]; }
 
 error::Result<ProxyStatus> parse_proxy_status_header(std::string_view value) {
   const std::vector<ListMember> members = TRY(parse_structured_list(value));
@@ -65,8 +65,8 @@ error::Result<ProxyStatus> parse_proxy_status_header(std::string_view value) {
   status.rcode = TRY(parameter(*edge, "rcode", Kind::string));
   status.details = TRY(parameter(*edge, "details", Kind::string));
   const auto* known = std::ranges::find(tokens, *token);
-  if (known == std::end(tokens)) return std::unexpected("invalid proxy status error: " + *token);
-  status.kind = static_cast<ProxyErrorKind>(known - tokens);
+  if (known == tokens.end()) return std::unexpected("invalid proxy status error: " + *token);
+  status.kind = static_cast<ProxyErrorKind>(known - tokens.begin());
   if (status.kind != ProxyErrorKind::DnsError) status.rcode.reset();
   return status;
 }

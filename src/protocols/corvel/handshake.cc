@@ -10,6 +10,7 @@
 #include "events/log.h"
 #include "octets/octets.h"
 #include "text/bytes.h"
+#include "text/enum_table.h"
 
 namespace corvel {
 
@@ -33,7 +34,7 @@ Epoch epoch_of(Level level) {
 }
 
 std::string_view name_of(Level level) {
-  constexpr std::string_view names[] = {"Initial", "ZeroRTT", "Handshake", "OneRTT"};
+  constexpr text::EnumTable<Level> names{{"Initial", "ZeroRTT", "Handshake", "OneRTT"}};
   return names[level];
 }
 

@@ -72,6 +72,9 @@ void apply_outcome(ConnectionState& state, Path& path) {
   PacketSpace& space = state.spaces[outcome.epoch];
   for (const auto& frame : outcome.acked_frames)
     std::visit(Acknowledged{state, path, space}, frame);
+  // Before the losses: data that has arrived says more than a probe that has not.
+  if (path.pmtud && path.pmtud->on_packet_acked(outcome.largest_acked_packet, state.now))
+    path.on_mtu_changed();
   for (const auto& frame : outcome.lost_frames) std::visit(Lost{state, path, space}, frame);
 
   state.count(path, &Traffic::packets_lost, outcome.lost_packets);

@@ -9,6 +9,8 @@ namespace {
 
 constexpr const char* log_target = "corvel::pmtud";
 constexpr std::uint8_t default_max_probes = 3;
+// A datagram is accepted only if it fits with a packet number of four bytes. Most have one.
+constexpr std::size_t packet_number_slack = 3;
 
 }  // namespace
 
@@ -50,6 +52,19 @@ void Pmtud::failed_probe(std::size_t size, Instant now) {
   if (!settled_pmtu_) LOG_DEBUG_TO(log_target, "PMTU probe failed: {} bytes", size);
 }
 
+bool Pmtud::on_packet_acked(std::size_t size, Instant now) {
+  size = std::min(size, max_mtu_);
+  largest_acked_ = std::max(largest_acked_, size);
+  if (settled_pmtu_ || size < probe_size_) return false;
+  failed_count_ = 0;
+  has_verdict_ = true;
+  largest_succeeded_ = size;
+  is_stale_ = false;
+  if (smallest_failed_ <= size) smallest_failed_.reset();  // those probes were lost by chance
+  update_probe_size(now);
+  return true;
+}
+
 void Pmtud::update_probe_size(Instant now) {
   if (!smallest_failed_) return settle(now);
   const std::size_t failed = *smallest_failed_;
@@ -63,16 +78,23 @@ void Pmtud::update_probe_size(Instant now) {
                   failed, succeeded);
       return search_anew();
     }
+    // Stale too: the path may have become narrower since.
+    const std::size_t acked = std::exchange(largest_acked_, 0);
+    if (acked > min_datagram_size)
+      largest_succeeded_ = std::min(acked + packet_number_slack, failed - 1);
   }
   if (largest_succeeded_ == failed - 1 && !is_stale_) {
     LOG_DEBUG_TO(log_target, "Found PMTU: {}", failed - 1);
     return settle(now);
   }
+  // A path that is too narrow for QUIC seldom stays so: a weak signal does this for some seconds.
+  if (failed == min_datagram_size) return settle(now);
   probe_size_ = (current_mtu() + failed) / 2;
 }
 
 void Pmtud::settle(Instant now) {
   settled_pmtu_ = probe_size_ = current_mtu();
+  largest_acked_ = 0;
   if (raise_interval_ && *raise_interval_ < corvel_recovery::never - now) {
     next_raise_ = now + *raise_interval_;
   }

@@ -464,6 +464,35 @@ TEST(PathMtu, IsFoundAndFollowedUpAndDown) {
   }
 }
 
+TEST(PathMtu, ComesBackAfterASignalTooWeakForTheSmallestProbe) {
+  TestLink link = discovering_link();
+  ASSERT_TRUE(
+      link.run_until([&] { return link.client().active_path_stats()->settled_pmtu == 1452; }));
+  link.conditions.mtu = 1100;
+  for (int second = 0; second < 40; ++second) {
+    std::ignore = link.client().dgram_send(std::vector<std::uint8_t>(100));
+    link.run_for(1s);
+  }
+  EXPECT_EQ(link.client().max_send_udp_payload_size(), 1200);
+  link.conditions.mtu = 1500;
+  EXPECT_TRUE(
+      link.run_until([&] { return link.client().active_path_stats()->settled_pmtu == 1500; }, 30s));
+}
+
+TEST(PathMtu, NeverFallsBelowWhatIsBeingAcknowledged) {
+  TestLink link = discovering_link();
+  link.conditions.mtu = 1500;
+  ASSERT_TRUE(
+      link.run_until([&] { return link.client().active_path_stats()->settled_pmtu == 1500; }));
+  link.conditions.mtu = 1450;
+  for (int i = 0; i < 1200; ++i) {
+    ASSERT_TRUE(link.client().dgram_send(std::vector<std::uint8_t>(1380)));
+    link.run_for(50ms);
+  }
+  EXPECT_EQ(link.client().stats().datagrams_purged, 0);
+  EXPECT_GE(link.client().max_send_udp_payload_size(), 1400);
+}
+
 TEST(PathMtu, DatagramsWaitForTheFirstProbeAndNeverBlockTheQueue) {
   for (std::size_t mtu : {1500, 1250}) {
     TestLink link = discovering_link();

@@ -1,5 +1,7 @@
 #include "corvel_async/driver_metrics.h"
 
+#include <array>
+
 #include "ip/network.h"
 
 namespace corvel_async {
@@ -114,24 +116,24 @@ std::string_view h3_error_label(std::uint64_t code) {
 }
 
 std::string_view quic_error_label(std::uint64_t code) {
-  constexpr std::string_view names[] = {"NO_ERROR",
-                                        "INTERNAL_ERROR",
-                                        "CONNECTION_REFUSED",
-                                        "FLOW_CONTROL_ERROR",
-                                        "STREAM_LIMIT_ERROR",
-                                        "STREAM_STATE_ERROR",
-                                        "FINAL_SIZE_ERROR",
-                                        "FRAME_ENCODING_ERROR",
-                                        "TRANSPORT_PARAMETER_ERROR",
-                                        "CONNECTION_ID_LIMIT_ERROR",
-                                        "PROTOCOL_VIOLATION",
-                                        "INVALID_TOKEN",
-                                        "APPLICATION_ERROR",
-                                        "CRYPTO_BUFFER_EXCEEDED",
-                                        "KEY_UPDATE_ERROR",
-                                        "AEAD_LIMIT_REACHED",
-                                        "NO_VIABLE_PATH",
-                                        "VERSION_NEGOTIATION_ERROR"};
+  constexpr std::array names = {"NO_ERROR",
+                                "INTERNAL_ERROR",
+                                "CONNECTION_REFUSED",
+                                "FLOW_CONTROL_ERROR",
+                                "STREAM_LIMIT_ERROR",
+                                "STREAM_STATE_ERROR",
+                                "FINAL_SIZE_ERROR",
+                                "FRAME_ENCODING_ERROR",
+                                "TRANSPORT_PARAMETER_ERROR",
+                                "CONNECTION_ID_LIMIT_ERROR",
+                                "PROTOCOL_VIOLATION",
+                                "INVALID_TOKEN",
+                                "APPLICATION_ERROR",
+                                "CRYPTO_BUFFER_EXCEEDED",
+                                "KEY_UPDATE_ERROR",
+                                "AEAD_LIMIT_REACHED",
+                                "NO_VIABLE_PATH",
+                                "VERSION_NEGOTIATION_ERROR"};
   if (code < std::size(names)) return names[code];
   return code >> 8 == 1 ? "CRYPTO_ERROR" : "QUIC_UNKNOWN";
 }

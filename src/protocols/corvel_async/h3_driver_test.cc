@@ -54,6 +54,7 @@ class Scene {
 
   corvel::TestLink link;
   std::size_t requests_received = 0;
+  std::size_t resets_received = 0;
   bool server_reads_bodies = true;
 
  private:
@@ -69,6 +70,7 @@ class Scene {
     std::array<std::uint8_t, 65536> piece;
     while (auto event = server_->poll(link.server())) {
       requests_received += event->kind == Event::Headers;
+      resets_received += event->kind == Event::Reset;
       while (event->kind == Event::Data && server_reads_bodies &&
              server_->recv_body(link.server(), event->id, piece)) {
       }
@@ -124,6 +126,19 @@ ASYNC_TEST(H3Driver, AWriterIsToldWhenTheResponseEndsAndItsBodyIsNotWanted) {
   scene.stop_body(0);
   co_await scene.run_for(1s);
   EXPECT_TRUE(upload.ended());
+}
+
+ASYNC_TEST(H3Driver, ARequestThatIsGivenUpSendsNoMoreOfItsBody) {
+  Scene scene;
+  scene.link.conditions.bits_per_second = 1'000'000;
+  std::optional request = scene.request(post, true);
+  CO_ASSERT(co_await request->body->write(std::vector<std::uint8_t>(500'000)));
+  request->body->finish();
+  co_await scene.run_for(500ms);
+  EXPECT_EQ(scene.requests_received, 1u);
+  request.reset();
+  co_await scene.run_for(500ms);
+  EXPECT_EQ(scene.resets_received, 1u);
 }
 
 ASYNC_TEST(H3Driver, AFlowEndsWithItsStreamHoweverManyCapsulesCame) {

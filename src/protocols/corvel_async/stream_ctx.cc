@@ -243,6 +243,8 @@ void StreamCtx::attend() {
   const bool aborted = exchange.aborted;
   const bool flow_gone = exchange.flow_gone;
   const bool reader_gone = exchange.reader_gone && !flow_id_;
+  // Whoever has seen the response's head may drop the rest and still want the body to arrive.
+  const bool is_cancelled = reader_gone && response_ == Response::awaited;
   const bool writer_gave_up = exchange.writer_gone && !exchange.fin_queued && !flow_id_;
   lock.unlock();
 
@@ -254,7 +256,7 @@ void StreamCtx::attend() {
   if (flow_gone)
     return shutdown_stream(corvel_h3::h3_no_error, SendRequestError::of("the flow was closed"));
   if (reader_gone) stop_receiving(corvel_h3::h3_request_cancelled);
-  if (writer_gave_up) reset_sending(corvel_h3::h3_request_cancelled);
+  if (writer_gave_up || is_cancelled) reset_sending(corvel_h3::h3_request_cancelled);
   process_writable_stream();
 }
 

@@ -10,7 +10,8 @@ namespace corvel_async {
 //
 //   direction  ends by
 //   receiving  the end of the response, a reset, or STOP_SENDING when its reader has gone
-//   sending    the end of the body, STOP_SENDING, or a reset when its writer has gone too early
+//   sending    the end of the body, STOP_SENDING, or a reset when its writer has gone too early or
+//              nobody awaits the response any more
 //   both       abort(), a malformed response, the flow being dropped
 class StreamCtx {
  public:

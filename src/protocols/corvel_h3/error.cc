@@ -2,14 +2,17 @@
 
 #include <string_view>
 
+#include "text/enum_table.h"
+
 namespace corvel_h3 {
 namespace {
 
-// By kind. 0xff and 0x999 are our own codes.
-constexpr struct {
+// 0xff and 0x999 are our own codes.
+struct Row {
   std::string_view name;
   std::uint64_t code;
-} kinds[] = {
+};
+constexpr text::EnumTable<Error::Kind, Row> kinds{{
     {"Done", 0x100},
     {"BufferTooShort", 0x999},
     {"InternalError", 0x102},
@@ -30,8 +33,7 @@ constexpr struct {
     {"MessageError", 0x10e},
     {"ConnectError", 0x10f},
     {"VersionFallback", 0x110},
-};
-static_assert(std::size(kinds) == Error::VersionFallback + 1);
+}};
 
 }  // namespace
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "text/enum_table.h"
+
 namespace corvel_recovery {
 namespace {
 
@@ -54,9 +56,9 @@ std::size_t BbrModes::cwnd_limit() const {
 }
 
 std::string_view BbrModes::state_name() const {
-  constexpr std::string_view phases[] = {"bbr_probe_bw_down", "bbr_probe_bw_cruise",
-                                         "bbr_probe_bw_refill", "bbr_probe_bw_up"};
-  if (mode_ == Mode::probe_bw) return phases[static_cast<std::size_t>(phase_)];
+  constexpr text::EnumTable<Phase> phases{
+      {"bbr_probe_bw_down", "bbr_probe_bw_cruise", "bbr_probe_bw_refill", "bbr_probe_bw_up"}};
+  if (mode_ == Mode::probe_bw) return phases[phase_];
   if (mode_ == Mode::probe_rtt) return "bbr_probe_rtt";
   return mode_ == Mode::startup ? "bbr_startup" : "bbr_drain";
 }

@@ -62,7 +62,7 @@ class NetworkModel {
   std::size_t inflight_hi_with_headroom() const;
 
   const Round& round() const { return round_; }
-  // The round ends when a packet is acknowledged that is sent from now on.
+  // Begins a new round. It ends when a packet that is sent after this call is acknowledged.
   void restart_round();
   bool is_loss_excessive(const CongestionEvent& event, std::size_t min_loss_events) const;
 

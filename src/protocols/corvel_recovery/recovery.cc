@@ -55,7 +55,7 @@ void copy_frames(const SentPackets& packets, const SentPacket& packet, std::vect
 void Outcome::clear() {
   acked_frames.clear();
   lost_frames.clear();
-  acked_bytes = lost_packets = lost_bytes = spurious_losses = 0;
+  acked_bytes = largest_acked_packet = lost_packets = lost_bytes = spurious_losses = 0;
 }
 
 Recovery::Recovery(const Settings& settings, std::size_t max_datagram_size, std::string trace_id)
@@ -119,7 +119,10 @@ void Recovery::on_ack_received(Epoch epoch, std::span<const Range> ranges, Durat
   if (newly_acked_.empty()) return;
 
   Feedback feedback{.now = now, .prior_bytes_in_flight = in_flight_.bytes()};
-  for (const SentPacket* packet : newly_acked_) feedback.acked_bytes += packet->size;
+  for (const SentPacket* packet : newly_acked_) {
+    feedback.acked_bytes += packet->size;
+    outcome.largest_acked_packet = std::max(outcome.largest_acked_packet, packet->size);
+  }
   in_flight_.subtract(feedback.acked_bytes, now);
   outcome.acked_bytes += feedback.acked_bytes;
 

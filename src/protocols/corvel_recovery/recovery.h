@@ -32,6 +32,7 @@ struct Outcome {
   std::vector<SentFrame> acked_frames;
   std::vector<SentFrame> lost_frames;  // also copies for probes, whose packets are not lost
   std::size_t acked_bytes = 0;
+  std::size_t largest_acked_packet = 0;  // in bytes
   std::size_t lost_packets = 0;
   std::size_t lost_bytes = 0;
   std::size_t spurious_losses = 0;

@@ -1,7 +1,8 @@
 #include "corvel_wire/error.h"
 
-#include <array>
 #include <string_view>
+
+#include "text/enum_table.h"
 
 namespace corvel_wire {
 
@@ -31,30 +32,29 @@ std::uint64_t Error::to_wire() const {
 }
 
 std::string Error::to_text() const {
-  static constexpr std::array<std::string_view, InvalidDcidInitialization + 1> names = {
-      "Done",
-      "BufferTooShort",
-      "UnknownVersion",
-      "InvalidFrame",
-      "InvalidPacket",
-      "InvalidState",
-      "InvalidStreamState",
-      "InvalidTransportParam",
-      "CryptoFail",
-      "TlsFail",
-      "FlowControl",
-      "StreamLimit",
-      "StreamStopped",
-      "StreamReset",
-      "FinalSize",
-      "CongestionControl",
-      "IdLimit",
-      "OutOfIdentifiers",
-      "KeyUpdate",
-      "CryptoBufferExceeded",
-      "InvalidAckRange",
-      "OptimisticAckDetected",
-      "InvalidDcidInitialization"};
+  static constexpr text::EnumTable<Kind> names{{"Done",
+                                                "BufferTooShort",
+                                                "UnknownVersion",
+                                                "InvalidFrame",
+                                                "InvalidPacket",
+                                                "InvalidState",
+                                                "InvalidStreamState",
+                                                "InvalidTransportParam",
+                                                "CryptoFail",
+                                                "TlsFail",
+                                                "FlowControl",
+                                                "StreamLimit",
+                                                "StreamStopped",
+                                                "StreamReset",
+                                                "FinalSize",
+                                                "CongestionControl",
+                                                "IdLimit",
+                                                "OutOfIdentifiers",
+                                                "KeyUpdate",
+                                                "CryptoBufferExceeded",
+                                                "InvalidAckRange",
+                                                "OptimisticAckDetected",
+                                                "InvalidDcidInitialization"}};
   std::string text(names[kind]);
   if (kind == InvalidStreamState || kind == StreamStopped || kind == StreamReset) {
     text += "(" + std::to_string(value) + ")";

@@ -10,6 +10,7 @@
 
 #include "error/try.h"
 #include "octets/octets.h"
+#include "text/enum_table.h"
 #include "text/hex.h"
 
 namespace corvel_wire {
@@ -71,9 +72,9 @@ Result<RetryTag> retry_integrity_tag(Bytes packet, Bytes odcid) {
 }  // namespace
 
 std::string_view to_text(PacketType type) {
-  constexpr std::string_view names[] = {
-      "Initial", "Retry", "Handshake", "ZeroRTT", "VersionNegotiation", "Short"};
-  return names[static_cast<std::size_t>(type)];
+  constexpr text::EnumTable<PacketType> names{
+      {"Initial", "Retry", "Handshake", "ZeroRTT", "VersionNegotiation", "Short"}};
+  return names[type];
 }
 
 Result<Header> Header::from_bytes(Bytes packet, std::size_t short_dcid_size) {

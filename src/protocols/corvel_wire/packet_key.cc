@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "error/try.h"
+#include "text/enum_table.h"
 
 namespace corvel_wire {
 namespace {
@@ -61,8 +62,8 @@ std::uint8_t protected_bits(std::uint8_t first) { return first & 0x80 ? 0x0f : 0
 }  // namespace
 
 std::string_view to_text(Algorithm algorithm) {
-  constexpr std::string_view names[] = {"AES128_GCM", "AES256_GCM", "ChaCha20_Poly1305"};
-  return names[static_cast<std::size_t>(algorithm)];
+  constexpr text::EnumTable<Algorithm> names{{"AES128_GCM", "AES256_GCM", "ChaCha20_Poly1305"}};
+  return names[algorithm];
 }
 
 struct PacketKey::Material {

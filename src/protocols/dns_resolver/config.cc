@@ -3,6 +3,7 @@
 #include <fmt/chrono.h>
 #include <fmt/ranges.h>
 
+#include "text/enum_table.h"
 #include "text/format.h"
 
 namespace dns_resolver {
@@ -20,7 +21,8 @@ std::vector<NameServer> servers_like(std::span<const ip::Address> addresses, Nam
 }  // namespace
 
 std::string_view to_text(Protocol protocol) {
-  return std::array{"Udp", "Tcp", "Tls", "Https"}[std::to_underlying(protocol)];
+  constexpr text::EnumTable<Protocol> names{{"Udp", "Tcp", "Tls", "Https"}};
+  return names[protocol];
 }
 
 std::vector<NameServer> clear_servers(std::span<const ip::Address> addresses, std::uint16_t port) {

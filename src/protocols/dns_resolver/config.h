@@ -31,7 +31,8 @@ struct NameServer {
   std::string tls_name = {};  // of tls and https
   std::string path = {};      // of https
   std::optional<ip::SocketAddress> bind_address = {};
-  // Whether "no such name" and "no such records" are final, or the other servers are asked too.
+  // Whether "no such name" and "no such records" are final. Otherwise the other servers have a
+  // moment to know better.
   bool trust_negative_answers = true;
 
   std::string to_debug() const;
@@ -66,7 +67,9 @@ struct ResolverOptions {
   std::chrono::nanoseconds timeout = std::chrono::seconds(5);
   unsigned retries = 2;           // further attempts while no server has answered
   unsigned parallel_servers = 2;  // asked at the same time, the fastest so far first
-  unsigned ndots = 1;             // with so many dots, a name is tried before the search list
+  // One more is asked each time that nobody has answered for so long. None: only after a failure.
+  std::optional<std::chrono::nanoseconds> next_server_after = {};
+  unsigned ndots = 1;  // with so many dots, a name is tried before the search list
   bool edns = true;
   IpStrategy ip_strategy = IpStrategy::ipv4_then_ipv6;
   std::size_t cache_size = 8192;

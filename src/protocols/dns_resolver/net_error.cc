@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "text/enum_table.h"
 #include "text/quote.h"
 
 namespace dns_resolver {
@@ -56,11 +57,10 @@ std::string NetError::to_text() const {
 }
 
 std::string NetError::to_debug() const {
-  constexpr std::array names = {
-      "NoRecords", "ResponseCode", "Timeout", "Busy",   "NoConnections", "Io", "Tls",
-      "Http",      "HttpStatus",   "Proto",   "Decode", "Message",       "Msg"};
-  static_assert(names.size() == std::to_underlying(Kind::message) + 1);
-  return names[std::to_underlying(kind_)] + ("(" + text::quoted(to_text()) + ")");
+  constexpr text::EnumTable<Kind> names{{"NoRecords", "ResponseCode", "Timeout", "Busy",
+                                         "NoConnections", "Io", "Tls", "Http", "HttpStatus",
+                                         "Proto", "Decode", "Message", "Msg"}};
+  return names[kind_] + ("(" + text::quoted(to_text()) + ")");
 }
 
 }  // namespace dns_resolver

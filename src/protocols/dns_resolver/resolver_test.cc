@@ -34,6 +34,7 @@ struct World final : ConnectionProvider {
     Line(World& world, int server) : world(world), server(server) {}
     Task<Result<Message>> send(Message query, async::Instant deadline) override {
       world.asked.push_back(std::to_string(server) + " " + query.questions[0].to_text());
+      if (world.delays.contains(server)) co_await async::sleep(world.delays.at(server));
       if (auto reply = world.answer(server, query)) co_return *reply;
       co_await async::sleep_until(deadline);
       co_return std::unexpected(NetError::Kind::timeout);
@@ -53,6 +54,7 @@ struct World final : ConnectionProvider {
   std::vector<std::string> take_asked() { return std::exchange(asked, {}); }
 
   Answer answer;
+  std::map<int, async::Duration> delays;  // by server
   std::vector<std::string> asked;
   int connections = 0;
 };
@@ -165,6 +167,28 @@ ASYNC_TEST(ServerPool, LeavesASilentServerForOneThatAnswers) {
   EXPECT_THAT(world->asked, ElementsAre("1 a. A", "2 b. A", "3 b. A", "3 c. A"));
 }
 
+ASYNC_TEST(ServerPool, AsksTheNextServerSoonUnlessOnlyTheNameIsSlow) {
+  auto world = world_of([](int server, const Message& query) -> std::optional<Message> {
+    if (server < 3 || query.questions[0].name == name("slow.")) return std::nullopt;
+    return reply_with(query, found_address);
+  });
+  Resolver resolver(servers(4),
+                    {.timeout = 4s, .retries = 0, .parallel_servers = 1, .next_server_after = 1s},
+                    world);
+  auto start = async::now();
+  EXPECT_TRUE(co_await resolver.lookup(name("a."), A));
+  EXPECT_EQ(async::now() - start, 2010ms);
+  EXPECT_THAT(world->take_asked(), ElementsAre("1 a. A", "2 a. A", "3 a. A"));
+
+  auto slow = async::spawn("slow", resolver.lookup(name("slow."), A));
+  for (auto text : {"b.", "c.", "d.", "e."}) {
+    EXPECT_TRUE(co_await resolver.lookup(name(text), A));
+    co_await async::sleep(900ms);
+  }
+  EXPECT_THAT(world->asked,
+              testing::UnorderedElementsAre("3 slow. A", "3 b. A", "3 c. A", "3 d. A", "3 e. A"));
+}
+
 ASYNC_TEST(ServerPool, GoesPastANegativeAnswerOnlyIfItIsNotTrusted) {
   auto world = world_of([](int server, const Message& query) {
     return server == 1 ? query.reply(ResponseCode::NxDomain) : reply_with(query, found_address);
@@ -175,6 +199,41 @@ ASYNC_TEST(ServerPool, GoesPastANegativeAnswerOnlyIfItIsNotTrusted) {
   }
   EXPECT_EQ((co_await Resolver({}, {}, world).lookup(name("a."), A)).error().kind(),
             NetError::Kind::no_connections);
+}
+
+Task<async::Duration> time_of_answer(Resolver resolver, dns::RecordType type, ResponseCode code) {
+  auto start = async::now();
+  auto found = co_await resolver.lookup(name("printer."), type);
+  EXPECT_EQ(found ? ResponseCode::NoError : found.error().response_code(), code);
+  co_return async::now() - start;
+}
+
+// The first server is quick and knows no private names.
+ASYNC_TEST(ServerPool, GivesSlowerServersAMomentToKnowBetter) {
+  bool second_works = true;
+  auto world = world_of([&](int server, const Message& query) -> std::optional<Message> {
+    if (server == 1) return query.reply(ResponseCode::NxDomain);
+    if (!second_works) return std::nullopt;
+    if (query.questions[0].type == AAAA) return query.reply();  // the name exists
+    return reply_with(query, found_address);
+  });
+  world->delays = {{2, 200ms}};
+  Resolver resolver(servers(2, false), {.retries = 0, .cache_size = 0}, world);
+  auto time_of = [&](dns::RecordType type, ResponseCode code) {
+    return time_of_answer(resolver, type, code);
+  };
+  EXPECT_EQ(co_await time_of(A, ResponseCode::NoError), 210ms);
+  EXPECT_EQ(co_await time_of(AAAA, ResponseCode::NoError), 200ms);
+
+  // A dead one costs every name that does not exist a moment, and soon only one in a while.
+  second_works = false;
+  for (auto [pause, expected] : {std::pair(0s, 500ms), {4s, 0ms}, {0s, 0ms}, {10s, 500ms}}) {
+    co_await async::sleep(pause);
+    EXPECT_EQ(co_await time_of(A, ResponseCode::NxDomain), expected);
+  }
+  second_works = true;
+  co_await async::sleep(10s);
+  EXPECT_EQ(co_await time_of(A, ResponseCode::NoError), 200ms);
 }
 
 ASYNC_TEST(ServerPool, SharesAConnectionUntilItFallsSilent) {

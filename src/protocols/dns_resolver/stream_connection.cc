@@ -15,7 +15,8 @@ namespace {
 using async::Task;
 using dns::Message;
 
-constexpr std::size_t most_active_queries = 32;
+// So many that names for which the server itself waits hold up no others.
+constexpr std::size_t most_active_queries = 1024;
 
 // Queries follow each other without waiting, and responses find theirs by the id (RFC 7766, 6.2.1).
 // One task owns the stream; it ends with the first failure, and all queries with it.

@@ -81,7 +81,6 @@ void apply_option(std::string_view option, ResolverOptions& options) {
 
 error::Result<SystemConfig> read_files() {
   auto system = SystemConfig::parse(TRY(read_file("/etc/resolv.conf")));
-  if (system.config.servers.empty()) return std::unexpected("no name servers are configured");
   if (auto hosts = Hosts::read_system())
     system.config.hosts = std::make_shared<Hosts>(*std::move(hosts));
   return system;

@@ -36,7 +36,8 @@ struct SystemConfig {
   static SystemConfig parse(std::string_view text);
 };
 
-// The computer's own, with its hosts file where that can be read. Fails when it names no server.
+// The computer's own, with its hosts file where that can be read. It names no server while a
+// network has given none yet.
 async::Task<error::Result<SystemConfig>> read_system_config();
 
 }  // namespace dns_resolver

@@ -1,6 +1,7 @@
 #include "dns_server/server.h"
 
 #include <algorithm>
+#include <set>
 
 #include "async/locks.h"
 #include "async/select.h"
@@ -22,8 +23,10 @@ using dns::Message;
 using dns::ResponseCode;
 using Answers = std::vector<platform::AddressedDatagram>;
 
-// Beyond these, further queries and clients wait in the system's buffers.
+// A datagram that finds no place takes that of the oldest queries, whose clients ask again by
+// themselves: names that nobody answers for would else hold up all others.
 constexpr std::size_t most_datagram_queries = 1024;
+// Beyond these, further queries and clients wait in the system's buffers.
 constexpr std::size_t most_stream_queries = 32;
 constexpr std::size_t most_connections = 1024;
 
@@ -164,18 +167,28 @@ Task<std::error_code> serve_udp(async::UdpSocket socket, Handler handler) {
   async::ReceiveBatch batch(datagrams_in_a_call);
   async::Semaphore room(most_datagram_queries);
   async::TaskSet<> answering;
+  std::set<std::uint64_t> oldest_first;  // the tasks' ids
+  auto on_answered = [&](async::TaskSet<>::Ended ended) {
+    oldest_first.erase(ended.id);
+    return platform::Result<std::size_t>(0);
+  };
   for (;;) {
     auto count = co_await async::select(
-        on(answering.next(), [](auto) { return platform::Result<std::size_t>(0); }),
+        on(answering.next(), on_answered),
         on(async::receive_batch(socket, batch), [](auto received) { return received; }));
     if (!count) {
       if (is_fatal(count.error())) co_return count.error();
       co_await async::sleep(pause_after_failure);
     } else if (*count > 0) {
-      auto places = co_await room.acquire(*count);
+      auto places = room.try_acquire(*count);
+      while (!places) {
+        answering.remove(oldest_first.extract(oldest_first.begin()).value());
+        places = room.try_acquire(*count);
+      }
       Arrivals arrivals(handler, batch.datagrams());
-      answering.spawn("DNS queries", answer_arrivals(&socket.descriptor(), std::move(arrivals),
-                                                     *std::move(places)));
+      oldest_first.insert(answering.spawn(
+          "DNS queries",
+          answer_arrivals(&socket.descriptor(), std::move(arrivals), *std::move(places))));
     }
   }
 }

@@ -99,5 +99,24 @@ ASYNC_TEST_ON_THREADS(DnsServer, DatagramsThatArriveTogetherAreAnsweredEachOnIts
   }
 }
 
+ASYNC_TEST_ON_THREADS(DnsServer, QueriesThatNobodyAnswersKeepNoOtherFromItsPlace) {
+  auto socket = async::UdpSocket::open({}).value();
+  socket.bind({{127, 0, 0, 1}, 0}).value();
+  auto client = async::UdpSocket::open({}).value();
+  client.connect(async::local_address(socket.descriptor()).value()).value();
+  auto server = async::spawn("server", serve_udp(std::move(socket), answer_odd_ids));
+  auto send = [&](std::uint16_t id) {
+    client.try_send(text::bytes_of(query(id).encode().value())).value();
+  };
+
+  std::string answer(512, 0);
+  for (std::uint16_t id = 1; id < 81; id += 2) {
+    for (int i = 0; i < 50; ++i) send(0);
+    send(id);
+    CO_ASSERT(co_await async::timeout(10s, client.receive(text::writable_bytes_of(answer))));
+    EXPECT_EQ(dns::Header::decode(answer)->id, id);
+  }
+}
+
 }  // namespace
 }  // namespace dns_server

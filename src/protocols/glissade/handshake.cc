@@ -4,7 +4,7 @@
 #include <string_view>
 #include <utility>
 
-#include "async/time.h"
+#include "glissade/initiation_times.h"
 #include "platform/random.h"
 #include "text/bytes.h"
 
@@ -87,8 +87,6 @@ std::optional<Handshake> Handshake::create(const Key& private_key, const PublicK
   handshake.public_key_ = public_key_of(private_key);
   handshake.peer_ = peer;
   handshake.index_ = index_base;
-  handshake.unix_time_of_clock_zero_ =
-      async::wall_now().time_since_epoch() - async::continuous_now().time_since_epoch();
   return handshake;
 }
 
@@ -96,9 +94,9 @@ std::uint32_t Handshake::next_index() {
   return index_ = (index_ & ~0xffu) | ((index_ + 1) & 0xffu);
 }
 
-Timestamp Handshake::stamp(Instant now) const {
+Timestamp Handshake::stamp() const {
   constexpr std::uint64_t tai64_of_unix_epoch = (1ull << 62) + 37;
-  auto time = unix_time_of_clock_zero_ + now.time_since_epoch();
+  auto time = next_initiation(public_key_).time_since_epoch();
   auto seconds = std::chrono::floor<std::chrono::seconds>(time);
   Timestamp stamp;
   std::ranges::reverse_copy(bytes_of(tai64_of_unix_epoch + seconds.count()), stamp.begin());
@@ -128,7 +126,7 @@ HandshakeInitiation Handshake::format_handshake_initiation(Instant now) {
   std::ignore = transcript.add_exchange(ephemeral, peer_);
   transcript.seal(public_key_, message.static_key);
   transcript.add_secret(static_secret_);
-  transcript.seal(stamp(now), message.timestamp);
+  transcript.seal(stamp(), message.timestamp);
   add_macs(message);
 
   previous_ = std::exchange(current_, AwaitingResponse{message.sender, transcript, ephemeral, now});

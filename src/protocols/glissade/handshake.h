@@ -78,15 +78,13 @@ class Handshake {
   Handshake() = default;
 
   std::uint32_t next_index();
-  Timestamp stamp(Instant now) const;
+  Timestamp stamp() const;
   template <class Message>
   void add_macs(Message& message);
 
   Key private_key_, static_secret_, preshared_key_;
   PublicKey public_key_{}, peer_{};
   std::uint32_t index_ = 0;
-  // The calendar is read once: timestamps must go on growing when somebody sets it back.
-  std::chrono::nanoseconds unix_time_of_clock_zero_{};
 
   std::optional<AwaitingResponse> current_, previous_;
   bool is_expired_ = false;

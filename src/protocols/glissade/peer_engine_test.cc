@@ -4,6 +4,7 @@
 
 #include "async/testing.h"
 #include "glissade/blake2s.h"
+#include "glissade/initiation_times.h"
 #include "l3forge/test_packets.h"
 #include "text/hex.h"
 
@@ -213,6 +214,28 @@ ASYNC_TEST(PeerEngine, RekeysForHoursWithoutLosingAPacket) {
   }
   EXPECT_EQ(handshakes, 300);  // so the indexes have wrapped
   EXPECT_EQ(ends.client.engine.stats().estimated_loss, 0);
+}
+
+// The edge refuses an initiation whose time is not later than that of the last one.
+async::Task<> connect_twice_with_the_clock_set_back_between(async::Runtime* runtime) {
+  Ends ends;
+  ends.connect();
+  runtime->set_wall_time(async::wall_now() - 1h);
+  for (int tunnel = 0; tunnel < 3; ++tunnel) {
+    ends.client = {*PeerEngine::create({ends.client_key, public_key_of(ends.edge_key)})};
+    ends.connect();
+    EXPECT_TRUE(Ends::carries(ends.client, ends.edge));
+  }
+  // Times follow the clock again once that has caught up.
+  co_await async::sleep(2h);
+  ends.connect();
+  EXPECT_EQ(latest_initiation(public_key_of(ends.client_key)), async::wall_now());
+}
+
+TEST(PeerEngine, ConnectsAgainWhenTheClockWasAheadAndIsRightAgain) {
+  async::Runtime runtime({.test_clock = true});
+  runtime.set_wall_time(std::chrono::system_clock::now());
+  runtime.block_on(connect_twice_with_the_clock_set_back_between(&runtime));
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "http/status.h"
 #include "huffman/huffman.h"
 #include "text/bytes.h"
+#include "text/enum_table.h"
 #include "text/utf8.h"
 
 namespace hpack {
@@ -76,10 +77,10 @@ Decoded<void> check(Field field, bool has_indexed_name) {
 }  // namespace
 
 std::string_view to_text(DecoderError error) {
-  constexpr std::string_view names[] = {
-      "NeedMore",          "InvalidTableIndex",   "InvalidHuffmanCode",    "InvalidUtf8",
-      "InvalidStatusCode", "InvalidPseudoheader", "InvalidMaxDynamicSize", "IntegerOverflow"};
-  return names[std::to_underlying(error)];
+  constexpr text::EnumTable<DecoderError> names{
+      {"NeedMore", "InvalidTableIndex", "InvalidHuffmanCode", "InvalidUtf8", "InvalidStatusCode",
+       "InvalidPseudoheader", "InvalidMaxDynamicSize", "IntegerOverflow"}};
+  return names[error];
 }
 
 void Decoder::queue_size_update(std::size_t size) {

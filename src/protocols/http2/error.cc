@@ -7,6 +7,7 @@
 
 #include "error/io_error.h"
 #include "events/log.h"
+#include "text/enum_table.h"
 
 namespace http2 {
 namespace {
@@ -35,8 +36,8 @@ constexpr Wording reasons[] = {
 };
 
 std::string_view verb_of(Initiator initiator) {
-  constexpr std::string_view verbs[] = {"sent by user", "detected", "received"};
-  return verbs[std::to_underlying(initiator)];
+  constexpr text::EnumTable<Initiator> verbs{{"sent by user", "detected", "received"}};
+  return verbs[initiator];
 }
 
 // The peer's bytes, harmless in a log: b"too_many_resets".

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "error/try.h"
+#include "text/enum_table.h"
 
 namespace http2 {
 namespace {
@@ -13,10 +14,10 @@ namespace {
 constexpr std::size_t priority_size = 5;
 
 std::string_view name_of(FrameType type) {
-  constexpr std::string_view names[] = {"Data",         "Headers",     "Priority", "Reset",
-                                        "Settings",     "PushPromise", "Ping",     "GoAway",
-                                        "WindowUpdate", "Continuation"};
-  return type <= FrameType::continuation ? names[std::to_underlying(type)] : "Unknown";
+  constexpr text::EnumTable<FrameType> names{{"Data", "Headers", "Priority", "Reset", "Settings",
+                                              "PushPromise", "Ping", "GoAway", "WindowUpdate",
+                                              "Continuation"}};
+  return type <= FrameType::continuation ? names[type] : "Unknown";
 }
 
 auto bad_frame(std::string_view frame, std::string_view error) {

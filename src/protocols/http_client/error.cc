@@ -5,6 +5,7 @@
 #include "error/io_error.h"
 #include "http/error.h"
 #include "http2/error.h"
+#include "text/enum_table.h"
 #include "tls/handshake_error.h"
 
 namespace http_client {
@@ -34,10 +35,10 @@ bool Error::is_timeout() const {
 }
 
 std::string Error::to_text() const {
-  constexpr std::string_view texts[] = {"invalid request",        "failed to connect",
-                                        "failed to send request", "failed to follow redirect",
-                                        "HTTP status error",      "failed to read response body"};
-  std::string text(texts[std::to_underlying(kind_)]);
+  constexpr text::EnumTable<Kind> texts{{"invalid request", "failed to connect",
+                                         "failed to send request", "failed to follow redirect",
+                                         "HTTP status error", "failed to read response body"}};
+  std::string text(texts[kind_]);
   if (!url_.empty()) text += " for " + url_;
   return text + ": " + cause_.to_text();
 }

@@ -14,7 +14,7 @@ constexpr std::uint8_t connect_command = 1;
 enum AddressType : std::uint8_t { ipv4 = 1, domain = 3, ipv6 = 4 };
 
 std::string_view text_of_reply(std::uint8_t reply) {
-  constexpr std::string_view texts[] = {
+  constexpr std::array texts = {
       "succeeded",           "general failure",       "connection not allowed",
       "network unreachable", "host unreachable",      "connection refused",
       "TTL expired",         "command not supported", "address type not supported"};

@@ -4,6 +4,8 @@
 
 #include <optional>
 
+#include "text/enum_table.h"
+
 namespace l3forge {
 
 namespace {
@@ -78,10 +80,10 @@ bool has_whole_header(Transport transport, Bytes segment) {
 }  // namespace
 
 std::string_view to_text(ParseError error) {
-  constexpr std::string_view texts[] = {
-      "neither IPv4 nor IPv6", "the IP header is not whole", "the length does not fit the packet",
-      "an extension header is not whole", "the transport header is not whole"};
-  return texts[std::size_t(error)];
+  constexpr text::EnumTable<ParseError> texts{
+      {"neither IPv4 nor IPv6", "the IP header is not whole", "the length does not fit the packet",
+       "an extension header is not whole", "the transport header is not whole"}};
+  return texts[error];
 }
 
 std::expected<Packet, ParseError> Packet::parse(Bytes bytes) {
@@ -101,12 +103,12 @@ std::expected<Packet, ParseError> Packet::parse(Bytes bytes) {
 }
 
 ip::PacketDisplay Packet::display() const {
-  constexpr std::string_view names[] = {"unknown", "ICMPv4", "ICMPv6", "UDP", "TCP"};
+  constexpr text::EnumTable<Transport> names{{"unknown", "ICMPv4", "ICMPv6", "UDP", "TCP"}};
   auto port = [this](std::size_t at) -> std::optional<std::uint16_t> {
     if (transport_ != Transport::TCP && transport_ != Transport::UDP) return std::nullopt;
     return word_at(bytes_, transport_offset_ + at);
   };
-  return {names[std::size_t(transport_)], source(), port(0), destination(), port(2)};
+  return {names[transport_], source(), port(0), destination(), port(2)};
 }
 
 }  // namespace l3forge

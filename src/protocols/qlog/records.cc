@@ -9,6 +9,7 @@
 #include "qlog/quic_recovery_events.h"
 #include "qlog/quic_stream_events.h"
 #include "qlog/sink.h"
+#include "text/enum_table.h"
 
 namespace qlog {
 
@@ -121,15 +122,15 @@ OBJECT(KeyUpdated, key_type, old, new_, key_phase, trigger)
 OBJECT(KeyDiscarded, key_type, key, key_phase, trigger)
 
 void put(TextOut& out, PacketType type) {
-  constexpr Text names[] = {
-      "initial",         "handshake", "0RTT", "1RTT", "retry", "version_negotiation",
-      "stateless_reset", "unknown"};
-  put(out, names[std::to_underlying(type)]);
+  constexpr text::EnumTable<PacketType, Text> names{{"initial", "handshake", "0RTT", "1RTT",
+                                                     "retry", "version_negotiation",
+                                                     "stateless_reset", "unknown"}};
+  put(out, names[type]);
 }
 NAMES(PacketNumberSpace, initial, handshake, application_data)
 void put(TextOut& out, Ecn ecn) {
-  constexpr Text names[] = {"Not-ECT", "ECT(1)", "ECT(0)", "CE"};
-  put(out, names[std::to_underlying(ecn)]);
+  constexpr text::EnumTable<Ecn, Text> names{{"Not-ECT", "ECT(1)", "ECT(0)", "CE"}};
+  put(out, names[ecn]);
 }
 NAMES(PacketSentTrigger, retransmit_reordered, retransmit_timeout, pto_probe, retransmit_crypto,
       cc_bandwidth_probe)

@@ -38,6 +38,11 @@ void change(const std::function<void(SystemState&)>& how) {
   if (!changed) system_log.error(changed.error().description);
 }
 
+std::string version_of(const std::string& identifier) {
+  auto copies = extension_properties(identifier);
+  return copies && !copies->empty() ? copies->front().bundle_version : "";
+}
+
 void move_status(std::uint64_t id, std::optional<VpnStatus> from, VpnStatus to) {
   change([=](SystemState& state) {
     auto* tunnel = state.find(id);
@@ -74,6 +79,7 @@ class Launch {
     int process =
         TRY(platform::spawn({.program = program, .input = theirs.get(), .error = STDERR_FILENO}));
     Launch launch(configuration.id, TRY(async::Child::adopt(process)), std::move(ours));
+    launch.version_ = version_of(identifier);
     system_log.info("launched " + identifier + " as process " + std::to_string(process));
     launch.request(
         {.kind = ProviderRequest::start, .enforces_routes = configuration.enforce_routes});
@@ -122,7 +128,10 @@ class Launch {
     auto state = read_state();
     auto* tunnel = state ? state->find(id_) : nullptr;
     if (!tunnel) return stop(ProviderRequest::configuration_removed);
-    if (!state->can_run(tunnel->configuration)) return stop(ProviderRequest::provider_disabled);
+    const VpnConfiguration& configuration = tunnel->configuration;
+    if (!state->can_run(configuration)) return stop(ProviderRequest::provider_disabled);
+    if (version_of(*configuration.provider_bundle_identifier) != version_)
+      return stop(ProviderRequest::app_update);
     if (tunnel->status == VpnStatus::disconnecting) stop(ProviderRequest::user_initiated);
   }
 
@@ -134,6 +143,7 @@ class Launch {
   }
 
   std::uint64_t id_;
+  std::string version_;  // of the extension that runs
   async::Child process_;
   async::Descriptor line_;
   ProviderReport report_ = {};

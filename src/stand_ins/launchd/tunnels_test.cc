@@ -36,7 +36,8 @@ async::Task<> until(VpnStatus status, std::size_t launched) {
 
 ASYNC_TEST_ON_THREADS(Launchd, RunsTheExtensionWhileItIsStartedOrArmed) {
   platform::TemporaryRoot root;
-  install_test_extension(std::string(product::packet_tunnel_identifier), "1", provider);
+  const std::string extension(product::packet_tunnel_identifier);
+  install_test_extension(extension, "1", provider);
   CO_ASSERT(give_answer("approve"));
   auto system = async::spawn("launchd", run_tunnels());
 
@@ -51,8 +52,12 @@ ASYNC_TEST_ON_THREADS(Launchd, RunsTheExtensionWhileItIsStartedOrArmed) {
   ::kill(launches()[1], SIGKILL);
   EXPECT_TRUE(co_await async::timeout(30s, until(VpnStatus::connected, 3)));
 
-  EXPECT_TRUE(deactivate_extension(std::string(product::packet_tunnel_identifier)));
-  EXPECT_TRUE(co_await async::timeout(15s, until(VpnStatus::disconnected, 3)));
+  install_test_extension(extension, "2", provider);
+  EXPECT_TRUE(activate_extension(extension));
+  EXPECT_TRUE(co_await async::timeout(30s, until(VpnStatus::connected, 4)));
+
+  EXPECT_TRUE(deactivate_extension(extension));
+  EXPECT_TRUE(co_await async::timeout(15s, until(VpnStatus::disconnected, 4)));
   EXPECT_FALSE(start_tunnel(1));
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QLabel>
 
 #include "app_pictures/clipping.h"
@@ -43,7 +44,8 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
     device.window().show();
     // As in the app, where the pages are made before the theme changes to that of their owner.
     if (owner != Owner::nobody)
-      ASSERT_TRUE(go_to({"", owner, {texts::current().navigation_home_label()}}, device.window()));
+      ASSERT_EQ(go_to({"", owner, {texts::current().navigation_home_label()}}, device.window()),
+                "");
     theme::apply(
         theme::variant_of(owner == Owner::consumer ? theme::Theme::Vayl : theme::Theme::Moru,
                           theme::Brightness::Light));
@@ -53,6 +55,16 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
     for (int step = 0; step < 10; ++step) QApplication::processEvents();
     remove<components::Toast>(device.window());  // they are on their way
     EXPECT_THAT(find_clipped(device.window()), IsEmpty());
+  }
+
+  // The form sends the logs of whoever leaves it ticked.
+  static void expect_choice_in_sight(const QWidget& window) {
+    for (const auto* box : window.findChildren<QCheckBox*>()) {
+      if (box->text() != QString(texts::current().shareDebugInformation())) continue;
+      EXPECT_EQ(box->visibleRegion().boundingRect(), box->rect());
+      return;
+    }
+    FAIL() << "there is no choice";
   }
 
   static bool shows(Device& device, const QString& words) {
@@ -78,13 +90,14 @@ TEST_P(Languages, ShowAllWordsInTheSmallestWindow) {
       Device& device = *opened;
       device.window().resize(900, 680);
       QApplication::processEvents();
-      ASSERT_TRUE(go_to(visit, device.window()));
+      ASSERT_EQ(go_to(visit, device.window()), "");
       if (visit.name.ends_with("diagnostics")) {  // where much depends on the width
         ASSERT_TRUE(wait_until([&] { return shows(device, "AMS"); }));
         expect_all_words(device);
       }
       device.window().resize(380, 520);
       expect_all_words(device);
+      if (visit.name == "feedback") expect_choice_in_sight(device.window());
       remove<components::Modal>(device.window());
       if (!visit.name.ends_with("home") && !visit.name.ends_with("connectivity")) continue;
       for (const DaemonStatus& state : states) {

@@ -54,8 +54,9 @@ bool write_picture(const Visit& visit, const QCommandLineParser& options) {
   device.window().activateWindow();
   device.tell(daemon_status::Connected());
   settle();
-  if (!go_to(visit, device.window())) {
-    std::fprintf(stderr, "no way to %s\n", visit.name.c_str());
+  if (const std::string missing = go_to(visit, device.window()); !missing.empty()) {
+    std::fprintf(stderr, "no way to %s: \"%s\" cannot be pressed\n", visit.name.c_str(),
+                 missing.c_str());
     return false;
   }
   device.window().resize(size_of(options.value("size")));

@@ -100,11 +100,11 @@ std::vector<Visit> visits() {
           {"organization-profile", organization, {t.navigation_profile_label()}}};
 }
 
-bool go_to(const Visit& visit, QWidget& window) {
+std::string go_to(const Visit& visit, QWidget& window) {
   for (const QString& name : visit.presses) {
-    if (!press(window, name)) return false;
+    if (!press(window, name)) return name.toStdString();
   }
-  return true;
+  return "";
 }
 
 }  // namespace app_pictures

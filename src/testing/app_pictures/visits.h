@@ -21,7 +21,8 @@ struct Visit {
 // In the language in force.
 std::vector<Visit> visits();
 
-// Goes there. False when a control cannot be found or pressed.
-bool go_to(const Visit& visit, QWidget& window);
+// Goes there. Returns the control that cannot be found or pressed within 20 seconds, or an empty
+// text.
+std::string go_to(const Visit& visit, QWidget& window);
 
 }  // namespace app_pictures

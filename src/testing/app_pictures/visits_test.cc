@@ -38,7 +38,7 @@ TEST_F(Visits, EveryControlHasAName) {
     Device device(visit.owner);
     device.window().resize(900, 680);
     device.window().show();
-    ASSERT_TRUE(go_to(visit, device.window()));
+    ASSERT_EQ(go_to(visit, device.window()), "");
     QApplication::processEvents();
     std::vector<std::string> nameless;
     auto* content = QAccessible::queryAccessibleInterface(&device.window());
@@ -75,7 +75,7 @@ TEST_F(Visits, NothingElseIsAWindow) {
     const StrayWindows strays(device.window());
     device.window().resize(900, 680);
     device.window().show();
-    ASSERT_TRUE(go_to(visit, device.window()));
+    ASSERT_EQ(go_to(visit, device.window()), "");
     using namespace daemon_status;
     for (const DaemonStatus& state : {DaemonStatus(Unable{ConnectivityCheckFailed{}}),
                                       DaemonStatus(Disconnected()), DaemonStatus(Connected())}) {

@@ -140,6 +140,14 @@ void Mac::stop_launchd() {
   launchd_.reset();
 }
 
+void Mac::cut_power() {
+  launchd_.value().stop(SIGKILL);
+  launchd_.reset();
+  for (const char* folder :
+       {"/usr/sbin/installer", "/var/db/platform/installer", "/Library", "/Applications"})
+    run({"pkill", "-KILL", "--full", platform::resolve(folder)});
+}
+
 std::optional<int> Mac::extension_id() const {
   if (!launchd_) return std::nullopt;
   Outcome children = run({"pgrep", "--parent", std::to_string(launchd_->id())});

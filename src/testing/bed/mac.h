@@ -64,10 +64,13 @@ class Mac {
   void wait_for_log(const std::string& text);
 
   // Starts launchd, which runs the packet-tunnel extension, if that has not been done, and answers
-  // as the user or the administrator: "approve", "deny-configuration", "deny", "block", "manage".
+  // as the user or the administrator: "approve", "deny-configuration", "deny", "allow", "block",
+  // "manage".
   void answer_for_extension(const std::string& answer);
   // Expects that neither it nor an extension has crashed.
   void stop_launchd();
+  // Kills all programs of the system and of the client at once. start_daemon() then starts the Mac.
+  void cut_power();
   // The id of the extension's process, while there is one.
   std::optional<int> extension_id() const;
 

@@ -1,6 +1,7 @@
 // What a person at the Mac changes on the pages of the app, and what that does to the traffic.
 
 #include "scenarios/person.h"
+#include "settings/global_configuration.h"
 
 namespace scenarios {
 namespace {
@@ -73,7 +74,14 @@ TEST_F(AppSettings, AConsumerDecidesWhatTheTunnelCarriesAndWhere) {
   bed({"uplink", "home"});
   wait_for_way("tunnel");
 
+  // A screen reader's press and a click do the same, one after the other.
   person.press("Settings");
+  const auto is_paused_for_wifi = [] { return ask(request::GetAppSettings{})->disable_for_wifi; };
+  person.press("Disable for all Wi-Fi networks");
+  bed::wait_until("a pause", is_paused_for_wifi);
+  person.try_to_click("Disable for all Wi-Fi networks");
+  bed::wait_until("the end of the pause", [&] { return !is_paused_for_wifi(); });
+
   person.press("Mode");
   person.press_keys("l Return");
   person.press("Modify");
@@ -105,6 +113,9 @@ TEST_F(AppSettings, AnEmployeeDoesWhatTheOrganizationAllows) {
   person.press("Enter admin code");
   person.enter("Override Code", bed({"override-code", bed.devices().at(0).id}));
   person.see("Temporary override expires at");
+  mac.wait_for_status("Disconnected");  // as the button has said
+  mac.cli({"connect"});
+  mac.wait_for_status("Connected");
 
   person.press("Access resources");
   person.see("Each access request lasts for 30 minutes.");

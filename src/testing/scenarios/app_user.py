@@ -4,9 +4,10 @@ usage: dbus-run-session app_user.py APP
 
 Starts a display and the app on it, and does what the standard input tells, a line each:
 
-    press NAME      uses the control with this name, once it can be used; "NAME: DESCRIPTION" tells it from
-                    others of the same name
+    press NAME      uses the control with this name as a screen reader does, once it can be used;
+                    "NAME: DESCRIPTION" tells it from others of the same name
     try NAME        the same, unless it has gone meanwhile
+    click NAME      the same as "try", with the mouse
     see TEXT        waits until the screen shows it
     miss TEXT       waits until it no longer does
     reach NAME      presses Tab until the control with this name has the keyboard
@@ -160,15 +161,27 @@ def can_be_pressed(node):
     return is_enabled and "Action" in node.get_interfaces() and node.queryAction().nActions > 0
 
 
-def try_to_press(name):
-    def is_meant(node):
-        return name in (node.name, f"{node.name}: {node.description}") and can_be_pressed(node)
+def is_meant(node, name):
+    return name in (node.name, f"{node.name}: {node.description}") and can_be_pressed(node)
 
-    node = find("", is_meant)
+
+def try_to_press(name):
+    node = find("", lambda node: is_meant(node, name))
     try:
         return node and [node.queryAction().doAction(0)]
     except Exception:  # another has taken its place
         return None
+
+
+def try_to_click(name):
+    node = find("", lambda node: is_meant(node, name))
+    try:
+        place = node and node.queryComponent().getExtents(pyatspi.DESKTOP_COORDS)
+    except Exception:  # as above
+        return
+    if place:
+        point = str(place.x + place.width // 2), str(place.y + place.height // 2)
+        xdotool("mousemove", *point, "click", "1", "mousemove", "0", "0")
 
 
 def press(name):
@@ -288,7 +301,7 @@ def main():
     pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = start(sys.argv[1:])
-    actions = {"press": press, "try": try_to_press, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
+    actions = {"press": press, "try": try_to_press, "click": try_to_click, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
                "leave": leave, "look": look, "close": close, "icon": click_icon, "quit": choose_quit, "launch": launch,
                "end": lambda: app.wait(PATIENCE), "crash": lambda: crash(app)}
     for number, line in enumerate(sys.stdin):

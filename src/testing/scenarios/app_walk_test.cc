@@ -147,13 +147,16 @@ class AppWalk : public Product {
     return std::ranges::any_of(bed.devices(), [&](const auto& device) { return device.id == id; });
   }
 
+  // Half of the time with the mouse, and else as a screen reader does.
+  void use(Person& person, const std::string& control) {
+    random_() % 2 == 0 ? person.try_to_click(control) : person.try_to_press(control);
+  }
   void press_one_of(Person& person, const std::vector<std::string>& buttons) {
-    if (const auto button = find(buttons, person.look()); !button.empty())
-      person.try_to_press(button);
+    if (const auto button = find(buttons, person.look()); !button.empty()) use(person, button);
   }
   void choose(Person& person, const std::string& picker, const std::string& key) {
     if (!shows(person.look(), "+" + picker)) return;
-    person.try_to_press(picker);
+    use(person, picker);
     person.press_keys(key + " Return");
   }
 
@@ -225,6 +228,8 @@ class AppWalk : public Product {
     return all;
   }
 
+  std::mt19937 random_{from_environment("WALK_SEED", 1)};
+
  private:
   const Administrator administrator_{bed};
   bool has_extension_ = false;
@@ -233,12 +238,11 @@ class AppWalk : public Product {
 
 TEST_F(AppWalk, ShowsTheTruthAndAWayOn) {
   const unsigned length = from_environment("WALK_STEPS", 8);
-  std::mt19937 random(from_environment("WALK_SEED", 1));
   bed.set_policy(R"({"operation_mode": "VaylWithDnsOverHttps", "allow_mode_switch": true,
       "virtual_networks": {"default": ")" +
                  usual_network + R"(", "allowed": [")" + usual_network + R"(", ")" + other_network +
                  R"("]}})");
-  const auto mac_of = random() % 3;
+  const auto mac_of = random_() % 3;
   if (mac_of == 0) {
     mac.write_managed_policy(
         choice_of(configuration(bed, work, "acme") + configuration(bed, client, "globex")));
@@ -251,7 +255,7 @@ TEST_F(AppWalk, ShowsTheTruthAndAWayOn) {
   Person person(mac);
   const auto choices = steps();
   for (unsigned count = 0; count < length && !HasFailure(); ++count) {
-    const Step& step = choices[random() % choices.size()];
+    const Step& step = choices[random_() % choices.size()];
     std::cout << step.name << std::endl;
     step.take(person);
     expect_truth(person, step.name);

@@ -5,6 +5,7 @@
 
 #include "platform/paths.h"
 #include "scenarios/person.h"
+#include "scenarios/updates.h"
 
 namespace scenarios {
 namespace {
@@ -105,6 +106,18 @@ TEST_F(AppWindows, AreOpenedAnewWhenTheSystemHasRecovered) {
   Person& person = close_the_window_of_a_consumer();
   std::ofstream(folder + "/recovered") << "now";
   person.see("Disconnected");
+}
+
+TEST_F(AppWindows, AreTheNewOnesAfterAnUpdate) {
+  mac.leave_daemon_to_launchd();
+  start();
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  const std::string next = "2026.9.3928.0";
+  person.see(installed_version());
+  const bed::Outcome installed = start_installer(mac, pack(next)).wait();
+  EXPECT_EQ(installed.status, 0) << installed.errors;
+  person.see(next);
 }
 
 TEST_F(AppWindows, SayThatTheirBundleIsDamaged) {

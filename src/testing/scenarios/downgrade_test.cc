@@ -31,16 +31,9 @@ class Downgrade : public ProtectedMac {
     bed({"package", old_version, pack(old_version)});
     mac.wait_for_log("No in-progress update request found on startup");
     UpdateRequest request(old_version, bed({"package", "key"}));
-    launchctl({"bootstrap", "system", "/Library/LaunchDaemons/com.quorvane.vayl.updater.plist"});
-    launchctl({"kickstart", "system/com.quorvane.vayl.updater"});
+    start_updater(mac);
     request.wait_for_status("downloaded");
     return request;
-  }
-
- private:
-  void launchctl(bed::Words words) {
-    words.insert(words.begin(), platform::resolve("/bin/launchctl"));
-    bed::wait_until("launchctl " + words[1], [&] { return mac.run(words).status == 0; });
   }
 };
 

@@ -1,8 +1,11 @@
 // What only happens to a Mac whose tunnel the packet-tunnel extension carries. The stories of
 // connecting are told with the extension too: see each_protocol().
 
+#include "network_extension/system_extensions.h"
 #include "platform/paths.h"
+#include "product/packet_tunnel.h"
 #include "scenarios/protected.h"
+#include "scenarios/updates.h"
 
 namespace scenarios {
 namespace {
@@ -48,6 +51,19 @@ TEST_P(Extension, ThatHangsIsGivenUpAndEndedByTheSystem) {
   connect();
 }
 
+// Nothing but its silence tells, while the status says that all is well.
+TEST_P(Extension, ThatHangsWhileItIsConnectedIsReplaced) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::between_tunnels);
+  const int hung = mac.extension_id().value();
+  ::kill(hung, SIGSTOP);
+  bed::wait_until("another extension", [&] {
+    auto id = mac.extension_id();
+    return id && id != hung;
+  });
+  wait_for_protection();
+}
+
 TEST_P(Extension, OutlivesAKilledDaemonAndServesTheNextOne) {
   enrol_connect_and_watch();
   from_now_on(Terms::between_tunnels);
@@ -73,12 +89,33 @@ TEST_P(Extension, ThatIsKilledWithTheDaemonLeavesTheMacClosed) {
   disconnect_and_expect(before);
 }
 
+// The system has nobody to ask, and the client no window.
+TEST_P(Extension, IsInstalledByItselfWhereDeviceManagementAllowsIt) {
+  mac.answer_for_extension("allow");
+  bed.set_policy(R"({"auto_connect": 1, "switch_locked": true})");
+  enrol_unattended(provider("network_extension"));
+  wait_for_protection();
+  EXPECT_TRUE(mac.extension_id());
+}
+
+TEST_P(Extension, ThatIsNotApprovedLeavesTheTunnelToTheDaemon) {
+  mac.answer_for_extension("deny");
+  enrol_unattended(provider("network_extension"));
+  mac.cli({"connect"});
+  wait_for_status("approve the Quorvane Vayl system extension");
+  wait_for_protection();
+  EXPECT_FALSE(mac.extension_id());
+  mac.answer_for_extension("approve");
+  ask(request::Reconnect{});
+  bed::wait_until("the extension", [&] { return mac.extension_id().has_value(); });
+  wait_for_protection();
+}
+
 TEST_P(Extension, ThatIsNotApprovedSaysWhatToDo) {
   enrol_unattended(provider("network_extension"));
   const std::pair<std::string, std::string> refusals[] = {
       {"deny", "approve the Quorvane Vayl system extension"},
-      // Only who activates the extension learns of a policy, and the daemon's app never does.
-      {"block", "approve the Quorvane Vayl system extension"},
+      {"block", "System policy blocks"},
       {"deny-configuration", "allow the Quorvane Vayl VPN configuration"}};
   for (const auto& [answer, advice] : refusals) {
     mac.answer_for_extension(answer);
@@ -89,6 +126,29 @@ TEST_P(Extension, ThatIsNotApprovedSaysWhatToDo) {
   }
   mac.answer_for_extension("approve");
   connect();
+}
+
+// The client can neither disarm nor change such a configuration.
+TEST_P(Extension, IsReplacedByAnUpdateAlsoUnderADeployedVpnConfiguration) {
+  const std::string next = "2026.9.3928.0";
+  mac.leave_daemon_to_launchd();
+  enrol_for_carrier();
+  connect();
+  mac.answer_for_extension("manage");
+  const auto installed = mac.run(
+      {platform::resolve("/usr/sbin/installer"), "-verboseR", "-pkg", pack(next), "-target", "/"});
+  ASSERT_EQ(installed.status, 0) << installed.errors;
+  mac.wait_for_log("Starting the service version=" + next);
+  wait_for_protection();
+  auto extensions =
+      network_extension::extension_properties(std::string(product::packet_tunnel_identifier));
+  EXPECT_EQ(extensions.value().at(0).bundle_short_version, next);
+
+  // The system goes on starting the extension, which changes nothing without the daemon.
+  mac.cli({"disconnect"});
+  wait_for_status("Manual Disconnection");
+  bed::wait_until("a page without the tunnel", [&] { return way() == "direct"; });
+  mac.wait_for_log("Retired the packet tunnel");
 }
 
 TEST_P(Extension, WhoseAppHangsDoesNotHoldUpTheDaemon) {

@@ -22,7 +22,8 @@ TEST_P(DebugNetwork, ShowsTheUplinkAndWhatAConnectionAddsToIt) {
   EXPECT_EQ(shown(), home + "Captive Network?: false");
 
   switch_on();
-  // The extension's resolvers go before those of the services, and leave them as they are.
+  // The extension's resolvers do not replace those of the network services, so only the daemon's
+  // are listed under "Setup DNS".
   const std::string setup = GetParam().provider == "daemon" ? "Setup DNS:\n  127.0.2.2\n" : "";
   EXPECT_THAT(shown(), AllOf(StartsWith(home + setup), Not(HasSubstr("Non-Primary")),
                              HasSubstr("Interface Name: utun0\n"),

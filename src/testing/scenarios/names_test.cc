@@ -50,7 +50,7 @@ TEST_P(Names, OfFallbackDomainsGoToTheNetworksResolverOrToTheirOwn) {
 TEST_P(Names, OfFallbackDomainsAreAskedForOnTheMacsOwnLink) {
   connect_with(R"({"exclude": [{"address": "203.0.113.77/32"}],
                    "fallback_domains": [{"suffix": "corp.example"}]})");
-  EXPECT_THAT(mac.fetch("http://192.168.1.1"), Optional(HasSubstr("Welcome"))) << "the router";
+  EXPECT_EQ(mac.fetch("http://192.168.1.1"), std::nullopt) << "the router, but for its resolver";
   for (const char* uplink : {"home", "public", "v6only"}) {
     bed({"uplink", uplink});
     wait_for_protection();

@@ -14,7 +14,8 @@ TEST_F(NetworkHealth, IsToldWithTheStatusAndGivesMoreTime) {
   enrol_unattended("<key>masque_http_version</key><string>h3_with_h2_fallback</string>");
   ask(request::SetAlwaysOn{true});
   mac.wait_for_status("Connected");
-  // The tunnel has little time to answer.
+  // Repeated, because the request fails when the tunnel does not answer within its short time
+  // limit.
   bed::wait_until("frequent measurements",
                   [] { return status_of(request::EnableFrequentConnectionStats{}) == "Success"; });
 

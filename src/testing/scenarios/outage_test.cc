@@ -34,5 +34,21 @@ TEST_P(Outage, TheEdgeIsGoneAndTheStatusSaysSo) {
   EXPECT_FALSE(can_bypass());
 }
 
+// Some networks know no public names, inspect TLS or bar the hosts; in the end all of them may be
+// down. The edge is reached by its address.
+TEST_P(Outage, TheEdgeIsGoneWhereNoCheckOfTheNetworkSucceeds) {
+  enrol_connect_and_watch();
+  from_now_on(Terms::searching);
+  for (const char* prober :
+       {"192.0.2.31", "192.0.2.32", "192.0.2.33", "2001:db8:31::1", "2001:db8:32::1"})
+    bed({"block", prober});
+  bed({"edge", "stop"});
+  wait_for_status("Failed to perform happy eyeballs");
+  mac.wait_for_log("CaptivePortalDetectionFailed");
+
+  bed({"edge", "start"});
+  wait_for_protection();
+}
+
 }  // namespace
 }  // namespace scenarios

@@ -46,6 +46,7 @@ class Person {
 
   void press(const std::string& control) { tell("press " + control); }
   void try_to_press(const std::string& control) { tell("try " + control); }
+  void try_to_click(const std::string& control) { tell("click " + control); }
   void see(const std::string& text) { tell("see " + text); }
   void miss(const std::string& text) { tell("miss " + text); }
   void reach(const std::string& control) { tell("reach " + control); }

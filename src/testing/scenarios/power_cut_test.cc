@@ -35,5 +35,41 @@ TEST_F(PowerCut, AtNoStepOfAnUpdateLeavesTheMacUpdating) {
   }
 }
 
+class BrokenRelease : public PowerCut {
+ protected:
+  void wait_for_return_of(const std::string& version) {
+    wait_patiently("the version before", [&] { return installed_version() == version; });
+    wait_for_protection();
+    EXPECT_THAT(mac.cli({"--version"}), testing::HasSubstr(version));
+  }
+};
+
+// Without a daemon the Mac has no network by which a mended release could come.
+TEST_F(BrokenRelease, GivesWayToTheVersionBefore) {
+  mac.leave_daemon_to_launchd();
+  enrol_for_carrier();
+  connect();
+  const std::string before = installed_version();
+  const std::string broken = pack_broken("2026.9.3928.0");
+  const std::string mended = pack("2026.9.3929.0");
+  bed::Process refused = start_installer(mac, broken);
+  wait_patiently("the installer", [&] { return !refused.running(); });
+  EXPECT_NE(refused.wait().status, 0);
+  wait_for_return_of(before);
+
+  // The power fails before anybody has seen that the daemon does not start.
+  bed::Process interrupted = start_installer(mac, broken);
+  bed::wait_until("the release", [&] { return installed_version() == "2026.9.3928.0"; });
+  mac.cut_power();
+  mac.start_daemon();
+  wait_for_return_of(before);
+
+  const bed::Outcome installed = start_installer(mac, mended).wait();
+  EXPECT_EQ(installed.status, 0) << installed.errors;
+  wait_for_protection();
+  EXPECT_EQ(installed_version(), "2026.9.3929.0");
+  EXPECT_FALSE(std::filesystem::exists(paths::app_data_path() + "/installation"));
+}
+
 }  // namespace
 }  // namespace scenarios

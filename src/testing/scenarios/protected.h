@@ -44,7 +44,8 @@ enum class Terms {
   // resolver back and the local network is excluded. Once a start has failed, as some do on an
   // overloaded machine, the daemon is searching.
   between_tunnels,
-  // DNS and the ports of the web to any address: the daemon looks for a network or a portal.
+  // The ports of the web to any address, and DNS to all but the site that users' programs try: the
+  // daemon looks for a network or a portal, for which the filter opens these ports to root alone.
   searching,
 };
 

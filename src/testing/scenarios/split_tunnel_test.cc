@@ -70,6 +70,26 @@ TEST_P(SplitTunnel, ByAnExcludedHost) { expect_to_hold_also_while_the_edge_is_aw
 
 TEST_P(SplitTunnel, ByAnIncludedHost) { expect_to_hold_also_while_the_edge_is_away(included_host); }
 
+// A hostile Wi-Fi names as its router whichever address it wants to read.
+TEST_P(SplitTunnel, ProtectsTheAddressThatAStrangeRouterClaims) {
+  enrol_for_carrier();
+  const std::string router = "--net=" + bed({"namespace", "router"});
+  mac.run({"nsenter", router, "ip", "address", "add", other[0] + "/32", "dev", "lan"});
+  mac.run({"ip", "route", "replace", "default", "via", other[0], "dev", "en0", "onlink", "metric",
+           "100"});
+  connect();
+  watch();
+  EXPECT_THAT(ways_to(other), Each("tunnel"));
+}
+
+// Here the router has an ordinary address in its network, which is one of the organisation's.
+TEST_P(SplitTunnel, ProtectsTheServerWhoseAddressTheRouterHas) {
+  bed({"uplink", "cafe"});
+  connect_with(R"({"include": [{"address": "10.0.0.0/8"}, {"address": "203.0.113.16/28"}]})");
+  EXPECT_EQ(mac.fetch("http://10.20.0.1", {"--max-time", "3"}), std::nullopt);
+  EXPECT_EQ(way_to(other[0]), "tunnel");
+}
+
 TEST_P(SplitTunnel, AnIncludedHostIsProtectedFromTheAnswerForItsNameOn) {
   connect_with(included_host);
   watch();

@@ -1,12 +1,15 @@
 // An administrator removes the client.
 
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
 #include <fstream>
 
+#include "paths/paths.h"
 #include "platform/paths.h"
+#include "scenarios/disk.h"
 #include "scenarios/protected.h"
 #include "scenarios/updates.h"
 
@@ -21,28 +24,40 @@ struct Circumstances {
   const char* provider;
   bool somebody_is_there = false;
   bool daemon_hangs = false;
+  bool user_ends_app = false;
 };
+
+// Whatever bears the product's name, or holds one of its secrets. On a Mac, the log is the
+// system's, a Mach service no file, and every home stands in /Users.
+std::string leftovers(const bed::Mac& mac) {
+  return mac
+      .run({"sh", "-c",
+            R"(find "$0" -iregex '.*\(quorvane\|vayl\|/passwords/\).*' |
+               grep -vE '/(log|xpc|nonexistent)/')",
+            platform::root()})
+      .output;
+}
 
 class Uninstall : public ProtectedMac, public testing::WithParamInterface<Circumstances> {
  protected:
   Uninstall() : ProtectedMac({"h3", GetParam().provider}) {}
 
-  // Whatever bears the product's name, or holds one of its secrets. On a Mac, the log is the
-  // system's, a Mach service no file, and every home stands in /Users.
-  std::string leftovers() const {
-    return mac
-        .run({"sh", "-c",
-              R"(find "$0" -iregex '.*\(quorvane\|vayl\|/passwords/\).*' |
-                 grep -vE '/(log|xpc|nonexistent)/')",
-              platform::root()})
-        .output;
+  // Its terminal is closed as soon as there is something to wait for.
+  bed::Outcome uninstall_impatiently() {
+    bed::Process uninstalling = mac.start({mac.program("vayl-updater"), "--uninstall-teardown"});
+    bed::wait_until("a word of what it waits for",
+                    [&] { return uninstalling.output().contains("Waiting for"); });
+    ::kill(uninstalling.id(), SIGHUP);
+    return uninstalling.wait();
   }
 };
 INSTANTIATE_TEST_SUITE_P(
     , Uninstall,
     testing::Values(Circumstances{"WithSomebodyAtTheConsole", "network_extension", true},
                     Circumstances{"WithNobodyThere", "network_extension"},
-                    Circumstances{"WhileTheDaemonHangs", "daemon", false, true}),
+                    Circumstances{"WhileTheDaemonHangs", "daemon", false, true},
+                    Circumstances{"WhileTheUserEndsTheApp", "network_extension", true, false,
+                                  true}),
     [](const auto& told) { return told.param.name; });
 
 TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
@@ -70,10 +85,20 @@ TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
     const std::string id = mac.run({"pgrep", "--full", mac.program("QuorvaneVayl")}).output;
     ASSERT_EQ(::kill(std::stoi(id), SIGSTOP), 0);
   }
-  auto uninstalled = mac.run({mac.program("vayl-updater"), "--uninstall-teardown"});
+  std::optional<bed::Process> user;
+  if (GetParam().user_ends_app) {
+    user.emplace(mac.start({"--nobody", "sh", "-c",
+                            R"(while :; do pkill -KILL --full "$0 --uninst"; sleep 0.01; done)",
+                            mac.program("../MacOS/Quorvane Vayl")}));
+  }
+  auto uninstalled = GetParam().daemon_hangs
+                         ? uninstall_impatiently()
+                         : mac.run({mac.program("vayl-updater"), "--uninstall-teardown"});
+  user.reset();
   EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
-  EXPECT_EQ(uninstalled.output, "Deleting registration.\nFinished uninstallation.\n");
-  EXPECT_THAT(leftovers(), IsEmpty());
+  EXPECT_THAT(uninstalled.output, testing::StartsWith("Deleting registration.\n"));
+  EXPECT_THAT(uninstalled.output, testing::EndsWith("Finished uninstallation.\n"));
+  EXPECT_THAT(leftovers(mac), IsEmpty());
   // Nobody can tell the service when the daemon does not.
   EXPECT_EQ(bed.devices().size(), GetParam().daemon_hangs ? 1 : 0);
   EXPECT_EQ(mac.network_state(), before);
@@ -141,6 +166,48 @@ TEST_F(UninstallAfterCrash, WaitsForTheInstallationOfAnUpdate) {
   const auto uninstalled = uninstall();
   EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
   EXPECT_FALSE(installing.running());
+}
+
+TEST_F(UninstallAfterCrash, LeavesNothingBehindThatAnUpdateBringsMeanwhile) {
+  const std::string next = "2026.9.3928.0";
+  mac.leave_daemon_to_launchd();
+  enrol_for_carrier();
+  connect();
+  bed({"package", next, pack(next)});
+  mac.wait_for_log("No in-progress update request found on startup");
+  const UpdateRequest request(next, bed({"package", "key"}));
+  start_updater(mac);
+  request.wait_for_status("downloaded");
+  request.install();
+  const std::string installer = platform::resolve("/usr/sbin/installer");
+  bed::wait_until("the installer",
+                  [&] { return mac.run({"pgrep", "--full", installer}).status == 0; });
+  updater_ = mac.program("vayl-updater");
+  const auto uninstalled = uninstall();
+  EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
+  EXPECT_EQ(bed.devices().size(), 0);
+  std::filesystem::remove(platform::resolve("/tmp/Quorvane Vayl " + next + ".pkg"));
+  EXPECT_THAT(leftovers(mac), IsEmpty());
+  EXPECT_EQ(way(), "direct");
+}
+
+// The Mac's settings and the client's logs are on one disk.
+TEST_F(UninstallAfterCrash, GivesAFullMacItsNetworkBack) {
+  const Disk disk;
+  const files::path store = platform::resolve("/var/db/platform/config_store"),
+                    on_disk = paths::app_data_path() + "/store";
+  updater_ = mac.program("vayl-updater");
+  files::create_directories(store);
+  files::copy(store, on_disk, files::copy_options::recursive);
+  ASSERT_EQ(::mount(on_disk.c_str(), store.c_str(), nullptr, MS_BIND, nullptr), 0);
+  enrol_for_carrier();
+  connect();
+  mac.stop_daemon(SIGKILL);
+  EXPECT_EQ(way(), "");
+  disk.fill();
+  const auto uninstalled = uninstall();
+  EXPECT_EQ(way(), "direct") << uninstalled.errors;
+  ::umount2(store.c_str(), MNT_DETACH);
 }
 
 }  // namespace

@@ -28,12 +28,6 @@ TEST_P(Update, HappensByItselfOnceThePolicyNamesTheNextVersion) {
   bed.wait_for_request("download");
   wait_patiently("the next version", [] { return installed_version() == next; });
   mac.wait_for_log("Starting the service version=" + next);
-  if (GetParam().provider == "network_extension") {
-    // As the app does by itself when it is open.
-    wait_for_status("approve the Quorvane Vayl system extension");
-    mac.answer_for_extension("approve");
-    ask(request::Reconnect{});
-  }
   wait_for_protection();
   EXPECT_EQ(registration_id(), registration);
   EXPECT_THAT(mac.cli({"--version"}), HasSubstr(next));

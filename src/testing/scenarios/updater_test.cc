@@ -28,23 +28,62 @@ std::string package_path(const std::string& version) {
   return platform::resolve("/tmp/Quorvane Vayl " + version + ".pkg");
 }
 
-vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).value(); }
-
-}  // namespace
-
-std::string pack(const std::string& version) {
+std::string pack_from(const std::string& root, const std::string& version) {
   std::string file = package_path(version);
-  bed::Process packing({PACKAGER, "--strip", platform::root(), file, version});
+  bed::Process packing({PACKAGER, "--strip", root, file, version});
   wait_patiently("the package", [&] { return !packing.running(); });
   auto packed = packing.wait();
   if (packed.status != 0) throw std::runtime_error(packed.errors);
   return file;
 }
 
+vayl_db::Connection database() { return vayl_db::open(paths::vayl_db_path()).value(); }
+
+}  // namespace
+
+std::string pack(const std::string& version) { return pack_from(platform::root(), version); }
+
+std::string pack_broken(const std::string& version) {
+  const std::string root = platform::resolve("/tmp/broken"),
+                    daemon =
+                        root + "/Applications/Quorvane Vayl.app/Contents/Resources/QuorvaneVayl";
+  for (const char* folder : {"/Applications", "/Library/LaunchDaemons"}) {
+    std::filesystem::create_directories(root + folder);
+    std::filesystem::copy(platform::resolve(folder), root + folder,
+                          std::filesystem::copy_options::recursive);
+  }
+  std::ofstream(daemon, std::ios::trunc) << "#!/bin/sh\nexit 1\n";
+  std::string file = pack_from(root, version);
+  std::filesystem::remove_all(root);
+  return file;
+}
+
+bed::Process start_installer(const bed::Mac& mac, const std::string& package) {
+  return mac.start(
+      {platform::resolve("/usr/sbin/installer"), "-verboseR", "-pkg", package, "-target", "/"});
+}
+
 void order_version(const bed::Bed& bed, const std::string& version) {
   bed({"package", version, pack(version)});
   bed({"org", R"({"registration": {"version_config": {"target_client_version": ")" + version +
                   R"(", "public_key": ")" + bed({"package", "key"}) + R"("}}})"});
+}
+
+void start_updater(const bed::Mac& mac) {
+  auto launchctl = [&](bed::Words words) {
+    words.insert(words.begin(), platform::resolve("/bin/launchctl"));
+    bed::wait_until("launchctl " + words[1], [&] { return mac.run(words).status == 0; });
+  };
+  // From now on, the system starts it again whenever it ends.
+  const std::string job = "/Library/LaunchDaemons/com.quorvane.vayl.updater.plist";
+  std::string list = fs::read_to_string_nofollow(platform::resolve(job)).value();
+  for (std::size_t at = 0; (at = list.find("<false/>", at)) != list.npos;)
+    list.replace(at, 8, "<true/>");
+  std::filesystem::remove(platform::resolve(job));  // others may have a link to it
+  std::ofstream(platform::resolve(job)) << list;
+  mac.run({platform::resolve("/bin/launchctl"), "bootout", "system/com.quorvane.vayl.updater"});
+  launchctl({"bootstrap", "system", job});
+  launchctl({"kickstart", "system/com.quorvane.vayl.updater"});
 }
 
 std::string pack_nothing(const std::string& version) {

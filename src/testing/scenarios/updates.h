@@ -5,6 +5,7 @@
 #include <string>
 
 #include "bed/bed.h"
+#include "bed/mac.h"
 #include "scenarios/patience.h"
 #include "uuid/identifier.h"
 #include "vayl_db/updater.h"
@@ -13,8 +14,14 @@ namespace scenarios {
 
 // Packs what is installed on the bed's Mac as if it were another version, and returns the file.
 std::string pack(const std::string& version);
+// The same with a daemon that ends at once, as one that lacks a library.
+std::string pack_broken(const std::string& version);
+// Runs the system's installer with that package.
+bed::Process start_installer(const bed::Mac& mac, const std::string& package);
 // Has the devices of "acme" move to that version, which is made of what is installed.
 void order_version(const bed::Bed& bed, const std::string& version);
+// Has launchd run the updater, as the daemon does for a request.
+void start_updater(const bed::Mac& mac);
 // A file that says it is that version, and is no package otherwise.
 std::string pack_nothing(const std::string& version);
 

@@ -165,7 +165,9 @@ Task<IpcResult<>> IpcManager::connect() {
 Task<IpcResult<Session>> IpcManager::open_session() {
   for (int attempt = 1; true; ++attempt) {
     LOG_INFO("Creating IPC client with callbacks...");
+    auto noticing = async::spawn_local("a slow connection", notice_slow_connection());
     auto opened = co_await link_.connect();
+    noticing = {};
     if (opened) {
       LOG_INFO("IPC client created with callbacks");
       co_return std::move(*opened);
@@ -181,6 +183,12 @@ Task<IpcResult<Session>> IpcManager::open_session() {
     problem_.set(DaemonConnectionProblem::connection_refused);
     co_return std::unexpected(vayl_ipc::DaemonUnavailable{std::move(opened.error())});
   }
+}
+
+// A daemon that hangs takes a new connection, and leaves its first request unanswered for long.
+Task<> IpcManager::notice_slow_connection() {
+  co_await async::sleep(patience);
+  problem_.set(DaemonConnectionProblem::not_responding);
 }
 
 Task<IpcResult<>> IpcManager::ping(SharedSession session) {

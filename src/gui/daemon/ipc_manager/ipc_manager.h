@@ -77,6 +77,7 @@ class IpcManager {
   async::Task<vayl_ipc::IpcResult<SharedSession>> session();
   async::Task<vayl_ipc::IpcResult<>> connect();
   async::Task<vayl_ipc::IpcResult<Session>> open_session();
+  async::Task<> notice_slow_connection();
   async::Task<vayl_ipc::IpcResult<>> ping(SharedSession session);
   async::Task<> synchronize(SharedSession session);
   async::Task<> listen(SharedSession session);

@@ -136,6 +136,30 @@ ASYNC_TEST(IpcManager, NoticesADaemonThatHangsAndThatItGoesOn) {
   EXPECT_EQ(world.manager.problem().value(), std::nullopt);
 }
 
+Task<> poll_settings(const DaemonCalls* calls) {
+  while (true) {
+    std::ignore = co_await calls->get_app_settings();
+    co_await async::sleep(seconds(2));
+  }
+}
+
+ASYNC_TEST(IpcManager, NoticesAHangAtLeastAsSoonWhileAPagePolls) {
+  World world;
+  bool hangs = false;
+  world.daemon.calls.get_app_settings = [&hangs] { return refuse_unless(&hangs); };
+  co_await world.manager.initialize();
+  auto polling = async::spawn_local("polling", poll_settings(&world.manager.calls()));
+  co_await async::sleep(seconds(60));
+  hangs = true;
+  world.daemon.time_to_connect = seconds(30);
+  co_await async::sleep(seconds(30));
+  EXPECT_EQ(world.manager.problem().value(), Problem::not_responding);
+  hangs = false;
+  world.daemon.time_to_connect = {};
+  co_await async::sleep(seconds(60));
+  EXPECT_EQ(world.manager.problem().value(), std::nullopt);
+}
+
 ASYNC_TEST(IpcManager, KeepsAStatusThatIsNewerThanTheAnswer) {
   World world;
   world.daemon.calls.wait_for_daemon_status = []() static -> Task<IpcResult<DaemonStatus>> {

@@ -25,6 +25,7 @@ DaemonCalls refusing_calls() {
 
 Task<std::expected<Session, std::string>> TestDaemon::connect() {
   if (!is_running || !is_accepting) co_return std::unexpected("nobody is there");
+  if (time_to_connect > async::Duration()) co_await async::sleep(time_to_connect);
   ++connections;
   auto [status_sender, statuses] = async::unbounded_channel<daemon_status::DaemonStatus>();
   auto [update_sender, updates] = async::unbounded_channel<vayl_ipc::TransientUpdate>();

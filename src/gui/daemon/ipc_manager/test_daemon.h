@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include "async/time.h"
 #include "ipc_manager/daemon_link.h"
 
 namespace ipc_manager {
@@ -38,6 +39,7 @@ class TestDaemon : public DaemonLink {
   DaemonCalls calls = refusing_calls();  // of the next connection
   bool is_running = true;
   bool is_accepting = true;
+  async::Duration time_to_connect{};
   int connections = 0;
 
  private:

@@ -7,6 +7,7 @@
 
 #include "connection_quality/connection_path.h"
 #include "connection_quality/summary.h"
+#include "text/enum_table.h"
 
 namespace connection_quality {
 
@@ -31,12 +32,12 @@ std::string padded(std::string text, int width) {
 }
 
 std::string_view name_of(Health health) {
-  constexpr std::array names = {"ok", "info", "degraded", "down"};
-  return names[static_cast<std::size_t>(health)];
+  constexpr text::EnumTable<Health> names{{"ok", "info", "degraded", "down"}};
+  return names[health];
 }
 std::string_view name_of(DexTestKind kind) {
-  constexpr std::array names = {"http", "traceroute", "unknown"};
-  return names[static_cast<std::size_t>(kind)];
+  constexpr text::EnumTable<DexTestKind> names{{"http", "traceroute", "unknown"}};
+  return names[kind];
 }
 
 void add_connection(std::string& report, const DiagnosticsState& connection, const Texts& t) {

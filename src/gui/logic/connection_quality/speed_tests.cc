@@ -4,6 +4,7 @@
 
 #include "record/outcome.h"
 #include "speed_results/speed_results.h"
+#include "text/enum_table.h"
 #include "vayl_ipc/answers.h"
 
 namespace connection_quality {
@@ -119,17 +120,16 @@ struct UseLimits {
   SpeedTestLimits good, okay;
 };
 
-// In the order of SpeedTestUse.
-constexpr std::array limits = {
+constexpr text::EnumTable<SpeedTestUse, UseLimits> limits{{
     UseLimits{{4, 3, 100, 30, 1}, {1.5, 1, 200, no_limit, 3}},
     UseLimits{{25}, {5}},
     UseLimits{{0, 0, 50, 15, 0.5}, {0, 0, 100, 30, 2}},
-};
+}};
 
 }  // namespace
 
 Health fitness(const SpeedTestPath& path, SpeedTestUse use) {
-  const UseLimits& limit = limits[static_cast<std::size_t>(use)];
+  const UseLimits& limit = limits[use];
   if (limit.good.meets(path)) return Health::ok;
   return limit.okay.meets(path) ? Health::degraded : Health::down;
 }

@@ -10,9 +10,8 @@ using std::chrono::seconds;
 Text status_line(const home::TunnelConnectionState& tunnel,
                  const home::UIStatusMessageState& status, const Texts& t) {
   const Text reason = home::status_reason(tunnel, status, t);
-  if (tunnel.is_connected()) return t.connected();
+  if (reason.empty()) return home::status_label(tunnel, status.daemon_connection_problem, t);
   if (tunnel.is<daemon_status::Unable>()) return t.diagnosticsPage_status_unableToConnect(reason);
-  if (reason.empty()) return home::status_label(tunnel, t);
   return tunnel.is<daemon_status::Disconnected>() ? t.disconnectedReason(reason)
                                                   : t.diagnosticsPage_status_connecting(reason);
 }

@@ -22,7 +22,8 @@ std::optional<std::string> text_of(const std::optional<ip::Address>& address) {
 ConnectivityKeeper::ConnectivityKeeper(const ipc_manager::IpcManager& manager,
                                        repositories::Repositories& repositories,
                                        const home::TunnelConnectionLogic& tunnel, Verify verify)
-    : calls_(manager.calls()),
+    : manager_(manager),
+      calls_(manager.calls()),
       repositories_(repositories),
       tunnel_(tunnel),
       verify_(std::move(verify)) {
@@ -31,20 +32,27 @@ ConnectivityKeeper::ConnectivityKeeper(const ipc_manager::IpcManager& manager,
   networks_ = repositories.network.latest().follow_changes([this](auto&) { update(); });
   // Each status may tell of a new tunnel: the app misses what happens while the computer sleeps.
   statuses_ = manager.statuses().follow([this](const daemon_status::DaemonStatus& status) {
-    if (std::holds_alternative<daemon_status::Connected>(status))
-      reading_ = async::spawn_local("statistics of the tunnel", read_stats());
+    if (std::holds_alternative<daemon_status::Connected>(status)) begin_reading();
+  });
+  problems_ = manager.problem().follow_changes([this](auto&) {
+    update();
+    if (is_connected_) begin_reading();
   });
   update();
 }
 
 void ConnectivityKeeper::update() {
-  is_connected_ = tunnel_.state()->is_connected();
+  is_connected_ = tunnel_.state()->is_connected() && !*manager_.problem();
   if (!is_connected_) {
     reading_ = {};
     state_.set({.verification_status = state_->verification_status});
   }
   update_interface();
   update_verification();
+}
+
+void ConnectivityKeeper::begin_reading() {
+  reading_ = async::spawn_local("statistics of the tunnel", read_stats());
 }
 
 void ConnectivityKeeper::update_interface() {

@@ -12,8 +12,8 @@
 
 namespace connectivity {
 
-// All but the last is known while connected only. The settings and the tunnel's state have owners
-// of their own.
+// All but the last is known while connected only, and while the daemon answers. The settings and
+// the tunnel's state have owners of their own.
 struct ConnectivityState {
   std::optional<std::string> colo;  // the data centre
   std::optional<std::string> tunnel_protocol_display_name;
@@ -42,12 +42,14 @@ class ConnectivityKeeper {
 
  private:
   void update();
+  void begin_reading();
   void update_interface();
   void update_verification();
   async::Task<> read_stats();
   std::optional<ConnectivityProbeTarget> choose_target() const;
   async::Task<> keep_verifying();
 
+  const ipc_manager::IpcManager& manager_;
   const ipc_manager::DaemonCalls& calls_;
   repositories::Repositories& repositories_;
   const home::TunnelConnectionLogic& tunnel_;
@@ -55,7 +57,7 @@ class ConnectivityKeeper {
   state::State<ConnectivityState> state_;
   bool is_connected_ = false;
   std::optional<ConnectivityProbeTarget> target_;
-  state::Following tunnels_, settings_, networks_, statuses_;
+  state::Following tunnels_, settings_, networks_, statuses_, problems_;
   async::TaskHandle<> reading_;
   async::TaskHandle<> verifying_;
 };

@@ -158,9 +158,22 @@ struct Mapping {
 
 }  // namespace
 
-ErrorMapping ErrorMapping::from_unable_reason(const UnableReason& reason, ProductType product,
+ErrorMapping ErrorMapping::from_unable_reason(const UnableReason& reason,
+                                              const UIStatusMessageState& status,
                                               const Texts& texts) {
-  return std::visit(Mapping{product, texts}, reason);
+  const auto product = status.setting_data ? status.setting_data->product : ProductType::gatefold;
+  ErrorMapping error = std::visit(Mapping{product, texts}, reason);
+  if (is_for_want_of_login(reason, status)) {
+    error.title = texts.unableError_networkLogin_title();
+    error.message = texts.unableError_networkLogin_message();
+  }
+  return error;
+}
+
+bool is_for_want_of_login(const UnableReason& reason, const UIStatusMessageState& status) {
+  return status.wants_network_login && (std::holds_alternative<HappyEyeballsFailed>(reason) ||
+                                        std::holds_alternative<ConnectivityCheckFailed>(reason) ||
+                                        std::holds_alternative<TLSInterceptionBlockingDOH>(reason));
 }
 
 ErrorMapping ErrorMapping::from_connection_problem(DaemonConnectionProblem problem,

@@ -16,11 +16,16 @@ struct ErrorMapping {
   bool is_login_action = false;  // the user shall log in again; for all others, try again
 
   static ErrorMapping from_unable_reason(const daemon_status::UnableReason& reason,
-                                         repositories::ProductType product, const Texts& texts);
+                                         const UIStatusMessageState& status, const Texts& texts);
   static ErrorMapping from_connection_problem(ipc_manager::DaemonConnectionProblem problem,
                                               const Texts& texts);
 
   std::string help_url() const;  // the page that explains the code
 };
+
+// Whether the failure is what a network does that wants a login first: it answers in the place of
+// the service, or not at all.
+bool is_for_want_of_login(const daemon_status::UnableReason& reason,
+                          const UIStatusMessageState& status);
 
 }  // namespace home

@@ -25,7 +25,7 @@ UIStatusMessageState with_mode(OperationMode mode, ProductType product = Product
 
 TEST(StatusTexts, SayWhatIsProtected) {
   const TunnelConnectionState connected = Connected();
-  EXPECT_EQ(status_label(connected, english), "Connected");
+  EXPECT_EQ(status_label(connected, {}, english), "Connected");
   EXPECT_EQ(status_subtitle(connected, {}, english), "");
   EXPECT_EQ(status_subtitle(connected, with_mode(OperationMode::VaylWithDnsOverTls), english),
             "Your Internet is private.");
@@ -42,7 +42,7 @@ TEST(StatusTexts, SayWhatIsProtected) {
 
 TEST(StatusTexts, SayWhyNothingIs) {
   const TunnelConnectionState paused = Disconnected{Paused()};
-  EXPECT_EQ(status_label(paused, english), "Paused");
+  EXPECT_EQ(status_label(paused, {}, english), "Paused");
   EXPECT_EQ(status_subtitle(paused, with_mode(OperationMode::Vayl), english), "");
 
   auto status = with_mode(OperationMode::Vayl);
@@ -76,15 +76,26 @@ TEST(ErrorMapping, HasACodeAndAPageForIt) {
   const auto revoked = ErrorMapping::from_unable_reason(
       RegistrationMissing{
           registration::Invalidated{registration::RegistrationInvalidatedReason::Revoked}},
-      ProductType::gatefold, english);
+      with_mode(OperationMode::Vayl, ProductType::gatefold), english);
   EXPECT_EQ(revoked.code, "QZ_REGISTRATION_MISSING (Revoked)");
   EXPECT_EQ(revoked.help_url(), "https://help.quorvane.example/QZ_REGISTRATION_MISSING");
   EXPECT_TRUE(revoked.is_login_action);
 
   const auto bound = ErrorMapping::from_unable_reason(Port53Bound{{"dnsmasq", "unbound"}},
-                                                      ProductType::consumer, english);
+                                                      with_mode(OperationMode::Vayl), english);
   EXPECT_THAT(bound.message, testing::HasSubstr("on this device: dnsmasq, unbound."));
   EXPECT_FALSE(bound.is_login_action);
+}
+
+TEST(ErrorMapping, NamesTheLoginThatTheNetworkWants) {
+  auto hotel = with_mode(OperationMode::Vayl, ProductType::gatefold);
+  hotel.wants_network_login = true;
+  const auto title_of = [&](const UnableReason& reason) {
+    return std::string(ErrorMapping::from_unable_reason(reason, hotel, english).title);
+  };
+  EXPECT_EQ(title_of(HappyEyeballsFailed()), "Network login required");
+  EXPECT_EQ(status_reason(Unable{HappyEyeballsFailed()}, hotel, english), "Network login required");
+  EXPECT_EQ(title_of(Port53Bound()), "DNS proxy failure");
 }
 
 ASYNC_TEST(ConnectionProgress, GrowsWithTheStagesAndEndsWithTheConnection) {

@@ -1,5 +1,7 @@
 #include "home/status_texts.h"
 
+#include "home/error_mapping.h"
+
 namespace home {
 
 using namespace daemon_status;
@@ -199,6 +201,7 @@ struct Subtitle {
     return std::visit([this](const auto& stage) { return stage_text(stage, t); }, connecting.stage);
   }
   Text operator()(const Unable& unable) const {
+    if (is_for_want_of_login(unable.reason, status)) return t.unableError_networkLogin_title();
     return std::visit([this](const auto& reason) { return problem_text(reason, t); },
                       unable.reason);
   }
@@ -230,7 +233,9 @@ struct Subtitle {
 
 }  // namespace
 
-Text status_label(const TunnelConnectionState& state, const Texts& t) {
+Text status_label(const TunnelConnectionState& state, const ServiceProblem& problem,
+                  const Texts& t) {
+  if (problem) return ErrorMapping::from_connection_problem(*problem, t).title;
   if (state.is_connected()) return t.homePage_status_connected();
   if (state.is<Unable>()) return t.unableConnect();
   if (state.is_paused()) return t.homePage_status_paused();
@@ -245,6 +250,7 @@ Text status_subtitle(const TunnelConnectionState& state, const UIStatusMessageSt
 
 Text status_reason(const TunnelConnectionState& state, const UIStatusMessageState& status,
                    const Texts& t) {
+  if (status.daemon_connection_problem) return {};
   if (const auto* disconnected = std::get_if<Disconnected>(&state))
     return disconnected_text(*disconnected, status, t);
   return state.is_connected() ? Text() : status_subtitle(state, status, t);

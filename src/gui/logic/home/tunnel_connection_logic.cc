@@ -12,6 +12,8 @@ namespace {
 
 // How long the daemon may take to say that it connects, before it is asked.
 constexpr auto patience = std::chrono::seconds(2);
+// How long the daemon may be disconnected between two attempts.
+constexpr auto usual_pause = std::chrono::seconds(1);
 
 }  // namespace
 
@@ -25,6 +27,14 @@ DESCRIBE_UNION(TunnelConnectionState) {
 
 TunnelConnectionState TunnelConnectionState::from_daemon_status(const DaemonStatus& status) {
   return std::visit([](const auto& kind) { return TunnelConnectionState(kind); }, status);
+}
+
+std::string TunnelConnectionState::to_text() const {
+  struct Text {
+    std::string operator()(const TunnelConnectionStateLoading&) const { return "Loading"; }
+    std::string operator()(const DaemonStatus& status) const { return status.to_text(); }
+  };
+  return std::visit(Text(), *this);
 }
 
 bool TunnelConnectionState::is_paused() const {
@@ -44,14 +54,34 @@ TunnelConnectionLogic::TunnelConnectionLogic(ipc_manager::IpcManager& manager)
       statuses_(manager.statuses().follow(
           [this](const DaemonStatus& status) { on_daemon_status(status); })) {}
 
+// Between two attempts the daemon says that it is disconnected, as when somebody disconnects it.
 void TunnelConnectionLogic::on_daemon_status(const DaemonStatus& status) {
-  // Between two attempts the daemon says that it is disconnected.
-  const DaemonStatus between = daemon_status::Disconnected{daemon_status::Manual()};
-  if (begins_anew_ && status == between) return;
+  between_attempts_ = {};
+  if (status == DaemonStatus(daemon_status::Disconnected{daemon_status::Manual()})) {
+    if (begins_anew_) return;
+    if (!std::exchange(is_giving_up_, false) && is_trying()) {
+      between_attempts_ = async::spawn_local("between two attempts", show_unless_it_tries_again());
+      return;
+    }
+  }
   state_.set(TunnelConnectionState::from_daemon_status(status));
 }
 
+// Whether the daemon tries to connect, and tries again by itself when it fails.
+bool TunnelConnectionLogic::is_trying() const {
+  if (state_->is<daemon_status::Connecting>()) return true;
+  const auto* unable = std::get_if<daemon_status::Unable>(&*state_);
+  return unable && !std::holds_alternative<daemon_status::RegistrationMissing>(unable->reason) &&
+         !std::holds_alternative<daemon_status::PacketTunnelSetupRequired>(unable->reason);
+}
+
+Task<> TunnelConnectionLogic::show_unless_it_tries_again() {
+  co_await async::sleep(usual_pause);
+  show_daemon_status();
+}
+
 void TunnelConnectionLogic::connect() {
+  is_giving_up_ = false;
   // The switch begins an attempt, but leaves alone one that is under way and may be hopeless.
   if (!is_loading()) begins_anew_ = state_->is<daemon_status::Connecting>();
   state_.set(TunnelConnectionStateLoading());
@@ -60,6 +90,7 @@ void TunnelConnectionLogic::connect() {
 
 void TunnelConnectionLogic::disconnect() {
   begins_anew_ = false;
+  is_giving_up_ = true;
   request_ = async::spawn_local("disconnect request", request_disconnect(is_loading()));
 }
 

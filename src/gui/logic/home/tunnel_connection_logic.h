@@ -22,6 +22,7 @@ struct TunnelConnectionState
   UNION(TunnelConnectionState);
 
   static TunnelConnectionState from_daemon_status(const daemon_status::DaemonStatus& status);
+  std::string to_text() const;  // for the log
 
   template <class T>
   bool is() const {
@@ -48,14 +49,18 @@ class TunnelConnectionLogic {
   bool is_loading() const { return state_->is<TunnelConnectionStateLoading>(); }
   void show_daemon_status();
   void on_daemon_status(const daemon_status::DaemonStatus& status);
+  bool is_trying() const;
+  async::Task<> show_unless_it_tries_again();
   async::Task<> request_connect(bool begins_anew);
   async::Task<> request_disconnect(bool was_loading);
 
   ipc_manager::IpcManager& manager_;
   state::State<TunnelConnectionState> state_;
-  bool begins_anew_ = false;  // while the daemon ends one attempt for the next
+  bool begins_anew_ = false;   // while the daemon ends one attempt for the next
+  bool is_giving_up_ = false;  // the user has disconnected, and the daemon has not said so yet
   state::Following statuses_;
   async::TaskHandle<> request_;
+  async::TaskHandle<> between_attempts_;
 };
 
 }  // namespace home

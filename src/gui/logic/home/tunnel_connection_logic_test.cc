@@ -102,5 +102,38 @@ ASYNC_TEST(TunnelConnectionLogic, InterruptsOnlyAnAttemptThatIsUnderWay) {
   EXPECT_TRUE(world.tunnel.state()->is<daemon_status::Disconnected>());
 }
 
+TEST(TunnelConnectionState, IsLoggedWithoutTheWholeSettings) {
+  const TunnelConnectionState state = daemon_status::Disconnected{daemon_status::SettingsChanged()};
+  EXPECT_EQ(state.to_text(), "Disconnected. Reason: Settings Changed");
+}
+
+ASYNC_TEST(TunnelConnectionLogic, ShowsNoDisconnectionBetweenTwoAttempts) {
+  World world;
+  const DaemonStatus connecting = daemon_status::Connecting{daemon_status::CheckingNetwork()};
+  const DaemonStatus disconnected = daemon_status::Disconnected{daemon_status::Manual()};
+  const DaemonStatus unable = daemon_status::Unable{daemon_status::ConnectivityCheckFailed()};
+  co_await world.manager.initialize();
+  world.daemon.tell(connecting);
+  co_await async::sleep(milliseconds(1));
+  int times_disconnected = 0;
+  auto following = world.tunnel.state().follow([&](const TunnelConnectionState& state) {
+    times_disconnected += state.is<daemon_status::Disconnected>();
+  });
+  for (const DaemonStatus& status : {unable, disconnected, connecting, unable, disconnected}) {
+    EXPECT_EQ(times_disconnected, 0);
+    world.daemon.tell(status);
+    co_await async::sleep(milliseconds(500));
+  }
+  co_await async::sleep(seconds(1));
+  EXPECT_EQ(times_disconnected, 1);  // by the command line
+
+  world.daemon.tell(connecting);
+  co_await async::sleep(milliseconds(1));
+  world.tunnel.disconnect();
+  world.daemon.tell(disconnected);
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(times_disconnected, 2);  // by the app's own button, and so at once
+}
+
 }  // namespace
 }  // namespace home

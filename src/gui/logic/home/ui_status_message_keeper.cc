@@ -37,7 +37,10 @@ UIStatusMessageKeeper::UIStatusMessageKeeper(const ipc_manager::IpcManager& mana
   });
   network_ = repositories.network.latest().follow([this](const auto& network) {
     if (!network) return;
-    state_.change([&](State& state) { state.iface_kind = primary_kind(network->info); });
+    state_.change([&](State& state) {
+      state.iface_kind = primary_kind(network->info);
+      state.wants_network_login = network->info.captive_network;
+    });
   });
   registration_ = repositories.registration.latest().follow([this](const auto& known) {
     state_.change([&](State& state) {

@@ -18,11 +18,16 @@ struct UIStatusMessageState {
   bool is_guild = false;                         // registered with an organisation
   std::optional<ipc_manager::DaemonConnectionProblem> daemon_connection_problem;
   std::optional<machine::TunMtuState> tunnel_mtu_state;  // of the present connection
-  bool is_edge_silent = false;  // it has not answered an attempt for some seconds
+  bool is_edge_silent = false;       // it has not answered an attempt for some seconds
+  bool wants_network_login = false;  // the network lets nothing pass before that
   bool operator==(const UIStatusMessageState&) const = default;
 
   // Whether the user may disconnect.
   bool is_connection_toggle_available() const;
+  // Whether there is a connection as far as the app knows.
+  bool is_connected(const TunnelConnectionState& tunnel) const {
+    return tunnel.is_connected() && !daemon_connection_problem;
+  }
 };
 
 class UIStatusMessageKeeper {

@@ -2,6 +2,7 @@
 
 #include "events/log.h"
 #include "state/until.h"
+#include "text/enum_table.h"
 
 namespace onboarding {
 
@@ -25,13 +26,19 @@ struct StageText {
            (stage.has_failed ? " (failed)" : "");
   }
   std::string operator()(const SignInStage& stage) const {
-    constexpr const char* steps[] = {"authenticating",      "registering",
-                                     "cancelled",           "authentication failed",
-                                     "registration failed", "registration timed out"};
+    constexpr text::EnumTable<SignInStage::Step> steps{
+        {"authenticating", "registering", "cancelled", "authentication failed",
+         "registration failed", "registration timed out"}};
     return std::string("SignIn (") + steps[stage.step] + ") for " +
            (stage.is_service_token ? "a service token" : stage.team_name.value_or("a consumer"));
   }
 };
+
+// The daemon would go on for long without a network, and refuse the next enrolment meanwhile.
+Task<> give_up_enrolment(const ipc_manager::DaemonCalls* calls) {
+  const auto deleted = co_await calls->delete_registration();
+  if (!deleted) LOG_WARN("Could not give up an enrolment").with("err", deleted.error());
+}
 
 }  // namespace
 
@@ -50,27 +57,23 @@ OnboardingKeeper::OnboardingKeeper(const ipc_manager::IpcManager& manager,
     : calls_(manager.calls()),
       repositories_(repositories),
       authenticator_(authenticator),
-      policy_(manager.updates().follow([this](const auto& update) { on_update(update); })) {}
+      updates_(manager.updates().follow([this](const auto& update) { on_update(update); })) {}
 
-// Only a policy with named configurations has an update of its own. Any other is one of the
-// settings.
+// The daemon also tells these updates when only something else has changed, and each new connection
+// to the daemon does: the user may be typing.
 void OnboardingKeeper::on_update(const vayl_ipc::TransientUpdate& told) {
   using namespace vayl_ipc::update;
-  const bool has_other_configurations =
-      std::holds_alternative<LocalPolicyConfigurationsUpdated>(told);
-  if (!has_other_configurations && !std::holds_alternative<SettingsUpdated>(told)) return;
-
+  if (!std::holds_alternative<LocalPolicyConfigurationsUpdated>(told) &&
+      !std::holds_alternative<SettingsUpdated>(told))
+    return;
   // A sign-in that is under way goes on; the daemon refuses it if it no longer fits.
-  const auto* signing_in = stage<SignInStage>();
-  const bool has_ended = signing_in && signing_in->step != SignInStage::authenticating &&
-                         signing_in->step != SignInStage::registering;
-  const auto* configurations = stage<ConfigurationStage>();
-  const bool is_free = stage<ProductStage>() || stage<TeamStage>();
-  if (has_other_configurations && (is_free || (configurations && !configurations->is_busy))) {
-    start();
-  } else if (is_free || (has_ended && earlier_.empty())) {
-    work_ = async::spawn_local("looking at the policy", start_if_policy_differs(is_free));
-  }
+  const auto* sign_in = stage<SignInStage>();
+  const auto* choice = stage<ConfigurationStage>();
+  const bool is_busy = stage<Initializing>() || (choice && choice->is_busy) ||
+                       (sign_in && (sign_in->step == SignInStage::authenticating ||
+                                    sign_in->step == SignInStage::registering));
+  if (policy_ && !is_busy)
+    work_ = async::spawn_local("looking at the policy", start_if_policy_differs());
 }
 
 void OnboardingKeeper::start(Wish wish) {
@@ -81,11 +84,16 @@ void OnboardingKeeper::start(Wish wish) {
 void OnboardingKeeper::stop() {
   work_ = {};
   earlier_.clear();
+  policy_.reset();
   state_.set({});
 }
 
 void OnboardingKeeper::enter(Stage stage) {
   const bool can_go_back = !earlier_.empty();
+  // Whoever is registered already loses that while the next registration is made.
+  if (auto* sign_in = std::get_if<SignInStage>(&stage))
+    sign_in->can_be_left = sign_in->step == SignInStage::registering && can_go_back &&
+                           !std::holds_alternative<Initializing>(earlier_.back());
   state_.set({std::move(stage), can_go_back});
 }
 
@@ -109,7 +117,11 @@ Task<> OnboardingKeeper::find_first_stage(Wish wish) {
       continue;
     }
     environment_ = settings->compliance_environment;
+    policy_ = policy_of(*settings, *configurations);
+    const ConfigurationStage choice{configurations->available, configurations->active};
+    const bool has_choice = choice.configurations.size() > 1;
     if (settings->daemon_guild_auth) {
+      if (has_choice) earlier_.push_back(choice);
       enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
       // Without an organisation the request would enrol a consumer.
       if (wish == Wish::another_try && !organization->empty() && !co_await enrol_by_service_token())
@@ -117,8 +129,8 @@ Task<> OnboardingKeeper::find_first_stage(Wish wish) {
       co_return co_await wait_for_daemon();
     }
     auto team = browser_sign_in::team_from_text(*organization);
-    if (configurations->available.size() > 1) {
-      enter(ConfigurationStage{configurations->available, configurations->active});
+    if (has_choice) {
+      enter(choice);
     } else if (team && settings->organization_locked) {
       sign_in(Team{*team, environment_});
     } else {
@@ -139,11 +151,15 @@ Task<bool> OnboardingKeeper::enrol_by_service_token() {
   co_return !status || *status == vayl_ipc::IpcStatus::RegistrationExists;
 }
 
-Task<> OnboardingKeeper::start_if_policy_differs(bool was_free) {
+OnboardingKeeper::Policy OnboardingKeeper::policy_of(
+    const api_wire::AppSettings& settings, const vayl_ipc::MdmConfigurations& configurations) {
+  return {settings.organization_locked || settings.daemon_guild_auth, configurations.available};
+}
+
+Task<> OnboardingKeeper::start_if_policy_differs() {
   const auto settings = co_await calls_.get_app_settings();
-  if (!settings) co_return;
-  const bool is_prescribed = settings->organization_locked || settings->daemon_guild_auth;
-  if (is_prescribed == was_free) start();
+  const auto configurations = co_await calls_.get_mdm_configurations();
+  if (settings && configurations && policy_of(*settings, *configurations) != policy_) start();
 }
 
 Task<> OnboardingKeeper::wait_for_daemon() {
@@ -197,6 +213,8 @@ void OnboardingKeeper::submit_configuration() {
 Task<> OnboardingKeeper::activate(std::string configuration) {
   ConfigurationStage chosen = *stage<ConfigurationStage>();
   chosen.is_busy = false;
+  const auto before = co_await calls_.get_mdm_configurations();
+  const bool is_in_force = before && before->active == configuration;
   auto done = co_await calls_.set_mdm_configuration({std::move(configuration)});
   auto settings = co_await calls_.get_app_settings();
   auto organization = co_await calls_.get_current_organization();
@@ -208,9 +226,13 @@ Task<> OnboardingKeeper::activate(std::string configuration) {
     co_return;
   }
   environment_ = settings->compliance_environment;
+  policy_ = policy_of(*settings, {.active = {}, .available = chosen.configurations});
   earlier_.push_back(std::move(chosen));
   if (settings->daemon_guild_auth) {
     enter(SignInStage{.step = SignInStage::registering, .is_service_token = true});
+    // The daemon begins by itself only with another configuration.
+    if (is_in_force && !co_await enrol_by_service_token())
+      co_return set_step(SignInStage::registration_failed);
     co_await wait_for_daemon();
   } else {
     sign_in(Team{*team, environment_});
@@ -271,10 +293,16 @@ Task<std::optional<OnboardingKeeper::Step>> OnboardingKeeper::register_device(
 
 void OnboardingKeeper::cancel_sign_in() {
   const auto* current = stage<SignInStage>();
-  if (!current || current->step != SignInStage::authenticating) return;
-  work_ = {};
-  set_step(SignInStage::cancelled);
-  go_back();
+  if (!current) return;
+  if (current->step == SignInStage::authenticating) {
+    work_ = {};
+    set_step(SignInStage::cancelled);
+    go_back();
+  } else if (current->can_be_left) {
+    if (!current->is_service_token)
+      async::spawn_local("giving up an enrolment", give_up_enrolment(&calls_)).detach();
+    go_back();
+  }
 }
 
 void OnboardingKeeper::retry() {

@@ -8,8 +8,10 @@
 //   SignIn          an organisation or consumer is      the app, once the device is registered
 //                   known, or the daemon enrols itself
 //
-// Back leads to the stage before, if the user has come from one. The daemon may also know an
-// organisation that has refused or removed the device: that one is only proposed.
+// Back leads to the stage before, if the user has come from one. While the daemon enrols itself,
+// Back leads to the Configuration stage if there is a choice: the token of the one in force may be
+// of no use. The daemon may also know an organisation that has refused or removed the device: that
+// one is only proposed.
 
 #pragma once
 
@@ -53,6 +55,7 @@ struct SignInStage {
   Step step = authenticating;
   std::optional<std::string> team_name;  // of an organisation
   bool is_service_token = false;         // the daemon signs in by itself
+  bool can_be_left = false;              // while registering
   bool operator==(const SignInStage&) const = default;
 };
 
@@ -90,7 +93,7 @@ class OnboardingKeeper {
   void submit_team_name(const std::string& typed);
   void select_configuration(std::string name);
   void submit_configuration();
-  void cancel_sign_in();
+  void cancel_sign_in();  // in the browser, or while registering if the stage can be left
   void relaunch_browser() { authenticator_.relaunch_browser(); }
   void retry();  // a sign-in that has ended
   void go_back();
@@ -98,6 +101,15 @@ class OnboardingKeeper {
  private:
   using Stage = decltype(OnboardingState::stage);
   using Step = SignInStage::Step;
+
+  // What the managed policy leaves to the user.
+  struct Policy {
+    bool prescribes_organization = false;
+    std::vector<std::string> configurations;
+    bool operator==(const Policy&) const = default;
+  };
+  static Policy policy_of(const api_wire::AppSettings& settings,
+                          const vayl_ipc::MdmConfigurations& configurations);
 
   void enter(Stage stage);
   template <class T>
@@ -110,8 +122,7 @@ class OnboardingKeeper {
   void on_update(const vayl_ipc::TransientUpdate& update);
   async::Task<> find_first_stage(Wish wish);
   async::Task<bool> enrol_by_service_token();  // false if it has failed
-  // Begins anew if the policy prescribes an organisation now and did not before, or no longer does.
-  async::Task<> start_if_policy_differs(bool was_free);
+  async::Task<> start_if_policy_differs();
   async::Task<> activate(std::string configuration);
   async::Task<> run_sign_in(std::optional<secret::Text> token);
   // How it has failed, if it has.
@@ -128,7 +139,8 @@ class OnboardingKeeper {
   settings::ComplianceEnvironment environment_ = settings::ComplianceEnvironment::Normal;
   std::string proposed_team_;          // for the Team stage
   std::optional<sign_in::Team> team_;  // of the sign-in; none for a consumer
-  state::Following policy_;
+  std::optional<Policy> policy_;       // for which the stages were chosen
+  state::Following updates_;
   async::TaskHandle<> work_;  // of the stage
 };
 

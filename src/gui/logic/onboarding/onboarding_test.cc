@@ -78,6 +78,11 @@ struct World {
   Orchestrator orchestrator{logic, tunnel, keeper};
 };
 
+async::Task<vayl_ipc::IpcResult<>> never_answer() {
+  co_await async::sleep_until(async::never);
+  std::unreachable();
+}
+
 ASYNC_TEST(Onboarding, RegistersAConsumerWithOneChoice) {
   World world;
   EXPECT_EQ(*world.orchestrator.phase(), Phase::starting);
@@ -154,6 +159,7 @@ ASYNC_TEST(Onboarding, LeavesTheChoiceToWhoeverWasRemovedFromAnOrganization) {
   };
   world.keeper.choose_product(ProductType::gatefold);
   co_await change_settings(false);
+  co_await change_policy();  // as after each sleep, though nothing has changed
   EXPECT_EQ(world.stage<TeamStage>().team_name, "initech");  // the user is typing
   co_await change_settings(true);
   EXPECT_EQ(world.stage<SignInStage>().team_name, "initech");
@@ -203,6 +209,58 @@ ASYNC_TEST(Onboarding, HasTheDaemonUseItsServiceTokenAtOnceWhenTheUserRetries) {
   world.keeper.retry();
   co_await world.soon();
   EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+}
+
+ASYNC_TEST(Onboarding, LeadsAwayFromAConfigurationWhoseServiceTokenIsOfNoUse) {
+  World world;
+  world.organization = "acme";
+  world.settings.daemon_guild_auth = true;
+  world.managed = {.active = "school", .available = {"school", "work"}};
+  int enrolments = 0;
+  world.daemon.calls.create_consumer_registration = [&enrolments] {
+    ++enrolments;
+    return ipc_manager::refusing_calls().create_consumer_registration();
+  };
+  co_await world.start();
+  EXPECT_TRUE(world.stage<SignInStage>().is_service_token);
+  EXPECT_TRUE(world.stage<SignInStage>().can_be_left);
+  co_await async::sleep(std::chrono::minutes(2));
+  world.keeper.go_back();
+  EXPECT_EQ(world.stage<ConfigurationStage>().selected, "school");
+
+  world.keeper.submit_configuration();  // once more, which the daemon would not do by itself
+  co_await world.soon();
+  EXPECT_EQ(enrolments, 1);
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registration_failed);
+
+  world.keeper.go_back();
+  world.keeper.select_configuration("work");
+  world.settings.daemon_guild_auth = false;
+  world.keeper.submit_configuration();
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().team_name, "acme");
+}
+
+ASYNC_TEST(Onboarding, LetsAConsumerGiveUpASlowEnrolment) {
+  World world;
+  bool is_enrolling = false;
+  world.daemon.calls.create_consumer_registration =
+      [&is_enrolling]() -> async::Task<vayl_ipc::IpcResult<>> {
+    is_enrolling = true;
+    return never_answer();
+  };
+  world.daemon.calls.delete_registration = [&is_enrolling] {
+    is_enrolling = false;
+    return ipc_manager::done();
+  };
+  co_await world.start();
+  world.keeper.choose_product(ProductType::consumer);
+  co_await world.soon();
+  EXPECT_TRUE(is_enrolling);
+  world.keeper.cancel_sign_in();
+  co_await world.soon();
+  EXPECT_FALSE(is_enrolling);
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
 }
 
 ASYNC_TEST(Onboarding, ShowsWhyNothingHasComeOfIt) {

@@ -28,6 +28,9 @@ Text override_message(const IpcStatus* status, const QuorvaneLocalizations& t) {
 }  // namespace
 
 Text SettingsError::message(const QuorvaneLocalizations& t) const {
+  if (cause && (std::holds_alternative<vayl_ipc::Timeout>(*cause) ||
+                std::holds_alternative<vayl_ipc::DaemonUnavailable>(*cause)))
+    return t.serviceError_notResponding_message();
   const IpcStatus* status = cause ? cause->status() : nullptr;
   switch (change) {
     case operation_mode:

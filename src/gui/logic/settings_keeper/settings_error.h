@@ -24,7 +24,7 @@ struct SettingsError {
     proxy_port,
   };
   Change change{};
-  std::optional<vayl_ipc::IpcError> cause;
+  std::optional<vayl_ipc::IpcError> cause;  // Timeout: the daemon may still do it
 
   // Empty for local network access, whose dialog has words of its own.
   texts::Text message(const texts::QuorvaneLocalizations& texts) const;

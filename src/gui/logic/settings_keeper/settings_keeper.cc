@@ -12,6 +12,9 @@ using vayl_ipc::OperationMode;
 
 namespace {
 
+constexpr auto patience_with_daemon = std::chrono::seconds(5);
+constexpr auto patience_with_service = std::chrono::seconds(60);
+
 std::string_view failure_of(SettingsError::Change change) {
   switch (change) {
     case SettingsError::operation_mode:
@@ -184,13 +187,14 @@ Task<bool> SettingsKeeper::deactivate_temporary_lan_access() {
 }
 
 Task<bool> SettingsKeeper::temporarily_disconnect_vayl_client(std::uint32_t override_code) {
-  auto send_code = [](const ipc_manager::DaemonCalls* calls, std::uint32_t code) static -> Result {
+  // The code only lifts the lock: a Mac whose user has connected before stays connected.
+  auto disconnect = [](const ipc_manager::DaemonCalls* calls, std::uint32_t code) static -> Result {
     auto accepted = co_await calls->set_override_code({code});
     if (!accepted) co_return std::unexpected(std::move(accepted.error()));
-    co_return {};
+    co_return co_await calls->set_always_on(false);
   };
   return send(SettingsError::temporarily_disconnect,
-              for_organizations([=, this] { return send_code(&calls_, override_code); }));
+              for_organizations([=, this] { return disconnect(&calls_, override_code); }));
 }
 
 // ---- Sending ----
@@ -219,11 +223,22 @@ Task<> SettingsKeeper::apply(SettingsError::Change change, Request request,
 }
 
 Task<bool> SettingsKeeper::send(SettingsError::Change change, Request request) {
+  auto noticing = async::spawn_local("a late answer", notice_silence(change));
   IpcResult<> done = co_await request();
   if (done) co_return true;
   LOG_ERROR("{}", failure_of(change)).with("err", done.error());
-  errors_.tell({change, std::move(done.error())});
+  if (!noticing.ended()) errors_.tell({change, std::move(done.error())});
   co_return false;
+}
+
+// A request that changes something has no time limit of its own, since nobody would know what has
+// become of it.
+Task<> SettingsKeeper::notice_silence(SettingsError::Change change) {
+  const bool needs_service =
+      change == SettingsError::virtual_network || change == SettingsError::configuration;
+  co_await async::sleep(needs_service ? patience_with_service : patience_with_daemon);
+  LOG_WARN("The daemon has not answered yet").with("change", failure_of(change));
+  errors_.tell({change, vayl_ipc::Timeout()});
 }
 
 texts::Text localized_name(OperationMode mode, bool is_gatefold,

@@ -67,6 +67,7 @@ class SettingsKeeper {
   async::Task<> show_confirmed_mode();
   async::Task<> refresh_registration();
   async::Task<bool> send(SettingsError::Change change, Request request);
+  async::Task<> notice_silence(SettingsError::Change change);
   Request for_consumers(Request request);
   Request for_organizations(Request request);
 

@@ -122,6 +122,38 @@ ASYNC_TEST(SettingsKeeper, ShowsTheVirtualNetworkInUseWhoeverHasChosenIt) {
   EXPECT_EQ(in_use(), "Office");
 }
 
+async::Task<vayl_ipc::IpcResult<>> never_answer() {
+  co_await async::sleep_until(async::never);
+  std::unreachable();
+}
+
+ASYNC_TEST(SettingsKeeper, SaysThatTheDaemonDoesNotAnswer) {
+  World world;
+  world.daemon.calls.set_disable_wifi = [](bool) { return never_answer(); };
+  co_await world.soon();
+  world.keeper.update_disable_for_wifi(true);
+  co_await async::sleep(std::chrono::seconds(10));
+  EXPECT_EQ(world.errors.size(), 1u);
+  EXPECT_THAT(world.errors.at(0).message(texts::english()),
+              testing::HasSubstr("service is not responding"));
+}
+
+ASYNC_TEST(SettingsKeeper, DisconnectsWithAnOverrideCode) {
+  World world;
+  world.daemon.registration->account = registration::VaylAccount::Team{};
+  std::string asked;
+  world.daemon.calls.set_override_code = [&](auto) {
+    asked += "code ";
+    return answer<std::uint64_t>(3600);
+  };
+  world.daemon.calls.set_always_on = [&](bool on) {
+    asked += on ? "on" : "off";
+    return ipc_manager::done();
+  };
+  EXPECT_TRUE(co_await world.keeper.temporarily_disconnect_vayl_client(1));
+  EXPECT_EQ(asked, "code off");
+}
+
 ASYNC_TEST(SettingsKeeper, SaysWhatIsWrongWithAnOverrideCode) {
   World world;
   world.daemon.registration->account = registration::VaylAccount::Team{};

@@ -5,6 +5,7 @@
 #include "repositories/test_registered_daemon.h"
 #include "shell/client_notifications.h"
 #include "shell/power_events.h"
+#include "shell/renewal.h"
 #include "shell/tray_logic.h"
 
 namespace shell {
@@ -133,6 +134,27 @@ ASYNC_TEST(Window, QuitsUnlessTheDeviceMustStayConnected) {
   world.window.confirm_quit();
   co_await world.soon();
   EXPECT_TRUE(world.desktop.has_quit);
+}
+
+ASYNC_TEST(Renewal, WaitsUntilNobodyUsesTheAppThatAnUpdateHasReplaced) {
+  World world;
+  std::string installed = "1";
+  bool is_used = true;
+  int relaunches = 0;
+  const Renewal renewal(world.manager, {.installed_version = [&] { return installed; },
+                                        .is_in_use = [&] { return is_used; },
+                                        .relaunch = [&] { ++relaunches; }});
+  co_await world.start();
+  for (const char* version : {"1", "2"}) {
+    installed = version;
+    world.daemon.die();
+    world.daemon.is_running = true;
+    co_await async::sleep(std::chrono::minutes(1));
+    EXPECT_EQ(relaunches, 0);
+  }
+  is_used = false;
+  co_await async::sleep(std::chrono::minutes(1));
+  EXPECT_EQ(relaunches, 1);
 }
 
 ASYNC_TEST(Tray, ConnectsAndDisconnectsAsFarAsItMay) {

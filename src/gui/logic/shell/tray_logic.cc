@@ -1,7 +1,6 @@
 #include "shell/tray_logic.h"
 
 #include "home/connection_button.h"
-#include "home/error_mapping.h"
 #include "home/status_texts.h"
 
 namespace shell {
@@ -17,11 +16,7 @@ bool wants_connection(const home::TunnelConnectionState& tunnel) {
 
 std::vector<TrayItem> tray_menu(const TrayState& state, const texts::QuorvaneLocalizations& t) {
   std::vector<TrayItem> menu;
-  menu.push_back({TrayItem::status,
-                  state.problem
-                      ? home::ErrorMapping::from_connection_problem(*state.problem, t).title
-                      : home::status_label(state.tunnel, t),
-                  false});
+  menu.push_back({TrayItem::status, home::status_label(state.tunnel, state.problem, t), false});
   menu.push_back({TrayItem::toggle_connection,
                   wants_connection(state.tunnel) ? t.disconnect() : t.connect(), state.can_toggle});
   for (auto mode : state.modes)

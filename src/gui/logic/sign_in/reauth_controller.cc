@@ -31,8 +31,9 @@ ReauthController::ReauthController(const ipc_manager::IpcManager& manager,
           [this](const ReauthCallbackResult& result) { on_callback(result); })),
       registrations_(
           registration.state().follow_changes([this](const auto&) { on_registration(); })),
-      settings_(repositories.settings.latest().follow_changes(
-          [this](const auto&) { cancel_if_pointless(); })) {}
+      settings_(
+          repositories.settings.latest().follow_changes([this](const auto&) { follow_device(); })) {
+}
 
 void ReauthController::on_update(const vayl_ipc::TransientUpdate& update) {
   if (std::holds_alternative<vayl_ipc::update::GuildReauth>(update)) begin_requirement();
@@ -44,7 +45,7 @@ void ReauthController::on_update(const vayl_ipc::TransientUpdate& update) {
 }
 
 void ReauthController::on_registration() {
-  cancel_if_pointless();
+  follow_device();
   if (registration_.state()->kind != RegistrationState::initial &&
       std::exchange(waits_for_registration_, false))
     begin_requirement();
@@ -55,10 +56,9 @@ void ReauthController::begin_requirement() {
   const auto kind = registration_.state()->kind;
   waits_for_registration_ = kind == RegistrationState::initial;
   if (kind != RegistrationState::registered) return;
-  const auto& settings = *repositories_.settings.latest();
-  if (settings && !repositories::uses_tunnel(settings->app_settings.operation_mode)) return;
   begin_flow(/*is_required=*/true);
-  state_.set({true, flow_->team.name});
+  if (!has_tunnel()) return;
+  show_requirement(true);
 
   const auto& texts = texts::current();
   host_.notifications.show(
@@ -111,18 +111,33 @@ void ReauthController::on_success(std::string host) {
   completed_.tell();
 }
 
-void ReauthController::cancel_if_pointless() {
-  if (!flow_) return;
+bool ReauthController::has_tunnel() const {
   const auto& settings = *repositories_.settings.latest();
-  const bool has_tunnel =
-      !settings || repositories::uses_tunnel(settings->app_settings.operation_mode);
+  return !settings || repositories::uses_tunnel(settings->app_settings.operation_mode);
+}
+
+void ReauthController::follow_device() {
+  if (!flow_) return;
   const auto kind = registration_.state()->kind;
   const bool is_same_team =
       kind == RegistrationState::initial ||
       (kind == RegistrationState::registered && current_team().name == flow_->team.name);
-  if (has_tunnel && is_same_team) return;
+  if (is_same_team && flow_->is_required) return show_requirement(has_tunnel());
+  if (is_same_team && has_tunnel()) return;
   LOG_INFO("Signing in again is cancelled").with("team", flow_->team.name);
   end();
+}
+
+void ReauthController::show_requirement(bool is_shown) {
+  if (is_shown == state_->reauth_required) return;
+  if (is_shown) {
+    authenticator_.begin_reauth(flow_->team.name);
+    state_.set({true, flow_->team.name});
+  } else {
+    authenticator_.cancel_reauth();
+    flow_->has_browser = false;
+    state_.set({});
+  }
 }
 
 void ReauthController::end() {

@@ -5,8 +5,9 @@
 //                                           leaves it, and the user tries again
 //   proactive   the user                    success, or the first failure
 //
-// Each flow ends silently when the device leaves the organisation, or when a mode without a tunnel
-// is chosen. A requirement of the daemon takes over a proactive flow with its browser.
+// Each flow ends silently when the device leaves the organisation. In a mode without a tunnel a
+// proactive flow ends, and a requirement is hidden until the tunnel returns: the daemon tells it
+// only once. A requirement of the daemon takes over a proactive flow with its browser.
 
 #pragma once
 
@@ -49,12 +50,14 @@ class ReauthController {
 
   void on_update(const vayl_ipc::TransientUpdate& update);
   void on_registration();
+  void show_requirement(bool is_shown);
+  bool has_tunnel() const;  // assumed while the mode is not known
   Team current_team() const;
   void begin_flow(bool is_required);
   void on_callback(const ReauthCallbackResult& result);
   bool is_from_team(const std::string& host) const;
   void on_success(std::string host);
-  void cancel_if_pointless();
+  void follow_device();
   void end();
 
   const ipc_manager::DaemonCalls& calls_;

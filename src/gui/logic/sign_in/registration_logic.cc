@@ -1,6 +1,7 @@
 #include "sign_in/registration_logic.h"
 
 #include "events/log.h"
+#include "text/enum_table.h"
 #include "texts/localizations.h"
 
 namespace sign_in {
@@ -8,7 +9,7 @@ namespace sign_in {
 using async::Task;
 
 std::string RegistrationState::to_text() const {
-  constexpr const char* kinds[] = {"initial", "registered", "unregistered"};
+  constexpr text::EnumTable<Kind> kinds{{"initial", "registered", "unregistered"}};
   return kinds[kind] + (team_name ? " for " + *team_name : "") + (is_loading ? ", changing" : "") +
          (error_message ? ", failed: " + *error_message : "");
 }

@@ -133,6 +133,28 @@ ASYNC_TEST(ReauthController, MeetsARequirementOfTheDaemon) {
   EXPECT_FALSE(world.desktop.sign_in_window.is_open());
 }
 
+ASYNC_TEST(ReauthController, HidesARequirementWhileThereIsNoTunnel) {
+  World world;
+  const auto choose = [&](vayl_ipc::OperationMode mode) {
+    repositories::CompositeAppSettings chosen;
+    chosen.app_settings.operation_mode = mode;
+    chosen.app_settings.compliance_environment = settings::ComplianceEnvironment::Normal;
+    world.repositories.settings.put(std::move(chosen));
+  };
+  co_await world.manager.initialize();
+  choose(vayl_ipc::OperationMode::Vayl);
+  world.daemon.tell(update::GuildReauth());
+  co_await world.soon();
+  choose(vayl_ipc::OperationMode::DnsOverHttps);
+  EXPECT_EQ(*world.reauth.state(), ReauthState());
+  choose(vayl_ipc::OperationMode::Vayl);
+  EXPECT_EQ(*world.reauth.state(), (ReauthState{true, "acme"}));
+  world.reauth.start_reauth();
+  co_await world.soon();
+  world.desktop.app_links.tell(link_from(acme_host, "?reauth_result=success"));
+  EXPECT_EQ(*world.reauth.state(), ReauthState());
+}
+
 ASYNC_TEST(ReauthController, HearsThatSomebodyHasSignedInElsewhere) {
   World world;
   int completed = 0;

@@ -6,6 +6,7 @@
 #include <QStyle>
 
 #include "artwork/svg.h"
+#include "text/enum_table.h"
 #include "theme/current.h"
 
 namespace artwork {
@@ -145,10 +146,9 @@ QWidget* logo_view() { return new PictureView("quorvane-logo", logo_size, brand)
 QWidget* logo_with_title() { return new TitledLogo; }
 
 QIcon tray_icon(TrayState state, const QColor& color) {
-  static constexpr const char* files[] = {"tray-disconnected", "tray-connecting", "tray-connected",
-                                          "tray-attention"};
-  QIcon icon =
-      icon_of(svg_source(files[static_cast<int>(state)]).replace("#000", color.name().toLatin1()));
+  static constexpr text::EnumTable<TrayState, const char*> files{
+      {"tray-disconnected", "tray-connecting", "tray-connected", "tray-attention"}};
+  QIcon icon = icon_of(svg_source(files[state]).replace("#000", color.name().toLatin1()));
   icon.setIsMask(true);  // a Mac draws it in the colour of its menu bar
   return icon;
 }

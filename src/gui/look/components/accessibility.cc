@@ -22,6 +22,37 @@ class AccessibleLink : public QAccessibleWidget {
   }
 };
 
+// Stands for every button that is on or off. Qt would have a screen reader set the state, of which
+// nobody is told as of a click: the control would show something that its owner does not know.
+class AccessibleToggle : public QAccessibleWidget {
+ public:
+  explicit AccessibleToggle(QAbstractButton* button)
+      : QAccessibleWidget(
+            button, button->autoExclusive() ? QAccessible::RadioButton : QAccessible::CheckBox) {}
+
+  QString text(QAccessible::Text kind) const override {
+    const QString text = QAccessibleWidget::text(kind);
+    return kind == QAccessible::Name && text.isEmpty() ? button().text() : text;
+  }
+  QAccessible::State state() const override {
+    QAccessible::State state = QAccessibleWidget::state();
+    state.checkable = true;
+    state.checked = button().isChecked();
+    return state;
+  }
+  QStringList actionNames() const override {
+    if (!widget()->isEnabled()) return {};
+    return QStringList{toggleAction()} + QAccessibleWidget::actionNames();
+  }
+  void doAction(const QString& action) override {
+    if (action != toggleAction()) return QAccessibleWidget::doAction(action);
+    button().click();
+  }
+
+ private:
+  QAbstractButton& button() const { return *static_cast<QAbstractButton*>(widget()); }
+};
+
 // Qt names a combobox after its value.
 class AccessibleCombobox : public QAccessibleWidget {
  public:
@@ -88,6 +119,8 @@ void install_accessibility() {
     if (auto* field = dynamic_cast<ComboboxField*>(object)) return new AccessibleCombobox(field);
     if (auto* line = dynamic_cast<Disclosure*>(object)) return new AccessibleDisclosure(line);
     if (auto* picture = dynamic_cast<Picture*>(object)) return new AccessiblePicture(picture);
+    if (auto* button = qobject_cast<QAbstractButton*>(object); button && button->isCheckable())
+      return new AccessibleToggle(button);
     // Qt's own reads past its children when a scroll bar goes while a screen reader asks for it.
     if (auto* area = dynamic_cast<QScrollArea*>(object))
       return new QAccessibleWidget(area, QAccessible::Client);

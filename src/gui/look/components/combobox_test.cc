@@ -116,5 +116,22 @@ TEST_F(Comboboxes, HaveANameAndAValueForScreenReaders) {
   EXPECT_EQ(accessible->text(QAccessible::Value), "Local proxy");
 }
 
+TEST_F(Comboboxes, AreWorkedByScreenReaders) {
+  auto* box = show(make());
+  box->set_value(0);
+  const auto act = [](QAccessibleInterface* part) {
+    part->actionInterface()->doAction(part->actionInterface()->actionNames().first());
+    QApplication::processEvents();
+  };
+  for (const int row : {2, 1}) {  // below the heading; the second is chosen already
+    act(QAccessible::queryAccessibleInterface(box->focusProxy()));
+    ASSERT_TRUE(box->is_open());
+    auto* list = QApplication::activePopupWidget()->findChild<QListView*>();
+    act(QAccessible::queryAccessibleInterface(list)->child(row));
+    EXPECT_FALSE(box->is_open());
+  }
+  EXPECT_EQ(picks, (std::vector{1, 0}));
+}
+
 }  // namespace
 }  // namespace components

@@ -63,7 +63,11 @@ TEST_F(Controls, TogglesWaitForTheirOwner) {
     toggle->setFocus();
     press(Qt::Key_Space);
     press(Qt::Key_Return);
-    EXPECT_EQ(wanted, (std::vector{true, false, false}));
+    auto* accessible = QAccessible::queryAccessibleInterface(toggle);
+    EXPECT_EQ(accessible->role(), QAccessible::CheckBox);
+    EXPECT_TRUE(accessible->state().checked);
+    accessible->actionInterface()->doAction(QAccessibleActionInterface::toggleAction());
+    EXPECT_EQ(wanted, (std::vector{true, false, false, false}));
     EXPECT_TRUE(toggle->isChecked());
   }
 }

@@ -230,8 +230,17 @@ Input* Input::in_row(const QString& hint) {
   return input;
 }
 
+void Input::set_text(const QString& text) {
+  is_being_set_ = true;
+  line_->setText(text);
+  is_being_set_ = false;
+}
+
+// Qt's `textEdited` knows only of keys.
 void Input::on_change(std::function<void(const QString&)> callback) {
-  connect(line_, &QLineEdit::textEdited, this, std::move(callback));
+  connect(line_, &QLineEdit::textChanged, this, [this, callback](const QString& text) {
+    if (!is_being_set_) callback(text);
+  });
 }
 
 void Input::on_submit(std::function<void(const QString&)> callback) {

@@ -49,9 +49,10 @@ class Input : public InputBase {
 
   QLineEdit& field() const { return *line_; }
   QString text() const override { return line_->text(); }
-  void set_text(const QString& text) { line_->setText(text); }
+  void set_text(const QString& text);
 
-  // After every edit by the user, and when Return is pressed.
+  // After every edit by the user, also through a screen reader or by dictation, and when Return is
+  // pressed.
   void on_change(std::function<void(const QString&)> callback);
   void on_submit(std::function<void(const QString&)> callback);
 
@@ -59,6 +60,7 @@ class Input : public InputBase {
   Input(const QString& label, QLineEdit* line, QWidget* parent);
 
   QLineEdit* line_;
+  bool is_being_set_ = false;  // by its owner
 };
 
 // A field for a longer text, eight lines high and growing with it.

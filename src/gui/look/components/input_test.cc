@@ -1,5 +1,7 @@
 #include "components/input.h"
 
+#include <QAccessible>
+
 #include "gui_testing/fixture.h"
 
 namespace components {
@@ -50,6 +52,19 @@ TEST_F(Inputs, AreCheckedAtEachChangeOnceTheyWereWrong) {
   EXPECT_EQ(input->field().accessibleDescription(), "missing");
   type("a");
   EXPECT_FALSE(input->has_error());
+}
+
+TEST_F(Inputs, TellOfAllChangesButTheirOwners) {
+  QStringList told;
+  auto* input = show(new Input("Team"));
+  input->on_change([&](const QString& text) { told.push_back(text); });
+  input->set_text("acme");
+  auto* accessible = QAccessible::queryAccessibleInterface(&input->field());
+  accessible->setText(QAccessible::Value, "globex");
+  input->setFocus();
+  press(Qt::Key_End);
+  type("2");
+  EXPECT_EQ(told, QStringList({"globex", "globex2"}));
 }
 
 TEST_F(Inputs, SubmitByReturn) {

@@ -11,6 +11,8 @@ void open_menu_at(QWidget* owner, QPoint corner, const std::vector<MenuItem>& it
   auto* menu = new QMenu(owner);
   menu->setAttribute(Qt::WA_DeleteOnClose);
   menu->setAttribute(Qt::WA_NoMouseReplay);  // a click on its button closes it for good
+  // A screen reader triggers an item and leaves its menu open.
+  QObject::connect(menu, &QMenu::triggered, menu, &QWidget::close);
   menu->setMinimumWidth(theme::spacing.space128 + 2 * menu_shadow_room);
   for (const auto& item : items) {
     if (item.destructive && !menu->isEmpty()) menu->addSeparator();

@@ -32,8 +32,7 @@ struct ModalLook {
 // A dialog goes with the widget that has opened it: what its buttons do is mostly up to that.
 class Modal : public QWidget {
  public:
-  // `context` is any widget of the window. A dialog with a content of its own has a close button,
-  // whose name for screen readers is `close_name`.
+  // `context` is any widget of the window. A dialog with a content of its own has a close button.
   static QPointer<Modal> show(QWidget* context, const QString& title, QWidget* content,
                               std::vector<ModalAction> actions = {}, const ModalLook& look = {});
   static QPointer<Modal> show_message(QWidget* context, const QString& title, const QString& text,

@@ -13,6 +13,7 @@
 #include "components/draw_text.h"
 #include "components/input.h"
 #include "components/layout.h"
+#include "components/pressed_rows.h"
 #include "theme/current.h"
 
 namespace components {
@@ -111,6 +112,12 @@ class RowPainter : public QStyledItemDelegate {
   Combobox::ItemText text_;
 };
 
+// A press by a screen reader is told as a click.
+class Options : public PressedRows<QListView> {
+ protected:
+  void press_cell(const QModelIndex& index) override { clicked(index); }
+};
+
 }  // namespace
 
 // The headers and options that match the search, from top to bottom.
@@ -158,7 +165,7 @@ OptionList::OptionList(QWidget* owner, const OptionListContent& content,
       content_(content),
       pick_(std::move(pick)),
       rows_(new Rows(this)),
-      view_(new QListView),
+      view_(new Options),
       nothing_found_(new Text(content.nothing_found, theme::body14_secondary)) {
   view_->setModel(rows_);
   view_->setItemDelegate(new RowPainter(view_, content.item_text));

@@ -82,7 +82,7 @@ QSize Text::sizeHint() const {
   return {static_cast<int>(std::ceil(widest)), static_cast<int>(count) * style_.line_height};
 }
 
-// A word is broken only if it is longer than this.
+// The width of the longest word, at most 200. Only wider words are broken.
 double Text::longest_word() const {
   constexpr double most = 200;
   QTextLayout layout(text(), style_.font());

@@ -5,6 +5,7 @@
 #include <QPointer>
 #include <QScreen>
 
+#include "components/discard.h"
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/text.h"
@@ -118,8 +119,12 @@ class Tooltip : public QObject {
         show();
         break;
       case QEvent::Leave:
-      case QEvent::Hide:
         delete bubble_;
+        break;
+      case QEvent::Hide:
+        // The window may be hiding all its children, of which the bubble is one.
+        discard(bubble_);
+        bubble_ = nullptr;
         break;
       case QEvent::Move:
       case QEvent::Resize:

@@ -1,5 +1,6 @@
 #include "tables/modifiable_table.h"
 
+#include <QAccessible>
 #include <QApplication>
 #include <QClipboard>
 #include <QMenu>
@@ -70,6 +71,20 @@ TEST_F(ModifiableTables, EntriesAreChangedAndDeletedByKeys) {
   press(Qt::Key_Up);
   press(Qt::Key_Return);
   EXPECT_EQ(log.back(), "remove b");
+}
+
+TEST_F(ModifiableTables, EntriesAreChangedByScreenReaders) {
+  const auto act = [](QAccessibleInterface* part) {
+    part->actionInterface()->doAction(part->actionInterface()->actionNames().first());
+    QApplication::processEvents();
+  };
+  auto* rows = QAccessible::queryAccessibleInterface(&table->table().view());
+  act(rows->tableInterface()->cellAt(1, 2));
+  QWidget* menu = QApplication::activePopupWidget();
+  ASSERT_TRUE(menu);
+  act(QAccessible::queryAccessibleInterface(menu)->child(0));
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  EXPECT_TRUE(table->is_editing());
 }
 
 TEST_F(ModifiableTables, AnEntryIsAdded) {

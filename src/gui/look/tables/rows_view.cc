@@ -124,7 +124,7 @@ RowsView::RowsView(TableModel& model) : model_(model) {
   setFrameShape(NoFrame);
   setShowGrid(false);
   setMouseTracking(true);
-  setSelectionMode(NoSelection);  // the ring around the current cell is enough
+  setSelectionMode(SingleSelection);  // which screen readers use, and nobody else
   setEditTriggers(NoEditTriggers);
   setTabKeyNavigation(false);
   setVerticalScrollMode(ScrollPerPixel);
@@ -243,6 +243,11 @@ void RowsView::press(const QModelIndex& index, QPoint place) {
   if (shows_copy(index) &&
       copy_button(index).adjusted(-slack, -slack, slack, slack).contains(place))
     copy(index);
+}
+
+void RowsView::press_cell(const QModelIndex& index) {
+  if (has_actions(index)) return open_actions(index.row());
+  if (is_copyable(index)) copy(index);
 }
 
 void RowsView::copy(const QModelIndex& index) {

@@ -5,6 +5,7 @@
 #include <QTableView>
 #include <functional>
 
+#include "components/pressed_rows.h"
 #include "tables/table_model.h"
 #include "theme/layout_tokens.h"
 #include "theme/text_style.h"
@@ -13,7 +14,7 @@ namespace tables {
 
 // The header and the rows inside a `Table`'s frame. It draws the cells and answers pointer and
 // keys.
-class RowsView : public QTableView {
+class RowsView : public components::PressedRows<QTableView> {
  public:
   static constexpr int side_padding = theme::spacing.space12;
   static constexpr int top_padding = theme::spacing.space8;
@@ -42,6 +43,7 @@ class RowsView : public QTableView {
   void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
   void timerEvent(QTimerEvent* event) override;
+  void press_cell(const QModelIndex& index) override;
 
  private:
   class Cells;

@@ -19,11 +19,15 @@ namespace diagnostics_screen {
 class SummaryCard : public QWidget {
  public:
   SummaryCard();
-  void show_status(const QString& line);
+  void show_status(const QString& line, bool is_connected);
   void show_connection(const connection_quality::DiagnosticsState& state);
   void show_timeline(bool shown);  // some modes have no connection to rate
 
  private:
+  void show_verdict();
+
+  std::optional<connection_quality::Health> health_;  // since the page was opened
+  bool is_connected_ = false;
   components::Text *title_, *subtitle_, *since_, *verdict_;
   SessionBar* bar_;
   QWidget* timeline_;

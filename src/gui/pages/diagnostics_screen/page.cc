@@ -109,7 +109,7 @@ DiagnosticsPage::Content::Content(app_state::AppState& app)
     }));
   };
   follow(app.tunnel.state(), &Content::show_status, &Content::show_speed_test);
-  follow(app.status.state(), &Content::show_status);
+  follow(app.status.state(), &Content::show_status, &Content::show_speed_test);
   follow(app.settings.state(), &Content::show_status, &Content::show_path,
          &Content::show_speed_test);
   follow(app.captive_portal.state(), &Content::show_connection);
@@ -125,8 +125,10 @@ bool DiagnosticsPage::Content::is_gatefold() const {
 }
 
 void DiagnosticsPage::Content::show_status() {
-  summary_->show_status(connection_quality::status_line(*app_.tunnel.state(), *app_.status.state(),
-                                                        texts::current()));
+  const auto& tunnel = *app_.tunnel.state();
+  const auto& status = *app_.status.state();
+  summary_->show_status(connection_quality::status_line(tunnel, status, texts::current()),
+                        status.is_connected(tunnel));
   summary_->show_timeline(uses_tunnel());
 }
 
@@ -134,9 +136,10 @@ void DiagnosticsPage::Content::show_connection() {
   const auto& connection = *diagnostics_.connection.state();
   summary_->show_connection(connection);
   tiles_->show_connection(connection);
-  details_->show_rows(device_and_network(connection, diagnostics_.load.state()->newest(),
-                                         !app_.captive_portal.state()->portal_url.empty(),
-                                         texts::current()));
+  details_->show_rows(device_and_network(
+      connection, diagnostics_.load.state()->newest(),
+      !app_.captive_portal.state()->portal_url.empty() || app_.status.state()->wants_network_login,
+      texts::current()));
   show_path();
   show_tests();  // for how long ago they ran
 }
@@ -162,9 +165,10 @@ void DiagnosticsPage::Content::show_tests() {
 // Consumers have none.
 void DiagnosticsPage::Content::show_speed_test() {
   const bool has_tunnel = uses_tunnel() && mode() != OperationMode::VaylProxy;
-  const auto tunnel = !has_tunnel                           ? SpeedTestTunnel::none
-                      : app_.tunnel.state()->is_connected() ? SpeedTestTunnel::connected
-                                                            : SpeedTestTunnel::disconnected;
+  const auto tunnel = !has_tunnel ? SpeedTestTunnel::none
+                      : app_.status.state()->is_connected(*app_.tunnel.state())
+                          ? SpeedTestTunnel::connected
+                          : SpeedTestTunnel::disconnected;
   speed_test_->show_test(*diagnostics_.speed_test.state(), tunnel);
   speed_test_->setVisible(is_gatefold());
 }

@@ -24,7 +24,11 @@ SummaryCard::SummaryCard()
   setLayout(column({new Surface(nullptr, content)}));
 }
 
-void SummaryCard::show_status(const QString& line) { title_->setText(line); }
+void SummaryCard::show_status(const QString& line, bool is_connected) {
+  title_->setText(line);
+  is_connected_ = is_connected;
+  show_verdict();
+}
 
 void SummaryCard::show_connection(const DiagnosticsState& state) {
   const auto& t = texts::current();
@@ -33,7 +37,14 @@ void SummaryCard::show_connection(const DiagnosticsState& state) {
   subtitle_->setVisible(!tunnel.isEmpty());
   bar_->show_history(state.health_history);
   since_->setText(t.since(t.format_time_of_day(state.started_at)));
-  const auto health = overall_health(state.ticks);
+  health_ = overall_health(state.ticks);
+  show_verdict();
+}
+
+// What the connection was like is no verdict on one that has ended.
+void SummaryCard::show_verdict() {
+  const auto& t = texts::current();
+  const auto health = is_connected_ ? health_ : std::nullopt;
   const QString verdict = connection_quality::verdict(health, t);
   verdict_->setText(verdict);
   verdict_->set_text_style(theme::bold13.in(health_color(health.value_or(Health::info))));

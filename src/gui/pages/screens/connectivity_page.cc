@@ -110,15 +110,21 @@ QWidget* make_dns_section(app_state::AppState& app) {
   const auto show = [=, &app] {
     const auto& settings = app.settings.state()->settings;
     if (!settings) return;
-    protocol.text->setText(
-        app.tunnel.state()->is_connected()
-            ? QString::fromStdString(settings->app_settings.dns_mode_display_name())
-            : QString(texts::current().off()));
+    const auto& status = *app.status.state();
+    if (status.daemon_connection_problem) {
+      protocol.text->setText(texts::current().notAvailable());
+    } else {
+      protocol.text->setText(
+          status.is_connected(*app.tunnel.state())
+              ? QString::fromStdString(settings->app_settings.dns_mode_display_name())
+              : QString(texts::current().off()));
+    }
     subdomain.show(settings->is_gatefold() ? settings->app_settings.gateway_id : std::nullopt);
     set_tooltip(subdomain.text, subdomain.text->text(), {.wide = true});
   };
   follow(list, app.settings.state(), [=](const auto&) { show(); });
   follow(list, app.tunnel.state(), [=](const auto&) { show(); });
+  follow(list, app.status.state(), [=](const auto&) { show(); });
   return make_section(t.dnsConnection(), list);
 }
 
@@ -130,12 +136,17 @@ QWidget* make_tunnel_section(app_state::AppState& app) {
   const Row endpoints(t.tunnelEndpoints());
   auto* list = new SurfaceList({simple_row(t.connectionStatus(), status), protocol.view,
                                 data_center.view, v4.view, v6.view, endpoints.view});
-  follow(list, app.tunnel.state(), [=](const home::TunnelConnectionState& state) {
-    const bool is_good = state.is_connected() || state.is<daemon_status::Connecting>() ||
-                         state.is<home::TunnelConnectionStateLoading>();
-    status->setText(home::status_label(state, texts::current()));
+  const auto show_status = [=, &app] {
+    const auto& state = *app.tunnel.state();
+    const auto& problem = app.status.state()->daemon_connection_problem;
+    const bool is_good =
+        !problem && (state.is_connected() || state.is<daemon_status::Connecting>() ||
+                     state.is<home::TunnelConnectionStateLoading>());
+    status->setText(home::status_label(state, problem, texts::current()));
     status->set_colors(is_good ? good : bad);
-  });
+  };
+  follow(list, app.tunnel.state(), [=](const auto&) { show_status(); });
+  follow(list, app.status.state(), [=](const auto&) { show_status(); });
   follow(list, app.connectivity.state(), [=](const connectivity::ConnectivityState& state) {
     protocol.text->setText(or_missing(state.tunnel_protocol_display_name));
     data_center.text->setText(or_missing(state.colo));

@@ -25,7 +25,8 @@ class FeedbackForm : public QWidget {
  public:
   explicit FeedbackForm(FeedbackLogic& logic);
 
-  // The buttons, for the dialog to show below the form.
+  // The choice to send logs and the buttons. They stay in sight below the form, so that nobody
+  // submits without having seen the choice, which is ticked beforehand.
   QWidget* footer() const { return footer_; }
 
  private:
@@ -74,13 +75,13 @@ FeedbackForm::FeedbackForm(FeedbackLogic& logic) : logic_(logic) {
   auto* buttons = new WrapRow(12, 8, WrapRow::Lines::spread);
   buttons->addWidget(logs);
   buttons->addWidget(decisions);
-  auto* frame = column({buttons});
+  constexpr int beside_box = 24;
+  auto* frame =
+      column({share_, Gap{4}, row({Gap{beside_box}, {documentation_link, 1}}), Gap{16}, buttons});
   frame->setContentsMargins(margin, 16, margin, margin);
   footer_ = new QWidget;
   footer_->setLayout(frame);
-  constexpr int beside_box = 26;
-  setLayout(column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}, share_,
-                    Gap{4}, row({Gap{beside_box}, {documentation_link, 1}})}));
+  setLayout(column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}}));
 
   const feedback::FeedbackDraft draft = logic.state()->draft;
   email_->set_text(QString::fromStdString(draft.email));

@@ -119,7 +119,7 @@ void HomePage::show_state() {
   const auto& tunnel = *app_.tunnel.state();
   const auto& status = *app_.status.state();
   picture_->show_state(tunnel);
-  label_->setText(home::status_label(tunnel, t));
+  label_->setText(home::status_label(tunnel, status.daemon_connection_problem, t));
   subtitle_->setText(home::status_subtitle(tunnel, status, t));
   show_button();
   const auto note = home::temporary_control_note(status, t);
@@ -162,9 +162,7 @@ std::optional<home::ErrorMapping> HomePage::current_error() const {
     return home::ErrorMapping::from_connection_problem(*status.daemon_connection_problem, t);
   const auto& reason = app_.trouble.state()->reason;
   if (!reason) return std::nullopt;
-  const auto product =
-      status.setting_data ? status.setting_data->product : repositories::ProductType::gatefold;
-  return home::ErrorMapping::from_unable_reason(*reason, product, t);
+  return home::ErrorMapping::from_unable_reason(*reason, status, t);
 }
 
 void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {

@@ -45,7 +45,7 @@ void MainView::show_phase(onboarding::Phase phase) {
       face_ = new StartPage(app_);
       break;
     case onboarding::Phase::onboarding:
-      face_ = new OnboardingPage(app_.onboarding, app_.orchestrator.is_removed(), app_.host);
+      face_ = new OnboardingPage(app_);
       break;
     case onboarding::Phase::app:
       if (was_onboarding && app_.host.notifications.needs_permission()) {

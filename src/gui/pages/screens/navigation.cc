@@ -120,7 +120,6 @@ NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
   list->setContentsMargins(8, 10, 8, 12);
   for (const Destination& destination : destinations) {
     auto* entry = new Entry(destination);
-    // Not by clicks: a screen reader checks the entry, and does not press it.
     connect(entry, &QAbstractButton::toggled, this,
             [go_to, index = static_cast<int>(entries_.size())](bool is_chosen) {
               if (is_chosen) go_to(index);

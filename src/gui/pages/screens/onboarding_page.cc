@@ -6,6 +6,7 @@
 #include "components/layout.h"
 #include "components/toast.h"
 #include "screens/footer.h"
+#include "screens/start_page.h"
 
 namespace screens {
 
@@ -31,10 +32,8 @@ struct MakeStage {
 
 }  // namespace
 
-OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper,
-                               const state::State<bool>& is_removed, host::Host& host)
-    : keeper_(keeper),
-      host_(host),
+OnboardingPage::OnboardingPage(app_state::AppState& app)
+    : app_(app),
       removal_(
           new components::Banner(BannerVariant::Alert, texts::current().deviceNotOrganization(),
                                  texts::current().registrationError_unenrolledByAdmin_message())) {
@@ -42,22 +41,40 @@ OnboardingPage::OnboardingPage(onboarding::OnboardingKeeper& keeper,
       {row({artwork::logo_with_title(), Stretch{}}), Gap{12}, removal_, Gap{12}, make_footer()});
   layout->setContentsMargins(24, 20, 24, 16);
   setLayout(layout);
-  states_ = keeper.state().follow([this](const auto& state) { show_stage(state); });
-  removals_ = is_removed.follow([this](bool removed) { removal_->setVisible(removed); });
+  states_ = app.onboarding.state().follow([this](const auto& state) { show_stage(state); });
+  removals_ =
+      app.orchestrator.is_removed().follow([this](bool removed) { removal_->setVisible(removed); });
+  problems_ = app.manager.problem().follow([this](const auto& problem) { show_problem(problem); });
 }
 
 void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {
   discard(stage_);
-  const StageContext context{keeper_, host_, state.can_go_back};
+  const StageContext context{app_.onboarding, app_.host, state.can_go_back};
   stage_ = std::visit(MakeStage{context}, state.stage);
   static_cast<QBoxLayout*>(layout())->insertWidget(3, stage_, 1);
-  stage_->show();  // what is hidden gets no keyboard
-  auto* first = stage_->findChild<QWidget*>("first");
-  (first ? first : stage_)->setFocus(Qt::OtherFocusReason);
+  stage_->setVisible(!problem_);
+  focus_stage();
   const auto* choice = std::get_if<onboarding::ConfigurationStage>(&state.stage);
   const bool was_activating = std::exchange(is_activating_, choice && choice->is_busy);
   if (was_activating && choice && choice->has_failed)
     Toast::show(this, {texts::current().unableSelectConfigurationTryAgain(), ToastVariant::Error});
+}
+
+void OnboardingPage::show_problem(std::optional<ipc_manager::DaemonConnectionProblem> problem) {
+  discard(std::exchange(problem_, nullptr));
+  if (problem) {
+    problem_ = make_service_problem(app_, *problem);
+    static_cast<QBoxLayout*>(layout())->insertWidget(3, problem_, 1);
+  }
+  stage_->setVisible(!problem_);
+  focus_stage();
+}
+
+// What is hidden gets no keyboard.
+void OnboardingPage::focus_stage() {
+  if (problem_) return;
+  auto* first = stage_->findChild<QWidget*>("first");
+  (first ? first : stage_)->setFocus(Qt::OtherFocusReason);
 }
 
 }  // namespace screens

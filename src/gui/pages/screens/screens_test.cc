@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <QLabel>
+#include <QLineEdit>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QStackedWidget>
@@ -34,7 +36,7 @@ class Screens : public gui_testing::GuiTest {
   }
 
   static bool shows(Device& device, const QString& text) {
-    return std::ranges::any_of(device.window().findChildren<components::Text*>(), [&](auto* shown) {
+    return std::ranges::any_of(device.window().findChildren<QLabel*>(), [&](auto* shown) {
       return shown->isVisible() && shown->text() == text;
     });
   }
@@ -198,6 +200,36 @@ TEST_F(Screens, NarrowTheNavigationForWhoeverWantsMoreRoom) {
   ASSERT_TRUE(press(t_.navigation_expandMenu_tooltip()));
   app_pictures::settle();
   EXPECT_EQ(page->width(), width);
+}
+
+TEST_F(Screens, SayThatTheServiceIsNotThereAndKeepWhatTheUserTypes) {
+  Device device(Owner::nobody);
+  open(device);
+  ASSERT_TRUE(app_pictures::go_to({"", Owner::nobody, {t_.continue_()}}, device.window()));
+  QTest::keyClicks(device.window().focusWidget(), "acm");
+  device.daemon().die();
+  app_pictures::settle();
+  EXPECT_TRUE(shows(device, t_.serviceError_connectionLost_title()));
+  EXPECT_FALSE(shows(device, t_.whatTeamName()));
+  device.daemon().is_running = true;
+  EXPECT_TRUE(wait_until([&] { return shows(device, t_.whatTeamName()); }));
+  const auto* name = device.window().findChild<QLineEdit*>();
+  EXPECT_EQ(name->text(), "acm");
+  EXPECT_EQ(device.window().focusWidget(), name);
+}
+
+TEST_F(Screens, ShowNoOldStatusForThePresentOne) {
+  Device device(Owner::consumer);
+  open(device);
+  device.tell(daemon_status::Connected());
+  for (const QString& page :
+       {QString(t_.navigation_connectivity_label()), QString(t_.navigation_diagnostics_label())}) {
+    device.daemon().is_running = true;
+    ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {page}}, device.window()));
+    ASSERT_TRUE(wait_until([&] { return shows(device, t_.connected()); })) << page.toStdString();
+    device.daemon().die();
+    EXPECT_TRUE(wait_until([&] { return !shows(device, t_.connected()); })) << page.toStdString();
+  }
 }
 
 TEST_F(Screens, KeepTheButtonsOfTheFeedbackInSight) {

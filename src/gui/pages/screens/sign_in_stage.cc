@@ -73,16 +73,27 @@ QWidget* make_ended(const StageContext& context, const SignInStage& stage) {
   return show(Picture::Problem, t.registrationFailed_title(), t.registrationFailed_message());
 }
 
+QWidget* make_setting_up(const std::vector<Button*>& buttons) {
+  return make_message_page(artwork::picture_view(Picture::InstallVpn, {160, 160}), make_spinner(),
+                           {}, texts::current().settingThingsUpOnlyTakesMoment(), buttons);
+}
+
+// Without a network this may take most of a minute.
+QWidget* make_registering(const StageContext& context, const SignInStage& stage) {
+  const auto& t = texts::current();
+  if (!stage.can_be_left) return make_setting_up({});
+  return make_setting_up({make_stage_button(
+      stage.is_service_token ? t.backLabel() : t.cancel(), ButtonVariant::Secondary,
+      [&keeper = context.keeper] { keeper.cancel_sign_in(); })});
+}
+
 }  // namespace
 
-QWidget* make_initializing_stage() {
-  return make_message_page(artwork::picture_view(Picture::InstallVpn, {160, 160}), make_spinner(),
-                           {}, texts::current().settingThingsUpOnlyTakesMoment(), {});
-}
+QWidget* make_initializing_stage() { return make_setting_up({}); }
 
 QWidget* make_sign_in_stage(const StageContext& context, const SignInStage& stage) {
   if (stage.step == SignInStage::authenticating) return make_waiting(context, stage);
-  if (stage.step == SignInStage::registering) return make_initializing_stage();
+  if (stage.step == SignInStage::registering) return make_registering(context, stage);
   return make_ended(context, stage);
 }
 

@@ -6,6 +6,10 @@
 
 namespace screens {
 
+// Says why the daemon cannot be reached, with a button to try again. Fills the page around it.
+QWidget* make_service_problem(app_state::AppState& app,
+                              ipc_manager::DaemonConnectionProblem problem);
+
 // Stands in the window until the daemon has told whether the device is registered. Says why, when
 // the daemon cannot be reached.
 class StartPage : public QWidget {

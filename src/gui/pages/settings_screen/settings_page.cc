@@ -66,7 +66,7 @@ QWidget* make_settings_page(app_state::AppState& app) {
     const auto& settings = app.settings.state()->settings;
     const bool has_organization = settings && settings->is_gatefold();
     const bool is_consumer = settings && !has_organization;
-    waiting->setVisible(!settings);
+    waiting->setVisible(!settings || app.status.state()->daemon_connection_problem);
     choices->setVisible(settings.has_value());
     lan_access->setVisible(has_organization && (settings->is_lan_access_active() ||
                                                 settings->can_request_lan_access()));
@@ -82,6 +82,7 @@ QWidget* make_settings_page(app_state::AppState& app) {
   };
   follow(page, app.settings.state(), [=](const auto&) { show_sections(); });
   follow(page, known_domains, [=](const auto&) { show_sections(); });
+  follow(page, app.status.state(), [=](const auto&) { show_sections(); });
   return page;
 }
 

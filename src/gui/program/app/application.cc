@@ -1,5 +1,6 @@
 #include "app/application.h"
 
+#include "package_receipt/package_receipt.h"
 #include "screens/main_view.h"
 #include "theme/current.h"
 
@@ -36,6 +37,16 @@ const theme::ThemeVariant& Application::wanted_look() const {
 void Application::update_look() {
   const theme::ThemeVariant* wanted = &wanted_look();
   if (std::exchange(look_, wanted) != wanted) theme::change_to(*wanted);
+}
+
+std::optional<std::string> Application::installed_version() {
+  auto version = package_receipt::bundle_version();
+  return version ? std::optional(*std::move(version)) : std::nullopt;
+}
+
+// Also while the user signs in, which happens in windows of another program.
+bool Application::is_in_use() const {
+  return window_.is_in_use() || sign_in_page_.is_open() || portal_page_.is_open();
 }
 
 }  // namespace app

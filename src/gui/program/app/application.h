@@ -16,6 +16,7 @@
 #include "desktop/web_window.h"
 #include "desktop_session/appearance.h"
 #include "ipc_manager/engine_link.h"
+#include "shell/renewal.h"
 #include "theme/variants.h"
 
 namespace app {
@@ -28,11 +29,13 @@ class Application {
 
   void show() { state_.window.show(); }  // in front
   void open(std::string link) { app_links_.tell(std::move(link)); }
-  bool wants_relaunch() const { return window_.wants_relaunch(); }
+  desktop::AppWindow::Relaunch wanted_relaunch() const { return window_.wanted_relaunch(); }
 
  private:
   const theme::ThemeVariant& wanted_look() const;
   void update_look();
+  static std::optional<std::string> installed_version();
+  bool is_in_use() const;
 
   desktop::TaskLoop tasks_;
   bridge_client::EngineLib engine_;  // ends before the tasks that call it
@@ -58,6 +61,10 @@ class Application {
 
   ipc_manager::EngineLink link_{log_folder() + "/ipc.log"};
   app_state::AppState state_{link_, host_};
+  shell::Renewal renewal_{state_.manager,
+                          {.installed_version = &installed_version,
+                           .is_in_use = [this] { return is_in_use(); },
+                           .relaunch = [this] { window_.relaunch_unnoticed(); }}};
 
   std::unique_ptr<QWidget> view_;
   const theme::ThemeVariant* look_ = nullptr;

@@ -27,9 +27,11 @@ void speak_the_users_language(QApplication& application) {
                                                                      : Qt::LeftToRight);
 }
 
-// Until the user quits. Says whether the app shall start anew.
-bool run(bridge_client::EngineLib engine, desktop_session::AppInstance& instance,
-         const std::vector<std::string>& links) {
+using Relaunch = desktop::AppWindow::Relaunch;
+
+// Until the user quits. Says whether and how the app shall start anew.
+Relaunch run(bridge_client::EngineLib engine, desktop_session::AppInstance& instance,
+             const std::vector<std::string>& links) {
   app::Application app(std::move(engine),
                        QApplication::arguments().contains(desktop_session::at_login));
   instance.activated = [&app] { app.show(); };
@@ -38,7 +40,7 @@ bool run(bridge_client::EngineLib engine, desktop_session::AppInstance& instance
   QApplication::exec();
   instance.activated = nullptr;
   instance.opened = nullptr;
-  return app.wants_relaunch();
+  return app.wanted_relaunch();
 }
 
 }  // namespace
@@ -67,8 +69,12 @@ int vayl_app_run(int argc, char** argv) {
     app::show_failure_to_start();
     return 1;
   }
-  const bool starts_anew = run(*std::move(engine), instance, links);
+  const Relaunch relaunch = run(*std::move(engine), instance, links);
   events::flush();
-  if (starts_anew) desktop_session::start_anew(argv[0]);
+  // At a login, a window that the user has closed stays closed.
+  if (relaunch != Relaunch::none) {
+    desktop_session::start_anew(
+        argv[0], relaunch == Relaunch::as_it_was ? desktop_session::at_login : nullptr);
+  }
   return 0;
 }

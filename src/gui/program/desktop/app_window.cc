@@ -2,9 +2,14 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QLineEdit>
 #include <QPainter>
+#include <QPlainTextEdit>
 #include <QScreen>
+#include <QTextEdit>
 #include <QVBoxLayout>
+#include <algorithm>
+#include <chrono>
 
 #include "artwork/pictures.h"
 #include "desktop_session/dock.h"
@@ -16,6 +21,9 @@ namespace {
 
 constexpr QSize usual_size(900, 680);
 constexpr QSize least_size(380, 520);
+// How long somebody is still at work who touches nothing, and who has begun to write something.
+constexpr auto pause_in_use = std::chrono::seconds(30);
+constexpr auto longest_draft = std::chrono::minutes(30);
 
 }  // namespace
 
@@ -40,12 +48,18 @@ class AppWindow::Frame : public QWidget {
     setGeometry(place);
   }
 
+  bool is_in_use() const {
+    const auto idle = std::chrono::steady_clock::now() - last_input_;
+    return idle < pause_in_use || (idle < longest_draft && has_draft());
+  }
+
   std::function<void()> activated;
 
  protected:
   // The system tells the application of the session's end before it closes the windows.
   bool eventFilter(QObject* object, QEvent* event) override {
     if (object == qApp && event->type() == QEvent::Quit) is_session_ending_ = true;
+    if (is_input(event->type())) last_input_ = std::chrono::steady_clock::now();
     return QWidget::eventFilter(object, event);
   }
   void closeEvent(QCloseEvent* event) override {
@@ -66,7 +80,24 @@ class AppWindow::Frame : public QWidget {
   }
 
  private:
+  static bool is_input(QEvent::Type type) {
+    return type == QEvent::KeyPress || type == QEvent::InputMethod || type == QEvent::Wheel ||
+           type == QEvent::MouseButtonPress || type == QEvent::TouchBegin;
+  }
+  // Whether the user has changed a text that is still on the screen.
+  bool has_draft() const {
+    auto is_changed = [](const auto* field) {
+      return field->isVisible() && !field->isReadOnly() && is_modified(*field);
+    };
+    return std::ranges::any_of(findChildren<QLineEdit*>(), is_changed) ||
+           std::ranges::any_of(findChildren<QPlainTextEdit*>(), is_changed) ||
+           std::ranges::any_of(findChildren<QTextEdit*>(), is_changed);
+  }
+  static bool is_modified(const QLineEdit& line) { return line.isModified(); }
+  static bool is_modified(const auto& text) { return text.document()->isModified(); }
+
   state::State<bool>& is_open_;
+  std::chrono::steady_clock::time_point last_input_ = std::chrono::steady_clock::now();
   bool is_session_ending_ = false;
 };
 
@@ -100,8 +131,13 @@ bool AppWindow::is_visible() const { return frame_->isVisible() && !frame_->isMi
 // QApplication::quit() would ask the window first, which stays.
 void AppWindow::quit() { QCoreApplication::exit(0); }
 void AppWindow::relaunch() {
-  wants_relaunch_ = true;
+  relaunch_ = Relaunch::with_open_window;
   quit();
 }
+void AppWindow::relaunch_unnoticed() {
+  relaunch_ = Relaunch::as_it_was;
+  quit();
+}
+bool AppWindow::is_in_use() const { return frame_->is_in_use(); }
 
 }  // namespace desktop

@@ -25,14 +25,20 @@ class AppWindow final : public host::Window {
   const state::State<bool>& is_open() const override { return is_open_; }
   void quit() override;
   void relaunch() override;
-  bool wants_relaunch() const { return wants_relaunch_; }
+  // The same, but leaves the new one's window as the user has left this one.
+  void relaunch_unnoticed();
+  // Whether the user works in it: has just touched it, or not long ago left a text half-written.
+  bool is_in_use() const;
+  // After the end of Qt's loop: whether the app shall start anew, and how.
+  enum class Relaunch : std::uint8_t { none, with_open_window, as_it_was };
+  Relaunch wanted_relaunch() const { return relaunch_; }
 
  private:
   class Frame;
   state::State<bool> is_open_;
   std::unique_ptr<Frame> frame_;
   bool has_place_ = false;
-  bool wants_relaunch_ = false;
+  Relaunch relaunch_ = Relaunch::none;
 };
 
 }  // namespace desktop

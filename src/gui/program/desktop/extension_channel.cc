@@ -55,10 +55,8 @@ Task<> ExtensionChannel::replace_if_outdated() {
   if (!outcome) {
     LOG_ERROR("launch replacement failed: {}", outcome.error().to_text());
   } else {
-    LOG_INFO("launch replacement outcome: {}", *outcome == Replacement::replaced ? "replaced"
-                                               : *outcome == Replacement::deferredForManagedOnDemand
-                                                   ? "deferredForManagedOnDemand"
-                                                   : "notNeeded");
+    LOG_INFO("launch replacement outcome: {}",
+             *outcome == Replacement::replaced ? "replaced" : "notNeeded");
   }
 }
 

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "async/time.h"
 #include "table_printer/table.h"
 
 namespace api_client {
@@ -21,7 +20,7 @@ std::string rate_limit_text(const api_request::RateLimitStatus& limit) {
 
 table_printer::Row row_of(const InFlightRequest& entry) {
   const auto elapsed =
-      std::chrono::duration_cast<std::chrono::milliseconds>(async::wall_now() - entry.spawn_time);
+      std::chrono::duration_cast<std::chrono::milliseconds>(async::now() - entry.began);
   std::vector<std::string> errors;
   for (const auto& failure : entry.request_status.error_history())
     errors.push_back("• " + failure.error().to_text());
@@ -39,7 +38,7 @@ table_printer::Row row_of(const InFlightRequest& entry) {
 std::string InFlightRequests::to_text() const {
   if (requests.empty()) return "No in-flight requests";
   auto sorted = requests;
-  std::ranges::stable_sort(sorted, {}, &InFlightRequest::spawn_time);
+  std::ranges::stable_sort(sorted, {}, &InFlightRequest::began);
   std::vector<table_printer::Row> rows;
   for (const InFlightRequest& entry : sorted) rows.push_back(row_of(entry));
   const table_printer::Row headers = {"Spawn Time (Duration)", "ID", "Request", "Rate Limited?",

@@ -5,6 +5,7 @@
 
 #include "api_endpoints/request.h"
 #include "api_request/request_status.h"
+#include "async/time.h"
 #include "bus/names.h"
 #include "machine/power.h"
 #include "uuid/identifier.h"
@@ -16,6 +17,7 @@ struct InFlightRequest {
   api_endpoints::ApiRequest request;
   api_request::RequestStatus request_status;  // shared with the running request
   timing::WallTime spawn_time;
+  async::Instant began;  // the same moment, whatever becomes of the calendar
   machine::WakeState spawn_wake_state;
 };
 

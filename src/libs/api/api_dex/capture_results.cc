@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "record/describe.h"
+#include "text/enum_table.h"
 
 namespace api_dex {
 namespace {
@@ -18,8 +19,7 @@ struct Wording {
   bool has(std::string_view field) const { return text.contains(fmt::format("{{{}}}", field)); }
 };
 
-// By the order of the codes.
-constexpr auto wordings = std::to_array<Wording>({
+constexpr text::EnumTable<CaptureError::Code, Wording> wordings{{
     {"OutputPathMustBeDirectory",
      "The output path must point to an existing directory for captures on multiple interfaces"},
     {"FailedToFetchInterfaceInfo", "Failed to fetch information for '{interface}': {error}"},
@@ -34,14 +34,15 @@ constexpr auto wordings = std::to_array<Wording>({
     {"FailedToRunPktMon", "Failed to run PktMon.exe: {error}"},
     {"FailedToParsePktMonOutput", "Failed to parse PktMon output: {error}"},
     {"AnotherCaptureInProgress", "Failed to start a new capture as another is already in progress"},
-});
+}};
 
 constexpr std::array fields = {std::pair{"interface", &CaptureError::interface},
                                std::pair{"error", &CaptureError::error}};
 
-std::optional<std::size_t> index_of(const json::Value& code) {
-  for (std::size_t index = 0; index < wordings.size(); ++index) {
-    if (code == json::Value(index) || code == json::Value(wordings[index].name)) return index;
+std::optional<CaptureError::Code> code_of(const json::Value& form) {
+  for (std::size_t number = 0; number < text::value_count<CaptureError::Code>; ++number) {
+    const auto code = static_cast<CaptureError::Code>(number);
+    if (form == json::Value(number) || form == json::Value(wordings[code].name)) return code;
   }
   return std::nullopt;
 }
@@ -54,12 +55,12 @@ DESCRIBE_RECORD(CaptureOutput) {
 }
 
 std::string CaptureError::to_text() const {
-  return fmt::format(fmt::runtime(wordings[std::to_underlying(code)].text),
-                     fmt::arg("interface", interface), fmt::arg("error", error));
+  return fmt::format(fmt::runtime(wordings[code].text), fmt::arg("interface", interface),
+                     fmt::arg("error", error));
 }
 
 json::Value CaptureError::to_form() const {
-  const Wording& wording = wordings[std::to_underlying(code)];
+  const Wording& wording = wordings[code];
   json::Object form{{"code", wording.name}};
   for (auto [key, member] : fields) {
     if (wording.has(key)) form[key] = this->*member;
@@ -77,11 +78,11 @@ std::expected<CaptureError, std::string> CaptureError::from_form(const json::Val
   };
 
   const json::Value* given = take("code");
-  const auto index = given ? index_of(*given) : std::nullopt;
-  if (!index) return std::unexpected("missing or unknown `code`");
-  CaptureError read{.code = static_cast<Code>(*index)};
+  const auto code = given ? code_of(*given) : std::nullopt;
+  if (!code) return std::unexpected("missing or unknown `code`");
+  CaptureError read{.code = *code};
   for (auto [key, member] : fields) {
-    if (!wordings[*index].has(key)) continue;
+    if (!wordings[*code].has(key)) continue;
     const json::Value* value = take(key);
     if (!value || !value->as_string())
       return std::unexpected(fmt::format("missing field `{}`", key));

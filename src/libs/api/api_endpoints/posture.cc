@@ -20,7 +20,6 @@ auto GetPostureRulesRequest::read_answer(const json::Value& result) -> Read<Answ
 RequestTraits PatchPostureRulesRequest::traits() const {
   return {.session_ctx = gf_session_ctx,
           .config = {.retry_policy = Critical(),
-                     .persistence = PersistencePolicy{.batch = true},
                      .log_request = true,
                      .conflict_policy = ConflictPolicy::AbortExisting}};
 }
@@ -29,17 +28,6 @@ Endpoint PatchPostureRulesRequest::to_endpoint(const Attempt&) const {
   return {.method = Method::patch(),
           .path = path_of("/v0/accounts/{account}/reg/{reg}/check", gf_session_ctx),
           .body = JsonBody{secret::Text(device_posture::to_json_string(results))}};
-}
-
-bool PatchPostureRulesRequest::is_equivalent(const PatchPostureRulesRequest& other) const {
-  return device_posture::is_equivalent(results, other.results);
-}
-
-std::optional<PatchPostureRulesRequest> PatchPostureRulesRequest::batch_with(
-    const PatchPostureRulesRequest& newer) const {
-  auto merged = device_posture::batch_with(results, newer.results);
-  if (!merged) return std::nullopt;
-  return PatchPostureRulesRequest{gf_session_ctx, std::move(*merged)};
 }
 
 }  // namespace api_endpoints

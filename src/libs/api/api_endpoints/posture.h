@@ -17,7 +17,8 @@ struct GetPostureRulesRequest {
   static Read<Answer> read_answer(const json::Value& result);
 };
 
-// Reports results. While they cannot be sent, later ones of the same rules take their place.
+// Reports results. Whoever sends another while one is under way has to put the results of that into
+// it: the newer takes its place.
 struct PatchPostureRulesRequest {
   static constexpr std::string_view name = "patch_posture_rules";
   using Answer = Done;
@@ -27,8 +28,6 @@ struct PatchPostureRulesRequest {
 
   RequestTraits traits() const;
   Endpoint to_endpoint(const Attempt&) const;
-  bool is_equivalent(const PatchPostureRulesRequest& other) const;
-  std::optional<PatchPostureRulesRequest> batch_with(const PatchPostureRulesRequest& newer) const;
   static Read<Answer> read_answer(const json::Value&) { return Done(); }
 };
 

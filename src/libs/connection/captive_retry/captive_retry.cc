@@ -1,6 +1,7 @@
 #include "captive_retry/captive_retry.h"
 
 #include "async/select.h"
+#include "backoff/backoff.h"
 #include "bus/send.h"
 #include "captive_retry/portal_reminder.h"
 #include "connection_config/connection_platform.h"
@@ -19,6 +20,8 @@ using firewall::CaptiveLock;
 using AttemptOutcome = std::expected<void, AttemptFailure>;
 
 constexpr auto connect_attempt_delay = std::chrono::seconds(2);
+constexpr backoff::Exponential delays_after_timeouts{
+    .min_delay = connect_attempt_delay, .factor = 1.5, .max_delay = std::chrono::minutes(1)};
 constexpr const char* portal_log = "captive_portal";
 
 bool rules_out_portal(const captive_portal::Verdict& verdict) { return verdict && !*verdict; }
@@ -53,6 +56,7 @@ class RetryLoop {
   async::Task<> open_for_login();
   void advance_stage();
   async::Task<bool> should_try_again(AttemptFailure failure);
+  async::Task<> pause();
 
   const connection_config::SharedConnectionConfig config_;
   connect_attempt::ConnectAttempt& attempt_;
@@ -62,6 +66,7 @@ class RetryLoop {
   connect_attempt::ConnectAttemptStage stage_;
   std::optional<captive_portal::Verdict> verdict_;  // of this pass, once it is there
   std::optional<CaptiveLock> lock_;
+  backoff::Delays delays_{delays_after_timeouts};
   PortalReminder reminder_;
   events::Repetition passes_{"Connecting on this network"};
 };
@@ -82,8 +87,24 @@ async::Task<bool> RetryLoop::run() {
     }
     advance_stage();
     if (!again) co_return outcome.has_value();
-    co_await async::sleep(connect_attempt_delay);
+    context_.set(&AttemptFacts::is_pausing, true);
+    co_await pause();
+    context_.set(&AttemptFacts::is_pausing, false);
   }
+}
+
+async::Task<> RetryLoop::pause() {
+  if (is_portal(verdict_.value())) {
+    delays_ = backoff::Delays(delays_after_timeouts);
+    co_return co_await async::sleep(connect_attempt_delay);
+  }
+  auto changes = config_->network_info;
+  const network_info::NetworkInfo network = changes.value();
+  auto moved = co_await async::timeout(
+      *delays_.next(), changes.wait_for([&network](const network_info::NetworkInfo& now) {
+        return now != network && !is_same_network(now, network);
+      }));
+  if (moved) delays_ = backoff::Delays(delays_after_timeouts);
 }
 
 // After a failure there is a verdict.
@@ -100,17 +121,19 @@ async::Task<AttemptOutcome> RetryLoop::connect_and_detect() {
 }
 
 // A portal that the Mac has left during the detection does not open the firewall any more: the next
-// network may have none.
+// network may have none. The sighting is noted before the networks are compared. Whoever follows
+// the network does both the other way round, so that a change between the two escapes neither.
 async::Task<> RetryLoop::detect() {
-  network_info::NetworkInfo network;
   captive_portal::Verdict verdict;
-  do {
-    network = config_->network_info.value();
+  for (bool is_over = false; !is_over;) {
+    const network_info::NetworkInfo network = config_->network_info.value();
     verdict = co_await detect_(config_->platform->captive_portal_config(network));
-  } while (is_portal(verdict) && has_left(network));
+    if (is_portal(verdict) && !context_.facts().captive_portal)
+      context_.set(&AttemptFacts::captive_portal, {{network, async::now()}});
+    is_over = !is_portal(verdict) || !has_left(network);
+    if (!is_over) context_.set(&AttemptFacts::captive_portal, std::nullopt);
+  }
   if (is_portal(verdict)) {
-    if (!context_.facts().captive_portal)
-      context_.set(&AttemptFacts::captive_portal, {{std::move(network), async::now()}});
     // In this order, or the user would be sent to a page that the firewall keeps out of reach.
     co_await open_for_login();
     reminder_.announce((*verdict)->trigger_url);

@@ -3,10 +3,13 @@
 // A portal detection runs beside each attempt, and the firewall lets its probes through. A
 // successful attempt ends the loop immediately. A failed one waits for the detection's verdict:
 //
-//   verdict         the firewall        clients                    another attempt, after 2 s?
-//   a portal        opened for login    reminded every 2 minutes   unless that cannot help
+//   verdict         the firewall        clients                    another attempt?
+//   a portal        opened for login    reminded every 2 minutes   after 2 s, unless that cannot help
 //   no portal       closed again        no longer reminded         only after a timeout
 //   none possible   stays               told of a timeout          no
+//
+// After a timeout the edge may be down for long: these pauses grow from 2 s to a minute, and end
+// when the Mac gets another network.
 //
 // However the loop ends, also by being dropped, the firewall is closed and the reminders stop.
 

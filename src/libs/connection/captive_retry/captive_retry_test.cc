@@ -64,6 +64,11 @@ class Network final : public connect_attempt::ConnectAttempt {
     co_return ended ? std::nullopt : std::optional(ended.error());
   }
 
+  Task<> move_after(async::Duration delay, std::string wifi) {
+    co_await async::sleep(delay);
+    around_.network.send(around_.wifi(std::move(wifi)));
+  }
+
   connect_attempt::ConnectionAttemptContext context;
   std::vector<Stage> stages;          // that the attempts were given
   std::vector<std::string> firewall;  // at the end of each attempt
@@ -148,9 +153,26 @@ ASYNC_TEST(Retry, OpensTheFirewallUntilThePortalIsPassed) {
                                           Stage{Stage::DetectedCaptivePortal, 2},
                                           Stage{Stage::CaptivePortalNoLongerDetected, 2},
                                           Stage{Stage::NoCaptivePortalDetected, 0, true}));
-  EXPECT_THAT(network.told, ElementsAre("1 http://portal/", "218 http://portal/"));
+  EXPECT_THAT(network.told, ElementsAre("1 http://portal/", "219 http://portal/"));
   EXPECT_EQ(network.portals_reported, 3);
   EXPECT_EQ(network.context.facts().captive_portal_ssid, "Cafe");
+}
+
+// Consumers' attempts have no end, and the edge may be down for a day.
+ASYNC_TEST(Retry, PausesForAMinuteAtMostUntilTheNetworkIsAnother) {
+  Network network({{times_out, no_portal}});
+  auto moving = async::spawn("move", network.move_after(1h, "Train"));
+  auto ended =
+      async::spawn("retry", network.retry(settings::EndTime::until(async::after(1h + 30s))));
+  co_await async::sleep(30s);
+  EXPECT_GE(network.stages.size(), 5);
+  co_await async::sleep(59min);
+  EXPECT_THAT(network.stages.size(), testing::AllOf(testing::Ge(57), testing::Le(70)));
+  EXPECT_TRUE(network.context.facts().is_pausing);
+  const std::size_t before = network.stages.size();
+  co_await async::sleep(59s);
+  EXPECT_GE(network.stages.size(), before + 4);
+  EXPECT_EQ((co_await ended.wait()).value(), RetriesTimedOut);
 }
 
 ASYNC_TEST(Retry, KeepsTheFirewallClosedWhenThePortalIsLeftDuringTheDetection) {

@@ -63,6 +63,7 @@ TEST(ResolverSplit, SaysWhereTheUpstreamIsReached) {
            {DnsOverHttps, true, other, true, "outside 9.9.9.9:443"},
            {DnsOverHttps, true, other, false, "inside 10.0.0.1:443"},
            {DnsOverHttps, false, other, false, "outside 9.9.9.9:443"},
+           {DnsOverHttps, false, {}, false, "outside 10.0.0.1:443 10.0.0.2:443"},
            {DnsOverTls, true, other, false,
             "outside 10.0.0.1:853 10.0.0.1:443 10.0.0.2:853 10.0.0.2:443"},
            {DnsOverVayl, true, other, true, "inside 10.0.0.1:53"},

@@ -41,9 +41,8 @@ StartupResult<PreparedTunnel> DesktopPlatform::configure_tun(
 }
 
 std::unique_ptr<split_tunnel::RouteApplier> DesktopPlatform::route_applier(
-    std::optional<std::string> interface, std::vector<split_tunnel::LinkResolver> resolvers) const {
-  return std::make_unique<split_tunnel::DesktopRouteApplier>(std::move(interface),
-                                                             std::move(resolvers));
+    std::optional<std::string> interface, split_tunnel::LanRangeConfig lan) const {
+  return std::make_unique<split_tunnel::DesktopRouteApplier>(std::move(interface), std::move(lan));
 }
 
 }  // namespace connection_config

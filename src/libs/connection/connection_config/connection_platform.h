@@ -44,8 +44,7 @@ class ConnectionPlatform {
   virtual connection_errors::StartupResult<PreparedTunnel> configure_tun(
       const TunInterfaceConfig& config) const = 0;
   virtual std::unique_ptr<split_tunnel::RouteApplier> route_applier(
-      std::optional<std::string> interface,
-      std::vector<split_tunnel::LinkResolver> resolvers) const = 0;
+      std::optional<std::string> interface, split_tunnel::LanRangeConfig lan) const = 0;
 };
 
 class DesktopPlatform : public ConnectionPlatform {
@@ -58,8 +57,7 @@ class DesktopPlatform : public ConnectionPlatform {
   connection_errors::StartupResult<PreparedTunnel> configure_tun(
       const TunInterfaceConfig& config) const override;
   std::unique_ptr<split_tunnel::RouteApplier> route_applier(
-      std::optional<std::string> interface,
-      std::vector<split_tunnel::LinkResolver> resolvers) const override;
+      std::optional<std::string> interface, split_tunnel::LanRangeConfig lan) const override;
 };
 
 }  // namespace connection_config

@@ -73,6 +73,7 @@ DnsResolverSplitConfig DnsResolverSplitConfig::from_mode(DnsUpstreamKind kind, b
         .with("override_ip", *override_ip);
     return outside({*override_ip}, {https_port});
   }
+  if (!has_tunnel) return outside(resolvers, {https_port});
   if (override_ip) {
     LOG_WARN("Override IP provided but DoH configured inside tunnel. Ignoring override")
         .with("override_ip", *override_ip);

@@ -1,5 +1,6 @@
 #include "connection_errors/errors.h"
 
+#include "text/enum_table.h"
 #include "text/quote.h"
 #include "tunnel_protocol/causes.h"
 
@@ -11,7 +12,7 @@ using tunnel_protocol::causes::as_text;
 
 namespace {
 
-constexpr std::string_view startup_names[] = {
+constexpr text::EnumTable<VaylStartupError::Kind> startup_names{{
     "CaptivePortalConnectionAttemptTimeout",
     "DohTlsInterception",
     "UdpAddressNotAvailable",
@@ -32,12 +33,12 @@ constexpr std::string_view startup_names[] = {
     "TunnelInitializationError",
     "NetworkExtensionDnsUnconfirmed",
     "NetworkExtension",
-};
-static_assert(std::size(startup_names) == VaylStartupError::NetworkExtension + 1);
+}};
 
-constexpr struct {
+struct Wording {
   std::string_view name, text;  // the cause follows the text
-} runtime_wordings[] = {
+};
+constexpr text::EnumTable<VaylRuntimeError::Kind, Wording> runtime_wordings{{
     {"EmptyTaskMap", "Internal VAYL task map is empty"},
     {"GlissadeTimer", "Glissade timer expired"},
     {"UnableToUpdateMtlsStatus", "mTLS identity task is no longer able to update status"},
@@ -49,8 +50,7 @@ constexpr struct {
     {"NetworkExtensionSettingsUpdateFailed",
      "The Network Extension did not confirm it applied updated settings"},
     {"NetworkExtensionDnsSessionLost", "The Network Extension ended the DNS-only session"},
-};
-static_assert(std::size(runtime_wordings) == VaylRuntimeError::NetworkExtensionDnsSessionLost + 1);
+}};
 
 }  // namespace
 

@@ -1,5 +1,7 @@
 #include "connection_errors/extension_errors.h"
 
+#include "text/enum_table.h"
+
 namespace connection_errors {
 
 std::string PacketTunnelStartFailure::to_debug() const {
@@ -8,12 +10,10 @@ std::string PacketTunnelStartFailure::to_debug() const {
 }
 
 std::string NetworkExtensionConnectError::to_debug() const {
-  constexpr std::string_view names[] = {"EdgeConnectTimedOut",     "DeadlineElapsed",
-                                        "PacketTunnelCannotStart", "EdgeConnectFailed",
-                                        "DataPlaneSetupFailed",    "TunnelInterfaceMissing",
-                                        "ProviderDisconnected",    "Unreachable",
-                                        "InvalidConnectPayload",   "VnetRejected"};
-  static_assert(std::size(names) == VnetRejected + 1);
+  constexpr text::EnumTable<Kind> names{
+      {"EdgeConnectTimedOut", "DeadlineElapsed", "PacketTunnelCannotStart", "EdgeConnectFailed",
+       "DataPlaneSetupFailed", "TunnelInterfaceMissing", "ProviderDisconnected", "Unreachable",
+       "InvalidConnectPayload", "VnetRejected"}};
   std::string name(names[kind]);
   return kind == PacketTunnelCannotStart ? name + "(" + failure.to_debug() + ")" : name;
 }

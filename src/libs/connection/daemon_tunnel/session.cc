@@ -182,8 +182,7 @@ Task<StartupResult<SessionRun::Ready>> SessionRun::start_tunnel_processing(Reach
   config_.status.advance_stage(stage::SettingRoutes{});
   auto range = async::watch(plan.include_ranges);
   auto routes = split_tunnel::VaylRouteManager::create(
-      std::move(range.sender),
-      config_.platform->route_applier(tunnel.interface_name, routing.lan.resolvers));
+      std::move(range.sender), config_.platform->route_applier(tunnel.interface_name, routing.lan));
   if (!routes)
     co_return std::unexpected(VaylStartupError::io(routes.error(), "create route manager"));
 

@@ -13,6 +13,7 @@
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "tunnel_data_plane/preparations.h"
+#include "wireguard_tun/last_handshake.h"
 
 namespace ne_tunnel {
 
@@ -56,6 +57,8 @@ Document start_document_for(const connection_config::ConnectionConfig& config,
   connect_attempt::AttemptFacts facts = asked.attempt_context.facts();
   Document document;
   document.registration = registration;
+  document.registration.last_handshake =
+      wireguard_tun::last_handshake(registration.client_public_key);
   document.protocol = tunnel_data_plane::protocol_choice(
       asked.registration->config.tunnel_key_data.tunnel_type, settings.masque_settings);
   document.protocol_race_preference = facts.protocol_race_preference;
@@ -203,7 +206,7 @@ Task<StartupResult<TunnelConnectionInfo>> NeTunnel::start_serving(Start* start) 
   if (!config_->settings->enforce_routes) {
     auto routes = split_tunnel::VaylRouteManager::create(
         std::move(range.sender),
-        config_->platform->route_applier(tunnel_name_, start->routing.lan.resolvers));
+        config_->platform->route_applier(tunnel_name_, start->routing.lan));
     if (!routes)
       co_return std::unexpected(VaylStartupError::io(routes.error(), "create route manager"));
     info.route_manager = *std::move(routes);

@@ -17,8 +17,8 @@ class MtlsIdentityProvider {
   explicit MtlsIdentityProvider(daemon_status::ConnectingStatusUpdater status)
       : status_(std::move(status)) {}
 
-  // Completes when there is an identity. Waits for as long as the keychain waits for a user. The
-  // renewal does not keep the registration alive, and fails when that has gone.
+  // Completes when the keychain has an identity, which can take as long as the keychain asks the
+  // user. The renewal holds `registration` weakly, and fails when nobody else holds it any more.
   async::Task<connection_errors::StartupResult<>> ensure_mtls_identity(
       std::shared_ptr<const registration::Registration> registration);
 

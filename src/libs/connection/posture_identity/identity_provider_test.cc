@@ -76,5 +76,24 @@ TEST(PostureIdentity, IsRenewedInTimeThoughTheSystemHasSlept) {
   runtime.block_on(sleep_past_the_expiry(&runtime));
 }
 
+async::Task<> ensure_without_the_key(async::Runtime* runtime) {
+  runtime->set_wall_time(std::chrono::system_clock::now());
+  Service service;
+  auto registration = of_an_organization();
+  for (bool is_key_lost : {false, true, false}) {
+    if (is_key_lost) service.shell("rm var/db/platform/keychain/certificates/*.key");
+    auto [statuses, reports] = async::unbounded_channel<daemon_status::ConnectionStatus>();
+    MtlsIdentityProvider provider{daemon_status::ConnectingStatusUpdater(statuses)};
+    EXPECT_TRUE(co_await provider.ensure_mtls_identity(registration));
+    co_await provider.stop();
+  }
+  EXPECT_EQ(service.requests, 2);
+}
+
+TEST(PostureIdentity, IsMadeAnewWhenItsPrivateKeyIsGone) {
+  async::Runtime runtime({.test_clock = true});
+  runtime.block_on(ensure_without_the_key(&runtime));
+}
+
 }  // namespace
 }  // namespace posture_identity

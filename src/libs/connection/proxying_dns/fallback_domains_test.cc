@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "proxying_dns/proxying_dns.h"
 #include "settings/global_configuration.h"
 
@@ -10,6 +12,20 @@ TEST(FallbackDomains, WithAnEmptyListOfServersHaveThoseOfTheNetwork) {
   settings::GlobalConfiguration settings;
   settings.fallback_domains = {{.suffix = "corp.example", .dns_server = {{}}}};
   EXPECT_EQ(fallback_domains_of(settings, {}).at(0).servers, std::nullopt);
+}
+
+TEST(FallbackDomains, HaveTheNameOfTheNetworksNat64WithoutATunnel) {
+  settings::GlobalConfiguration settings;
+  const auto name = dns::Name::from_text("ipv4only.arpa.").value();
+  auto has_name = [&] {
+    const auto domains = fallback_domains_of(settings, {});
+    return std::ranges::count(domains, name, &dns_proxy::FallbackDomain::domain) != 0;
+  };
+  EXPECT_FALSE(has_name());
+  settings.operation_mode = settings::OperationMode::DnsOverTls;
+  EXPECT_TRUE(has_name());
+  settings.disable_auto_fallback = true;
+  EXPECT_FALSE(has_name()) << "it would be refused";
 }
 
 // With the names of each excluded network there would be hundreds of thousands.

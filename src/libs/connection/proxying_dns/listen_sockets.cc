@@ -1,5 +1,7 @@
 #include "proxying_dns/listen_sockets.h"
 
+#include <algorithm>
+
 #include "bound_ports/bound_ports.h"
 #include "error/try.h"
 #include "events/log.h"
@@ -27,6 +29,11 @@ platform::Result<async::UdpSocket> bind_udp_socket(const ip::SocketAddress& loca
   return socket;
 }
 
+platform::Result<async::TcpSocket> bind_tcp_socket(const ip::SocketAddress& local) {
+  return sockets::TcpSocketBuilder{.bind_address = local, .no_delay = true, .reuse_address = true}
+      .create_and_bind();
+}
+
 std::expected<BoundSockets, SocketBindError> bind_sockets_inner(async::Semaphore::Permit permit) {
   LOG_DEBUG("Binding UDP and TCP sockets").with("dns_servers", listen_addresses);
   BoundSockets bound{std::move(permit), {}};
@@ -42,9 +49,7 @@ std::expected<BoundSockets, SocketBindError> bind_sockets_inner(async::Semaphore
       failed.addresses.insert(local);
     }
 
-    auto tcp =
-        sockets::TcpSocketBuilder{.bind_address = local, .no_delay = true, .reuse_address = true}
-            .create_and_bind();
+    auto tcp = bind_tcp_socket(local);
     if (!tcp) {
       LOG_WARN("Unable to bind local TCP socket")
           .with("error", tcp.error())
@@ -93,6 +98,14 @@ async::Task<connection_errors::StartupResult<BoundSockets>> bind_sockets() {
   if (!bound.error().addresses.empty())
     holders = co_await bound_ports::log_bound_sockets(bound.error().addresses);
   co_return std::unexpected(VaylStartupError::from_socket_bind_error(bound.error(), holders));
+}
+
+bool can_listen() {
+  LocalhostAliases aliases;
+  return std::ranges::all_of(listen_addresses, [](const ip::Address& address) {
+    const ip::SocketAddress local{address, 53};
+    return bind_udp_socket(local).has_value() && bind_tcp_socket(local).has_value();
+  });
 }
 
 }  // namespace proxying_dns

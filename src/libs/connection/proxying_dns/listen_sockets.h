@@ -25,4 +25,7 @@ struct BoundSockets {
 // none.
 async::Task<connection_errors::StartupResult<BoundSockets>> bind_sockets();
 
+// Whether bind_sockets() would succeed while no connection has them.
+bool can_listen();
+
 }  // namespace proxying_dns

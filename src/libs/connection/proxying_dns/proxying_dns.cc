@@ -13,8 +13,8 @@
 #include "platform/paths.h"
 #include "product/service_addresses.h"
 #include "proxying_dns/access_jwt_cache.h"
-#include "proxying_dns/portal_watch.h"
 #include "proxying_dns/split_answers.h"
+#include "proxying_dns/upstream_watch.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "stats/recorder.h"
@@ -88,9 +88,13 @@ Task<VaylRuntimeError> for_ever(Task<> task) {
   throw std::logic_error("a task has ended that never does");
 }
 
-Task<captive_portal::Verdict> detect_portal(connection_config::SharedConnectionConfig config) {
-  return captive_portal::check_captive_portal(
-      config->platform->captive_portal_config(config->network_info.value()));
+// A portal without names still answers at the addresses of its probes.
+Task<bool> is_upstream_to_blame(connection_config::SharedConnectionConfig config) {
+  if (co_await connectivity_check::dns_proxy_can_resolve()) co_return false;
+  const network_info::NetworkInfo network = config->network_info.value();
+  if (co_await resolves_names(network.dns_servers)) co_return true;
+  co_return is_portal(co_await captive_portal::check_captive_portal(
+      config->platform->captive_portal_config(network)));
 }
 
 std::vector<ip::Address> upstream_addresses(const DnsStart& start) {
@@ -116,6 +120,13 @@ std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
                          const ip::Network& network) { return excluded.contains(network); };
   for (auto zone : {"in-addr.arpa.", "ip6.arpa."})
     domains.push_back({dns::Name::from_text(zone).value(), {}, is_excluded});
+  // Only the network's own resolver tells how its NAT64 maps IPv4 addresses (RFC 7050), which
+  // programs need for whatever leaves beside a tunnel.
+  using settings::OperationMode;
+  const auto mode = settings.operation_mode.kind();
+  const bool has_tunnel = mode != OperationMode::DnsOverHttps && mode != OperationMode::DnsOverTls;
+  if (!has_tunnel && !settings.disable_auto_fallback)
+    domains.push_back({dns::Name::from_text("ipv4only.arpa.").value()});
   return domains;
 }
 
@@ -163,9 +174,9 @@ Task<StartupResult<>> ProxyingDns::connect(DnsStart start) {
   shared.bind_permit = std::move(bound.permit);
   start_statistics(start.log_sender);
   if (!has_tunnel) {
-    tasks_.spawn("Portal watch", watch_for_portal(start.log_sender.subscribe(), [config = config_] {
-                   return detect_portal(config);
-                 }));
+    tasks_.spawn("DNS upstream watch",
+                 watch_upstream(start.log_sender.subscribe(),
+                                [config = config_] { return is_upstream_to_blame(config); }));
   }
   config_->status.advance_stage(daemon_status::ConfiguringLocalDnsProxy{});
   tasks_.spawn(has_tunnel ? "Run VAYL+DNS" : "Run DNS",

@@ -82,7 +82,8 @@ class ProxyingDns {
   std::optional<system_dns::DnsSettingsManager> settings_manager_;
 };
 
-// The fallback domains of the settings, followed by the reverse names of all excluded addresses.
+// The fallback domains of the settings, followed by the reverse names of all excluded addresses,
+// and without a tunnel by the name that tells a network's NAT64.
 std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
     const settings::GlobalConfiguration& settings, const split_tunnel::ActiveSplitConfig& split);
 

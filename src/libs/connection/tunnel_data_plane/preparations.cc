@@ -79,7 +79,7 @@ void allow_network_resolvers(FirewallTransactionBuilder& transaction,
                              std::span<const ip::Address> resolvers,
                              const network_info::NetworkInfo& network) {
   std::vector<ip::Address> allowed;
-  for (const auto& resolver : split_tunnel::resolvers_on_own_links(resolvers, network))
+  for (const auto& resolver : split_tunnel::resolvers_beside_tunnel(resolvers, network))
     allowed.push_back(resolver.address);
   transaction.allow_network_resolvers(std::move(allowed));
 }

@@ -1,11 +1,11 @@
 #include "vayl_connection/start_stats.h"
 
 #include <array>
-#include <utility>
 
 #include "bus/send.h"
 #include "settings/queries.h"
 #include "stats/recorder.h"
+#include "text/enum_table.h"
 #include "vayl_stats/messages.h"
 
 namespace vayl_connection {
@@ -22,7 +22,9 @@ std::string label_of(settings::OperationMode mode) {
 }
 
 std::string label_of(vayl_stats::TunnelConnectionProtocol protocol) {
-  return std::array{"wireguard", "http3", "http2", "none"}[std::to_underlying(protocol)];
+  constexpr text::EnumTable<vayl_stats::TunnelConnectionProtocol> labels{
+      {"wireguard", "http3", "http2", "none"}};
+  return labels[protocol];
 }
 
 }  // namespace

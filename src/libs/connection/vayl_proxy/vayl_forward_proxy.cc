@@ -53,7 +53,13 @@ Task<VaylRuntimeError> wait_for_end(async::OneshotReceiver<TunnelConnectionError
                              (co_await end.receive()).value_or(session_lost())};
 }
 
+ip::SocketAddress listen_address(std::uint16_t port) { return {ip::Address(127, 0, 0, 1), port}; }
+
 }  // namespace
+
+bool can_listen(std::uint16_t port) {
+  return forward_proxy::ForwardProxy::bind(listen_address(port)).has_value();
+}
 
 VaylForwardProxy::VaylForwardProxy(connection_config::SharedConnectionConfig config)
     : config_(std::move(config)), commander_(async::channel<ConnectionMessage>(1).sender) {}
@@ -78,7 +84,7 @@ Task<StartupResult<>> VaylForwardProxy::connect_inner(
   SPAN_DEBUG(span, "connect_inner");
   // Before the edge is asked for a connection, which would be for nothing if another program has
   // the port.
-  const ip::SocketAddress address{ip::Address(127, 0, 0, 1), port};
+  const ip::SocketAddress address = listen_address(port);
   auto socket = forward_proxy::ForwardProxy::bind(address);
   if (!socket) co_return std::unexpected(co_await failure_to_listen(address, socket.error()));
 

@@ -12,6 +12,9 @@
 
 namespace vayl_proxy {
 
+// Whether the local proxy could listen on that port now.
+bool can_listen(std::uint16_t port);
+
 // The component of a connection in the proxy mode: the local proxy on 127.0.0.1, and one connection
 // to the edge on which each of its clients gets a stream. It touches neither routes nor firewall.
 //

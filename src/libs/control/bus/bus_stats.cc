@@ -1,5 +1,7 @@
 #include "bus/bus_stats.h"
 
+#include "text/enum_table.h"
+
 namespace bus::detail {
 namespace {
 
@@ -8,16 +10,16 @@ using stats::StatisticsRecorder;
 constexpr std::string_view component = "message_bus";
 
 stats::Label type_label(Kind kind) {
-  static constexpr const char* texts[] = {"update", "command", "request"};
-  return {"type", texts[std::to_underlying(kind.category())]};
+  static constexpr text::EnumTable<Category> texts{{"update", "command", "request"}};
+  return {"type", texts[kind.category()]};
 }
 
 stats::Label name_label(Kind kind) { return {"name", std::string(kind.name())}; }
 
 stats::Label verdict_label(Verdict verdict) {
-  static constexpr const char* texts[] = {"success", "receiver_closed", "sender_closed",
-                                          "channel_full", "timeout"};
-  return {"verdict", texts[std::to_underlying(verdict)]};
+  static constexpr text::EnumTable<Verdict> texts{
+      {"success", "receiver_closed", "sender_closed", "channel_full", "timeout"}};
+  return {"verdict", texts[verdict]};
 }
 
 double seconds(async::Duration duration) { return std::chrono::duration<double>(duration).count(); }

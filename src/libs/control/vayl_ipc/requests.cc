@@ -1,6 +1,7 @@
 #include "vayl_ipc/requests.h"
 
 #include "registration/account.h"
+#include "text/enum_table.h"
 #include "vayl_ipc/answers.h"
 #include "vayl_ipc/vocabulary.h"
 
@@ -19,11 +20,11 @@ const Vocabulary& vocabulary() {
   return requests;
 }
 
-constexpr Access accesses[] = {
+constexpr text::EnumTable<RequestKind, Access> accesses{{
 #define REQUEST(Name, tag, Value, Response, access) Access::access,
 #include "vayl_ipc/requests.inc"
 #undef REQUEST
-};
+}};
 
 }  // namespace
 
@@ -39,7 +40,7 @@ template struct Json<machine::WakeState>;
 
 std::string_view to_text(RequestKind kind) { return vocabulary()[std::to_underlying(kind)].tag; }
 
-Access access_to(RequestKind kind) { return accesses[std::to_underlying(kind)]; }
+Access access_to(RequestKind kind) { return accesses[kind]; }
 
 const record::Type& IpcRequest::record_type() { return vocabulary(); }
 

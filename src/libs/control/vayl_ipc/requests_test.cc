@@ -22,7 +22,6 @@ TEST(Requests, EachKindReadsBackAsItself) {
 #include "vayl_ipc/requests.inc"
 #undef REQUEST
   };
-  EXPECT_EQ(std::size(all), 118u);
   for (const IpcRequest& request : all) {
     auto read = record::from_json<IpcRequest>(record::to_json(request));
     EXPECT_TRUE(read && *read == request) << record::to_json(request);

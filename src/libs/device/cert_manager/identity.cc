@@ -113,7 +113,7 @@ Result<timing::DateTime> store_identity(const secret::Bytes& private_key,
 }
 
 Result<std::optional<X509CertificateBuffer>> get_cert(const std::string& common_name) {
-  auto found = TRY(Keychain().find_certificates(common_name, false));
+  auto found = TRY(Keychain().find_certificates(common_name, true));
   if (found.empty()) return std::nullopt;
   return std::move(found.front());
 }

@@ -26,6 +26,7 @@ Result<std::vector<std::uint8_t>> staple_p12(const secret::Bytes& private_key,
 // Tells when the certificate expires.
 Result<timing::DateTime> store_identity(const secret::Bytes& private_key,
                                         std::string_view certificate_pem);
+// The certificate of an identity: one whose private key the keychain has, too.
 Result<std::optional<X509CertificateBuffer>> get_cert(const std::string& common_name);
 // Deletes the identities whose issuer has this organisational unit, as many as it can.
 Result<> delete_certs_from_store(std::string_view issuer_unit,

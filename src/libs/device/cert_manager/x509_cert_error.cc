@@ -1,18 +1,20 @@
 #include "cert_manager/x509_cert_error.h"
 
-#include <array>
 #include <utility>
+
+#include "text/enum_table.h"
 
 namespace cert_manager {
 
 std::string_view to_text(CertStoreError error) {
-  static constexpr std::array texts = {"The certificate store is not supported", "Lookup failed",
-                                       "Cert store item deletion failed"};
-  return texts.at(std::to_underlying(error));
+  static constexpr text::EnumTable<CertStoreError> texts{{"The certificate store is not supported",
+                                                          "Lookup failed",
+                                                          "Cert store item deletion failed"}};
+  return texts[error];
 }
 
 std::string X509CertError::to_text() const {
-  static constexpr std::array texts = {
+  static constexpr text::EnumTable<Kind> texts{{
       "Certificate generation error: ",
       "pem parsing error: ",
       "x509 parsing error: ",
@@ -20,8 +22,8 @@ std::string X509CertError::to_text() const {
       "PKCS12 creation error",
       "Failed to create impersonation token, is the user logged on?",
       "CertStoreError: ",
-  };
-  return texts.at(std::to_underlying(kind)) + detail;
+  }};
+  return texts[kind] + detail;
 }
 
 std::unexpected<X509CertError> fail(X509CertError::Kind kind, std::string detail) {

@@ -58,14 +58,15 @@ std::optional<bool> file_vault_state(const std::string& report) {
 async::Task<std::optional<std::map<std::string, bool>>> get_disk_encryption_status() {
   std::map<std::string, bool> volumes;
   auto listing = co_await run_tool("/usr/sbin/system_profiler", {"-json", "SPStorageDataType"});
-  if (listing.outcome != CommandResult::Outcome::completed) co_return volumes;
+  if (listing.outcome != CommandResult::Outcome::completed) co_return std::nullopt;
   auto report = record::from_json<SPStorageDataType>(listing.output);
   if (!report) co_return std::nullopt;
   if (!report->sp_storage_data) co_return volumes;
   for (const auto& [mount_point] : *report->sp_storage_data) {
     if (!mount_point) continue;
     auto info = co_await run_tool("/usr/sbin/diskutil", {"info", *mount_point});
-    if (info.outcome != CommandResult::Outcome::completed || !info.status.success()) continue;
+    if (info.outcome != CommandResult::Outcome::completed) co_return std::nullopt;
+    if (!info.status.success()) continue;
     if (auto state = file_vault_state(info.output)) volumes[*mount_point] = *state;
   }
   co_return volumes;
@@ -82,9 +83,9 @@ async::Task<std::optional<bool>> is_application_firewall_enabled() {
   co_return text::to_lower(state.output).contains("enabled");
 }
 
-async::Task<bool> get_firewall_status() {
+async::Task<std::optional<bool>> get_firewall_status() {
   if (co_await is_packet_filter_enabled()) co_return true;
-  co_return (co_await is_application_firewall_enabled()).value_or(false);
+  co_return co_await is_application_firewall_enabled();
 }
 
 }  // namespace device_info

@@ -107,16 +107,4 @@ DESCRIBE_RECORD(PostureResult) {
 
 std::string to_json_string(const PostureResults& results) { return record::to_json(results); }
 
-bool is_equivalent(const PostureResults& a, const PostureResults& b) {
-  return std::ranges::equal(a, b, [](const auto& x, const auto& y) { return x.first == y.first; });
-}
-
-std::optional<PostureResults> batch_with(PostureResults queued, const PostureResults& incoming) {
-  if (!is_equivalent(queued, incoming)) return std::nullopt;
-  for (auto& [id, result] : queued) {
-    if (const auto& other = incoming.at(id); other.timestamp > result.timestamp) result = other;
-  }
-  return queued;
-}
-
 }  // namespace device_posture

@@ -115,10 +115,5 @@ using PostureResults = std::map<uuid::Uuid, PostureResult>;
 
 // The body of the request that uploads them.
 std::string to_json_string(const PostureResults& results);
-// Whether both are results of the same rules.
-bool is_equivalent(const PostureResults& a, const PostureResults& b);
-// Merges two uploads into one with the latest result of each rule. Empty unless they are
-// equivalent.
-std::optional<PostureResults> batch_with(PostureResults queued, const PostureResults& incoming);
 
 }  // namespace device_posture

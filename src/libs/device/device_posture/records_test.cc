@@ -68,23 +68,6 @@ TEST(PostureCheck, ARuleThatDoesNotReadTakesNoOtherWithIt) {
   EXPECT_FALSE(read_posture_rules(json::Value::parse(R"({"no id":{}})").value()));
 }
 
-TEST(PostureResults, UploadsMergeIntoTheLaterResults) {
-  auto a = uuid::Uuid::from_text(first).value(), b = uuid::Uuid::from_text(second).value();
-  PostureResults queued = {{a, {at("2024-05-01T00:00:00Z"), measured::Firewall{false}}},
-                           {b, {at("2024-05-01T00:00:00Z"), measured::Antivirus{.active = false}}}};
-  PostureResults incoming = {
-      {a, {at("2024-05-01T00:00:00.25Z"), measured::Firewall{true}}},
-      {b, {at("2024-05-01T00:00:00Z"), measured::Antivirus{.active = true}}}};
-  EXPECT_EQ(
-      to_json_string(batch_with(queued, incoming).value()),
-      "{\"" + first +
-          R"(":{"timestamp":"2024-05-01T00:00:00.25Z","check":{"type":"firewall","firewall":true}},")" +
-          second +
-          R"(":{"timestamp":"2024-05-01T00:00:00Z","check":{"type":"antivirus","active":false}}})");
-  incoming.erase(b);
-  EXPECT_FALSE(batch_with(queued, incoming));
-}
-
 TEST(Report, ReachesTheCommandLine) {
   auto check = read(R"("name":"n","schedule":"90s","match":[{"platform":"mac"}],)"
                     R"("type":"os_version","check":{})");

@@ -69,12 +69,13 @@ Verdict judge(const X509CertificateBuffer& buffer, X509& issuer, const Wanted& w
   return {};
 }
 
-Verdict search(const CertStoreType& type, X509& issuer, const Wanted& wanted) {
+// Nothing when the store cannot be searched.
+std::optional<Verdict> search(const CertStoreType& type, X509& issuer, const Wanted& wanted) {
   auto store = cert_manager::cert_store_from_type(type);
   if (!store) {
     LOG_WARN_TO(target, "Failed to create certificate store of type {}", type)
         .with("error", store.error());
-    return std::unexpected(NotFound);
+    return Verdict(std::unexpected(NotFound));  // a kind of store that no Mac has
   }
   auto found = (*store)->find_certificates(wanted.cn, wanted.check_private_key);
   if (!found) {
@@ -82,16 +83,18 @@ Verdict search(const CertStoreType& type, X509& issuer, const Wanted& wanted) {
         .with("error", found.error())
         .with("common_name", wanted.cn.value_or(""))
         .with("check_private_key", wanted.check_private_key);
-    bool needs_user = found.error().kind == cert_manager::X509CertError::Kind::AwaitUserLogon;
-    return std::unexpected(needs_user ? AwaitingUserLogon : NotFound);
+    using enum cert_manager::X509CertError::Kind;
+    if (found.error().kind == CertStoreError) return std::nullopt;
+    return Verdict(
+        std::unexpected(found.error().kind == AwaitUserLogon ? AwaitingUserLogon : NotFound));
   }
   auto furthest = NotFound;
   for (const auto& buffer : *found) {
     auto verdict = judge(buffer, issuer, wanted);
-    if (verdict) return {};
+    if (verdict) return verdict;
     furthest = std::max(furthest, verdict.error());
   }
-  return std::unexpected(furthest);
+  return Verdict(std::unexpected(furthest));
 }
 
 Verdict fill_in(std::string& text, std::string_view variable,
@@ -109,16 +112,19 @@ Verdict fill_in(std::string& text, std::string_view variable,
 
 }  // namespace
 
-Verdict certificate_exists(const Wanted& wanted) {
+std::optional<Verdict> certificate_exists(const Wanted& wanted) {
   auto issuer = read_issuer(wanted.certificate);
-  if (!issuer) return std::unexpected(InvalidIssuerCertificate);
+  if (!issuer) return Verdict(std::unexpected(InvalidIssuerCertificate));
   auto furthest = NotFound;
+  bool is_complete = true;
   for (const auto& type : cert_store_types(wanted.locations)) {
     auto verdict = search(type, *issuer, wanted);
-    if (verdict) return {};
-    furthest = std::max(furthest, verdict.error());
+    if (verdict && *verdict) return verdict;
+    if (verdict) furthest = std::max(furthest, verdict->error());
+    is_complete = is_complete && verdict;
   }
-  return std::unexpected(furthest);
+  if (!is_complete) return std::nullopt;
+  return Verdict(std::unexpected(furthest));
 }
 
 async::Task<std::expected<std::string, ClientCertificateError>> expand_template_variables(

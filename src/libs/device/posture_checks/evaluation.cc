@@ -19,10 +19,6 @@ namespace {
 using namespace device_posture;
 using async::Task;
 
-Task<Verdict> look_up(rule::ClientCertificateV2 wanted) {
-  co_return co_await async::blocking([wanted] { return certificate_exists(wanted); });
-}
-
 using ExpandedRule = std::expected<rule::ClientCertificateV2, ClientCertificateError>;
 
 Task<ExpandedRule> expanded(rule::ClientCertificateV2 wanted) {
@@ -36,7 +32,9 @@ Task<ExpandedRule> expanded(rule::ClientCertificateV2 wanted) {
 }
 
 template <class Measured>
-Measurement reported(const std::string& certificate_id, const Verdict& verdict) {
+Measurement reported(const std::string& certificate_id, const std::optional<Verdict>& found) {
+  if (!found) return std::nullopt;
+  const Verdict& verdict = *found;
   if (verdict) return Measured{.certificate_id = certificate_id, .exists = true};
   if (verdict.error() != ClientCertificateError::AwaitingUserLogon) {
     return Measured{.certificate_id = certificate_id, .error = verdict.error()};
@@ -49,7 +47,8 @@ Measurement reported(const std::string& certificate_id, const Verdict& verdict) 
 
 Task<Measurement> measure(rule::SerialNumber) {
   auto serial_number = co_await device_info::get_serial_number();
-  co_return measured::SerialNumber{serial_number.value_or("")};
+  if (!serial_number) co_return std::nullopt;
+  co_return measured::SerialNumber{*serial_number};
 }
 
 Task<Measurement> measure(rule::Application inputs) {
@@ -65,6 +64,7 @@ Task<Measurement> measure(rule::File inputs) {
 Task<Measurement> measure(rule::OsVersion) {
   auto version = co_await device_info::get_os_semver();
   auto extra = co_await device_info::get_os_version_extra();
+  if (!version || !extra) co_return std::nullopt;
   co_return measured::OsVersion{version, {extra}};
 }
 
@@ -77,22 +77,25 @@ Task<Measurement> measure(rule::DiskEncryption) {
 }
 
 Task<Measurement> measure(rule::Firewall) {
-  co_return measured::Firewall{co_await device_info::get_firewall_status()};
+  auto is_on = co_await device_info::get_firewall_status();
+  if (!is_on) co_return std::nullopt;
+  co_return measured::Firewall{*is_on};
 }
 
 Task<Measurement> measure(rule::ClientCertificate inputs) {
   rule::ClientCertificateV2 wanted{.cn = inputs.cn,
                                    .certificate = inputs.certificate,
                                    .locations = {.trust_stores = {TrustStore::System}}};
-  auto verdict = co_await look_up(std::move(wanted));
-  co_return reported<measured::ClientCertificate>(inputs.certificate_id, verdict);
+  co_return co_await measure_in_time("", [id = inputs.certificate_id, wanted = std::move(wanted)] {
+    return reported<measured::ClientCertificate>(id, certificate_exists(wanted));
+  });
 }
 
 Task<Measurement> measure(rule::ClientCertificateV2 inputs) {
   using Measured = measured::ClientCertificateV2;
   const std::string id = inputs.certificate_id;
   auto wanted = co_await expanded(std::move(inputs));
-  if (!wanted) co_return reported<Measured>(id, std::unexpected(wanted.error()));
+  if (!wanted) co_return reported<Measured>(id, Verdict(std::unexpected(wanted.error())));
   const std::string files = fmt::format("{}", fmt::join(wanted->locations.paths, ", "));
   co_return co_await measure_in_time(files, [id, rule = *std::move(wanted)] {
     return reported<Measured>(id, certificate_exists(rule));

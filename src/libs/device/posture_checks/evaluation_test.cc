@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <ranges>
 #include <semaphore>
 #include <thread>
 
@@ -85,13 +86,25 @@ async::Task<Measurement> while_running(std::string program, PostureCheck check) 
   co_return co_await run_inner(check);
 }
 
-TEST_F(Mac, AToolThatHangsIsGivenUp) {
-  const std::string tool = "usr/libexec/ApplicationFirewall/socketfilterfw";
-  shell("rm " + tool + R"(; printf '#!/bin/sh\nexec sleep 3600\n' >)" + tool + "; chmod +x " +
-        tool);
-  async::Runtime jumping({.test_clock = true});
-  EXPECT_EQ(record::to_json(jumping.block_on(run_inner({.ty = rule::Firewall{}})).value()),
-            R"({"type":"firewall","firewall":false})");
+// Whatever were reported in the place of a measurement, a Mac that complies would be locked out.
+TEST_F(Mac, AMeasurementThatFailsIsNone) {
+  const std::pair<std::string, PostureCheckType> cases[] = {
+      {"usr/libexec/ApplicationFirewall/socketfilterfw", rule::Firewall{}},
+      {"usr/sbin/diskutil", rule::DiskEncryption{}},
+      {"usr/sbin/system_profiler", rule::DiskEncryption{}}};
+  put("/var/db/platform/volumes", "/\tHD\tYes (Unlocked)\n");
+  for (const auto& [tool, kind] : cases | std::views::take(2)) EXPECT_NE(measure(kind), "nothing");
+  for (const auto& [tool, kind] : cases) {
+    shell("rm " + tool + R"(; printf '#!/bin/sh\nexec sleep 3600\n' >)" + tool + "; chmod +x " +
+          tool);
+    async::Runtime jumping({.test_clock = true});
+    EXPECT_FALSE(jumping.block_on(run_inner({.ty = kind}))) << tool;
+  }
+  put("/var/db/platform/keychain/certificates", "a file where the folder should be");
+  shell(
+      "openssl req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout ca.key "
+      "-out ca.crt -subj /CN=Issuer");
+  EXPECT_EQ(measure(rule::ClientCertificate{"id", "mac", read("/ca.crt")}), "nothing");
 }
 
 async::Task<> drop_after(async::Duration time, async::Task<Measurement> work) {

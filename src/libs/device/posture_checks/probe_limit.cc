@@ -43,8 +43,12 @@ async::Task<Measurement> measure_in_time(std::string files, std::function<Measur
         limit, async::blocking([probe, running = std::move(running)] { return probe(); }));
     if (measured) co_return *measured;
   }
-  LOG_WARN_TO("device_posture", "The volume of a rule's files does not answer")
-      .with("files", text::quoted(files));
+  if (files.empty()) {
+    LOG_WARN_TO("device_posture", "The keychain does not answer");
+  } else {
+    LOG_WARN_TO("device_posture", "The volume of a rule's files does not answer")
+        .with("files", text::quoted(files));
+  }
   co_return std::nullopt;
 }
 

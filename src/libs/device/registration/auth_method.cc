@@ -1,5 +1,7 @@
 #include "registration/auth_method.h"
 
+#include <array>
+
 #include "record/describe.h"
 
 namespace registration {
@@ -18,8 +20,8 @@ DESCRIBE_UNION(RegistrationAuthMethod) {
 }
 
 std::string_view RegistrationAuthMethod::to_text() const {
-  constexpr std::string_view texts[] = {"Access", "Consumer", "Service Token",
-                                        "Vayl Connector Token"};
+  constexpr std::array texts = {"Access", "Consumer", "Service Token", "Vayl Connector Token"};
+  static_assert(texts.size() == std::variant_size_v<variant>);
   return texts[index()];
 }
 

@@ -10,6 +10,11 @@ std::shared_ptr<const Registration> RegistrationState::get_registration() const 
   return nullptr;
 }
 
+bool RegistrationState::is_loading() const {
+  const auto* missing = std::get_if<Missing>(this);
+  return missing && missing->is_loading;
+}
+
 bool RegistrationState::matches_org(const settings::Organization& organization) const {
   auto registration = get_registration();
   return registration && registration->config.organization() == organization;

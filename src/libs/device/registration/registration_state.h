@@ -16,6 +16,7 @@ struct Registration;
 
 struct Missing {
   RegistrationMissingReason reason;
+  bool is_loading = false;  // one may be stored, but cannot be read yet
 };
 struct NewInProgress {};
 struct Registered {
@@ -31,6 +32,7 @@ struct RegistrationState : std::variant<Missing, NewInProgress, Registered, Refr
   using variant::variant;
 
   std::shared_ptr<const Registration> get_registration() const;  // null when there is none
+  bool is_loading() const;  // false for a state other than Missing
   bool matches_org(const settings::Organization& organization) const;
 
   std::string to_text() const;  // Registered(reg=t.8f14e45f-...)

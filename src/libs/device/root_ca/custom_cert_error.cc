@@ -1,7 +1,6 @@
 #include "root_ca/custom_cert_error.h"
 
-#include <array>
-#include <utility>
+#include "text/enum_table.h"
 
 namespace root_ca {
 
@@ -12,8 +11,7 @@ struct Wording {
   const char* text;
 };
 
-// In the order of the kinds.
-constexpr std::array<Wording, 7> wordings = {{
+constexpr text::EnumTable<CustomCertError::Kind, Wording> wordings{{
     {"Pem", "Pem Error: "},
     {"InstallFailed", "Error installing certificate: "},
     {"RemovalFailed", "Error removing certificate: "},
@@ -25,12 +23,10 @@ constexpr std::array<Wording, 7> wordings = {{
 
 }  // namespace
 
-std::string CustomCertError::to_text() const {
-  return wordings.at(std::to_underlying(kind)).text + source.to_text();
-}
+std::string CustomCertError::to_text() const { return wordings[kind].text + source.to_text(); }
 
 std::string CustomCertError::to_debug() const {
-  return wordings.at(std::to_underlying(kind)).name + ("(" + source.to_text() + ")");
+  return wordings[kind].name + ("(" + source.to_text() + ")");
 }
 
 }  // namespace root_ca

@@ -2,17 +2,18 @@
 
 #include <fmt/format.h>
 
-#include <array>
-#include <utility>
-
+#include "text/enum_table.h"
 #include "text/quote.h"
 
 namespace tpm {
 
 namespace {
 
-// Name and text, in the order of the kinds.
-constexpr std::array<std::pair<const char*, const char*>, 9> wordings = {{
+struct Wording {
+  const char* name;
+  const char* text;
+};
+constexpr text::EnumTable<TpmError::Kind, Wording> wordings{{
     {"Busy", "backend is busy"},
     {"KeyAlreadyExists", "key already exists"},
     {"NotFound", "key was not found"},
@@ -31,13 +32,13 @@ std::string code_text(const std::optional<std::string>& code) {
 }  // namespace
 
 std::string TpmError::to_text() const {
-  const char* text = wordings.at(std::to_underlying(kind)).second;
+  const char* text = wordings[kind].text;
   if (kind != Kind::BackendFailure) return text + message;
   return fmt::format("{} (code={}): {}", text, code_text(code), message);
 }
 
 std::string TpmError::to_debug() const {
-  const char* name = wordings.at(std::to_underlying(kind)).first;
+  const char* name = wordings[kind].name;
   if (kind == Kind::BackendFailure) {
     return fmt::format("{} {{ code: {}, message: {} }}", name, code_text(code),
                        text::quoted(message));

@@ -100,6 +100,30 @@ TEST_F(Database, ADamagedFileIsAnError) {
             "failed to read database at " + path + ": file is not a database");
 }
 
+TEST_F(Database, ADamagedFileIsReplacedWhenTheDaemonStarts) {
+  auto damage = [this](std::string_view how) {
+    if (how == "no database") {
+      std::ofstream(path) << std::string(5000, 'x');
+    } else if (how == "a folder") {
+      std::filesystem::remove(path);
+      std::filesystem::create_directories(path + "/occupied");
+    } else if (how == "a damaged page") {
+      std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+      file.seekp(4096) << std::string(4096, 'x');
+    }
+  };
+  for (std::string_view how : {"no damage", "no database", "a folder", "a damaged page"}) {
+    ASSERT_TRUE(prepare(path));
+    EXPECT_EQ(shell("INSERT INTO tpm_keys VALUES ('k', NULL, 1); PRAGMA wal_checkpoint(TRUNCATE)"),
+              "0|0|0\n");
+    damage(how);
+    EXPECT_TRUE(prepare(path)) << how;
+    EXPECT_EQ(shell("SELECT count(*) FROM tpm_keys"), how == "no damage" ? "1\n" : "0\n") << how;
+    EXPECT_EQ(std::filesystem::exists(path + ".damaged"), how != "no damage") << how;
+    EXPECT_EQ(shell("DELETE FROM tpm_keys"), "");
+  }
+}
+
 TEST_F(Database, KeysAreMarkedOnceAndByTheirOwner) {
   using namespace tpm_keys;
   auto database = migrated();

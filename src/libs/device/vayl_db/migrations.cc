@@ -1,10 +1,14 @@
 #include "vayl_db/migrations.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
 #include <array>
+#include <filesystem>
 
 #include "error/try.h"
 #include "events/log.h"
+#include "fs/remove.h"
 #include "vayl_db/connection.h"
 
 namespace vayl_db {
@@ -65,7 +69,42 @@ error::Result<> migrate(Connection database) {
   return database.execute("COMMIT");
 }
 
+// SQLite reads the header when it opens a file, and the rest only when somebody asks for it.
+error::Result<> check(const std::string& path) {
+  auto database = TRY(open(path));
+  auto rows = TRY(database.query("PRAGMA quick_check(1)"));
+  if (rows.empty() || rows[0].values().empty()) return {};
+  const auto* verdict = std::get_if<std::string>(&rows[0].values()[0]);
+  if (!verdict || *verdict == "ok") return {};
+  return std::unexpected(SqliteError{SQLITE_CORRUPT, *verdict});
+}
+
+error::Result<> check_and_migrate(const std::string& path) {
+  TRY(check(path));
+  return run_migrations(path);
+}
+
+bool is_damaged(const std::string& path, const error::Error& error) {
+  std::error_code ignored;
+  const auto* sqlite = error.as<SqliteError>();
+  return std::filesystem::is_directory(path, ignored) ||
+         (sqlite && (sqlite->code == SQLITE_NOTADB || sqlite->code == SQLITE_CORRUPT));
+}
+
 }  // namespace
+
+error::Result<> prepare(const std::string& path) {
+  auto prepared = check_and_migrate(path);
+  if (prepared || !is_damaged(path, prepared.error())) return prepared;
+  LOG_ERROR("Beginning a new database, as the old one is damaged").with("error", prepared.error());
+  // The other two first: they would spoil the new database.
+  for (const char* suffix : {"-wal", "-shm", ""}) {
+    auto aside = fs::put_aside(path + suffix);
+    if (!aside && aside.error().kind() != error::IoKind::not_found)
+      return std::unexpected(error::Error(aside.error()).context("failed to put it aside"));
+  }
+  return run_migrations(path);
+}
 
 error::Result<> run_migrations(const std::string& path) {
   auto database = TRY(open(path));

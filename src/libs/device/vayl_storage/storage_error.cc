@@ -1,9 +1,7 @@
 #include "vayl_storage/storage_error.h"
 
-#include <array>
-#include <utility>
-
 #include "record/describe.h"
+#include "text/enum_table.h"
 
 namespace vayl_storage {
 
@@ -15,7 +13,7 @@ DESCRIBE_ENUMERATION(RegistrationKind) {
 
 std::string StorageError::to_text() const {
   // In the order of the kinds.
-  static constexpr std::array texts = {
+  static constexpr text::EnumTable<Kind> texts{{
       "IO error: ",
       "JSON error: ",
       "Task join error: ",
@@ -29,8 +27,8 @@ std::string StorageError::to_text() const {
       "Registration config file corrupted: ",
       "Failed to fetch registration config from API: ",
       "Multi-user registration requires a UserId",
-  };
-  return texts.at(std::to_underlying(kind)) + (source ? source->to_text() : "");
+  }};
+  return texts[kind] + (source ? source->to_text() : "");
 }
 
 }  // namespace vayl_storage

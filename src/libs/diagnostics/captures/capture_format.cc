@@ -1,8 +1,7 @@
 #include "captures/capture_format.h"
 
-#include <array>
-
 #include "paths/paths.h"
+#include "text/enum_table.h"
 #include "text/quote.h"
 #include "text/utf8.h"
 
@@ -29,7 +28,7 @@ std::string CaptureFormat::format_display_filename(timing::WallTime created,
 }
 
 std::string CaptureFormat::to_debug() const {
-  constexpr std::array<const char*, 4> names = {"Qlog", "Pcap", "Traceroute", "ConnectivityChecks"};
+  constexpr text::EnumTable<Kind> names{{"Qlog", "Pcap", "Traceroute", "ConnectivityChecks"}};
   return kind_ == Qlog ? "Qlog(" + text::quoted(directory_) + ")" : names[kind_];
 }
 

@@ -42,7 +42,8 @@ DESCRIBE_UNION(CommandType) {
 }
 
 std::string_view CommandType::name() const {
-  constexpr std::array<std::string_view, 4> names = {"vayl-diag", "pcap", "speed-test", "unknown"};
+  constexpr std::array names = {"vayl-diag", "pcap", "speed-test", "unknown"};
+  static_assert(names.size() == std::variant_size_v<variant>);
   return names[index()];
 }
 

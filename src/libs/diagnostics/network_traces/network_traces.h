@@ -1,4 +1,4 @@
-// Ways through the network as parts of reports. That one cannot be followed is told in its place.
+// Routes through the network, as texts for reports. If one cannot be traced, the text says why.
 
 #pragma once
 

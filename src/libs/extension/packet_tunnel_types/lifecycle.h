@@ -35,7 +35,7 @@ enum class PacketTunnelLifecycleOutcome {
   indeterminate = 13,
   vpnConfigurationApprovalRequired = 14,
   blockedBySystemPolicy = 15,
-  deferredForManagedOnDemand = 16,
+  willCompleteAfterReboot = 16,
 };
 
 // All that the app writes to its standard output.

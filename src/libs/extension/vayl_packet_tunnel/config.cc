@@ -33,7 +33,8 @@ bool is_base64(std::string_view name, std::string_view text) {
   return key.has_value();
 }
 
-// The reader of the document stops at such a key too, but it is a fault of content, not of form.
+// `from_json` refuses such a key too, but the caller would then report a malformed document in
+// place of an unusable one.
 bool has_unusable_key(std::string_view document) {
   auto read = record::from_json<DocumentKeys>(document);
   if (!read) return false;

@@ -10,6 +10,7 @@
 #include "panic_logger/panic_logger.h"
 #include "platform/system_log.h"
 #include "product/packet_tunnel.h"
+#include "text/enum_table.h"
 #include "tun_device/interface_of.h"
 
 namespace vayl_packet_tunnel {
@@ -32,8 +33,9 @@ class SystemLogBridge final : public events::Subscriber {
       text.replace(at, 1, "(null)");
 
     using enum platform::SystemLog::Level;
-    constexpr std::array from_trace_to_error{debug, info, notice, error, fault};
-    log_.write(from_trace_to_error[std::to_underlying(event.site.level)], text);
+    constexpr text::EnumTable<events::Level, platform::SystemLog::Level> from_trace_to_error{
+        {debug, info, notice, error, fault}};
+    log_.write(from_trace_to_error[event.site.level], text);
   }
 
   const logger::Filter filter_ = logger::noisy_target_filter(events::Level::debug);

@@ -6,6 +6,7 @@
 #include "tunnel_loop/tunnel_loop.h"
 #include "vayl_edge/protocols.h"
 #include "vayl_packet_tunnel/tunnel_error.h"
+#include "vayl_packet_tunnel/uplink.h"
 
 namespace vayl_packet_tunnel {
 
@@ -82,6 +83,7 @@ class Run {
 // ---- Reaching the edge ----
 
 Task<vayl_edge::TunnelConnection::Made> Run::connect() {
+  note_uplink(config_.endpoints);
   auto statuses = async::unbounded_channel<daemon_status::ConnectionStatus>();
   stage_forwarder_ =
       async::spawn("connection stages", forward_stages(channels_, std::move(statuses.receiver)));
@@ -186,7 +188,8 @@ Task<TunnelError> Run::carry_packets(Connection connection) {
   auto interface = interface_of(device);
   if (!interface)
     co_return TunnelError{.kind = TunnelError::ConfigError, .text = interface.error()};
-  // The system has set it; but to hold one that is less than its link's is up to the reader.
+  // The system has set this MTU already. The device must know it too: a link never has less than
+  // 1280, and below that we keep the packets small ourselves.
   std::ignore = device.set_mtu(config_.mtu);
 
   auto control = async::channel<tunnel_loop::ConnectionMessage>(control_capacity);

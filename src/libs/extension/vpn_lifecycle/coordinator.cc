@@ -62,9 +62,6 @@ auto VpnOperationCoordinator::replace(IsCurrent is_current) -> Task<Result<Repla
     co_return std::unexpected(prepared.error());
   }
   if (!is_current()) co_return Replacement::none;
-  if (*prepared != VpnConfigProvisioner::Replacement::may_proceed)
-    co_return Replacement::deferredForManagedOnDemand;
-
   auto replaced = co_await installer_->replace();
   if (!is_current()) co_return Replacement::none;
   CO_TRY(replaced);

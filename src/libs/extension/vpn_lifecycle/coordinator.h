@@ -15,7 +15,7 @@ class VpnOperationCoordinator {
   VpnOperationCoordinator(VpnConfigProvisioner* provisioner, SysexInstaller* installer)
       : provisioner_(provisioner), installer_(installer) {}
 
-  enum class Replacement { none, replaced, deferredForManagedOnDemand };
+  enum class Replacement { none, replaced };
 
   async::Task<Result<>> install_system_extension();
   async::Task<Result<>> approve_vpn_configuration();

@@ -53,7 +53,7 @@ ASYNC_TEST(VpnOperationCoordinator, LeadsThroughTheFirstRun) {
   EXPECT_EQ(co_await app.provisioner.is_active_or_armed(), false);
 }
 
-ASYNC_TEST(VpnOperationCoordinator, ReplacesTheExtensionOnceAndNotUnderAnAdministratorsTunnel) {
+ASYNC_TEST(VpnOperationCoordinator, ReplacesTheExtensionOnceAlsoUnderAnAdministratorsTunnel) {
   App app;
   EXPECT_EQ(co_await app.coordinator.replace_system_extension_if_needed(), Replacement::none);
   EXPECT_TRUE(co_await app.provisioner.provision_configuration(OnDemandPolicy::arm));
@@ -61,21 +61,21 @@ ASYNC_TEST(VpnOperationCoordinator, ReplacesTheExtensionOnceAndNotUnderAnAdminis
 
   EXPECT_EQ(co_await app.coordinator.replace_system_extension_if_needed(), Replacement::none);
   change_system([](auto& state) { state.tunnels[0].is_managed = true; });
-  EXPECT_EQ(co_await app.coordinator.replace_system_extension(),
-            Replacement::deferredForManagedOnDemand);
-  EXPECT_EQ(app.state().tunnels[0].status, VpnStatus::connecting);
+  EXPECT_EQ(co_await app.coordinator.replace_system_extension(), Replacement::replaced);
+  EXPECT_EQ(app.state().extensions[app.extension].bundle_version, "2");
 
+  network_extension::install_test_extension(app.extension, "3");
   change_system([](auto& state) { state.tunnels[0].is_managed = false; });
   auto [first, second] = co_await async::join(app.coordinator.replace_system_extension(),
                                               app.coordinator.replace_system_extension());
   EXPECT_EQ(first, Replacement::none);
   EXPECT_EQ(second, Replacement::replaced);
-  EXPECT_EQ(app.state().extensions[app.extension].bundle_version, "2");
+  EXPECT_EQ(app.state().extensions[app.extension].bundle_version, "3");
   EXPECT_THAT(fs::read_to_string_nofollow(platform::resolve("/var/log/system.log")).value(),
               testing::HasSubstr("actionForReplacingExtension existing=1.1 new=1.2; returning"));
   EXPECT_EQ(co_await app.provisioner.is_active_or_armed(), false);
 
-  network_extension::install_test_extension(app.extension, "3");
+  network_extension::install_test_extension(app.extension, "4");
   EXPECT_EQ(co_await app.coordinator.replace_system_extension_if_needed(), Replacement::replaced);
 }
 

@@ -1,5 +1,6 @@
 #include "vpn_lifecycle/error.h"
 
+#include "text/enum_table.h"
 #include "text/quote.h"
 
 namespace vpn_lifecycle {
@@ -35,16 +36,11 @@ std::string VpnError::to_text() const {
 }
 
 std::string VpnError::to_debug() const {
-  constexpr const char* names[] = {"CancellationError",
-                                   "VpnLifecycleTimeoutError",
-                                   "VpnPreferenceStateIndeterminateError",
-                                   "SystemError",
-                                   "VpnOperationLockError",
-                                   "VpnProvisionError.other",
-                                   "VpnProvisionError.denied",
-                                   "VpnProvisionError.configurationDisabled",
-                                   "VpnProvisionError.configurationInvalid",
-                                   "VpnProvisionError.configurationStaleAfterRetry"};
+  constexpr text::EnumTable<Kind> names{
+      {"CancellationError", "VpnLifecycleTimeoutError", "VpnPreferenceStateIndeterminateError",
+       "SystemError", "VpnOperationLockError", "VpnProvisionError.other",
+       "VpnProvisionError.denied", "VpnProvisionError.configurationDisabled",
+       "VpnProvisionError.configurationInvalid", "VpnProvisionError.configurationStaleAfterRetry"}};
   return names[kind] + (text.empty() ? "" : "(" + text::quoted(text) + ")");
 }
 

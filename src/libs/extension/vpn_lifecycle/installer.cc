@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "async/select.h"
 #include "async/time.h"
 #include "fs/file.h"
 #include "platform/system_log.h"
 #include "plist/plist.h"
 #include "product/packet_tunnel.h"
+#include "text/enum_table.h"
 #include "text/quote.h"
 
 namespace vpn_lifecycle {
@@ -60,15 +62,9 @@ SysexInstallState state_of(const std::vector<ExtensionProperties>& copies) {
 }  // namespace
 
 std::string SysexInstallState::to_text() const {
-  constexpr const char* names[] = {"installed",
-                                   "failed",
-                                   "notInstalled",
-                                   "installing",
-                                   "needsReplacement",
-                                   "awaitingUserApproval",
-                                   "willCompleteAfterReboot",
-                                   "disabled",
-                                   "blockedBySystemPolicy"};
+  constexpr text::EnumTable<Kind> names{
+      {"installed", "failed", "notInstalled", "installing", "needsReplacement",
+       "awaitingUserApproval", "willCompleteAfterReboot", "disabled", "blockedBySystemPolicy"}};
   if (kind > failed) return names[kind];
   return names[kind] + std::string(kind == installed ? "(version: " : "(reason: ") +
          text::quoted(text) + ")";
@@ -97,6 +93,14 @@ Task<Result<>> SysexInstaller::replace() {
   co_return (co_await ended.receive()).value_or(fail(VpnError::cancelled));
 }
 
+Task<SysexInstallState> SysexInstaller::replace_unattended() {
+  co_await async::select(async::on(replace(), [](const Result<>&) {}),
+                         async::on(asks_user_.notified(), [] {}));
+  // Another process has superseded the activation.
+  if (state_.kind == installing) co_return co_await refresh_status(Purpose::lifecycle);
+  co_return state_;
+}
+
 void SysexInstaller::begin_activation(std::optional<async::OneshotSender<Result<>>> caller) {
   transition({installing});
   is_activating_ = true;
@@ -107,6 +111,7 @@ Task<> SysexInstaller::activate(std::optional<async::OneshotSender<Result<>>> ca
   auto result = co_await system_->activate(log_replacement, [this] {
     log.info("delegate: requestNeedsUserApproval");
     transition({awaitingUserApproval});
+    asks_user_.notify_waiting();
   });
   is_activating_ = false;
   Result<> outcome = on_activation_ended(std::move(result));

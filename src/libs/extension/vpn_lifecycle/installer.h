@@ -2,6 +2,7 @@
 
 #include <functional>
 
+#include "async/notify.h"
 #include "async/oneshot.h"
 #include "async/spawn.h"
 #include "vpn_lifecycle/error.h"
@@ -26,6 +27,9 @@ class SysexInstaller {
   void install();
   // Puts the app's copy in place of the installed one. A user who declines is no failure.
   async::Task<Result<>> replace();
+  // The same for a process in which nobody waits for the user: completes as soon as the system has
+  // decided, or asks the user. The approval then takes effect without this process.
+  async::Task<SysexInstallState> replace_unattended();
 
   enum class Purpose { gui, lifecycle };  // the latter waits five seconds at most
   async::Task<SysexInstallState> refresh_status(Purpose purpose);
@@ -43,6 +47,7 @@ class SysexInstaller {
   SystemExtensionRequests* system_;
   SysexInstallState state_;
   bool is_activating_ = false;
+  async::Notify asks_user_;
   std::vector<async::OneshotSender<SysexInstallState>> waiters_;  // for the answer to `query_`
   async::TaskHandle<> query_, activation_;
   async::TaskHandle<SysexInstallState> refresh_;

@@ -14,6 +14,11 @@ bool is_interruption(const VpnError& error) {
   return error.kind == VpnError::cancelled || error.kind == VpnError::indeterminate;
 }
 
+// Only administrators can change what they have deployed.
+bool is_refusal(const VpnError& error) {
+  return error.vpn_code == Error::configuration_read_write_failed;
+}
+
 std::unexpected<VpnError> disarm_not_persisted() {
   return fail(VpnError::other, "VPN on-demand disarm was not persisted.");
 }
@@ -40,12 +45,16 @@ Task<Result<>> VpnConfigProvisioner::provision_configuration(std::optional<OnDem
     VpnConfiguration configuration = found.value_or(VpnConfiguration{.app_installed = true});
     if (desired_.is_met_by(configuration, policy)) co_return {};
 
+    // A tunnel keeps the configuration with which the system has started it.
+    const bool runs_outdated = strict && !desired_.is_met_by(configuration) &&
+                               !co_await preferences_.is_down(configuration.id);
     desired_.apply_to(configuration, policy);
     auto saved = co_await preferences_.save(&configuration, strict);
-    if (saved) co_return strict ? verify(configuration, *policy) : saved;
-    int code = saved.error().vpn_code;
-    if (code == Error::configuration_stale && is_first_attempt) continue;
-    if (code == Error::configuration_read_write_failed && strict)
+    if (saved && strict) saved = verify(configuration, *policy);
+    if (saved && runs_outdated) saved = co_await preferences_.stop_and_wait(configuration.id);
+    if (saved) co_return saved;
+    if (saved.error().vpn_code == Error::configuration_stale && is_first_attempt) continue;
+    if (is_refusal(saved.error()) && strict)
       co_return fail(VpnError::other, "Existing VPN configuration cannot be modified.");
     co_return std::unexpected(saved.error().as_provision_error());
   }
@@ -92,8 +101,11 @@ auto VpnConfigProvisioner::stop_and_disarm_on_demand() -> Task<Result<Stopped>> 
   auto own = CO_TRY(co_await preferences_.load_own());
   Result<> disarmed;
   for (VpnConfiguration& configuration : own) {
-    if (disarmed && !is_on_demand_disarmed(configuration))
-      disarmed = co_await disarm(&configuration, true);
+    if (!disarmed || is_on_demand_disarmed(configuration)) continue;
+    disarmed = co_await disarm(&configuration, true);
+    if (disarmed || !is_refusal(disarmed.error())) continue;
+    provisioner_log.info("the administrator's VPN configuration stays armed");
+    disarmed = {};
   }
   if (disarmed) {
     auto stopped = co_await stop_all(std::move(own));
@@ -112,27 +124,21 @@ auto VpnConfigProvisioner::stop_and_disarm_on_demand() -> Task<Result<Stopped>> 
   co_return std::unexpected(disarmed.error());
 }
 
-auto VpnConfigProvisioner::prepare_for_system_extension_replacement(
-    std::function<bool()> should_continue, bool strict) -> Task<Result<Replacement>> {
+Task<Result<>> VpnConfigProvisioner::prepare_for_system_extension_replacement(
+    std::function<bool()> should_continue, bool strict) {
   auto own = CO_TRY(co_await preferences_.load_own());
   for (VpnConfiguration& configuration : own) {
     if (!configuration.is_on_demand_enabled || !should_continue()) continue;
     auto disarmed = co_await disarm(&configuration, strict);
-    if (disarmed) continue;
-    VpnError error = disarmed.error();
-    if (error.vpn_code != Error::configuration_read_write_failed) {
-      co_return is_interruption(error) ? std::unexpected(error)
-                                       : fail(VpnError::other, error.to_text());
-    }
-    // An administrator's: the old extension has to go on carrying it.
-    CO_TRY(co_await preferences_.start(configuration.id, should_continue));
-    co_return should_continue() ? Replacement::deferred_for_managed_on_demand
-                                : Replacement::may_proceed;
+    if (disarmed || is_refusal(disarmed.error())) continue;
+    co_return is_interruption(disarmed.error()) ? disarmed
+                                                : fail(VpnError::other, disarmed.error().to_text());
   }
+  std::erase_if(own, is_armed_to_connect);
   for (const VpnConfiguration& configuration : own) {
     if (should_continue()) CO_TRY(co_await preferences_.stop_and_wait(configuration.id));
   }
-  co_return Replacement::may_proceed;
+  co_return {};
 }
 
 Task<Result<bool>> VpnConfigProvisioner::is_active_or_armed() {

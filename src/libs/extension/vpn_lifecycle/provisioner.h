@@ -18,12 +18,14 @@ class VpnConfigProvisioner {
   async::Task<Result<>> provision_configuration(std::optional<OnDemandPolicy> policy);
   async::Task<Result<>> start_tunnel();
 
+  // An administrator's configuration stays armed. Its tunnel is stopped all the same, which takes
+  // back its network settings: the one that the system starts next has none.
   enum class Stopped { down, disconnect_unconfirmed };
   async::Task<Result<Stopped>> stop_and_disarm_on_demand();
 
-  // Disarms and stops every tunnel, for as long as it should continue.
-  enum class Replacement { may_proceed, deferred_for_managed_on_demand };
-  async::Task<Result<Replacement>> prepare_for_system_extension_replacement(
+  // Disarms and stops every tunnel, for as long as it should continue. An administrator's cannot be
+  // disarmed: the system ends its extension when it replaces that, and starts the next one.
+  async::Task<Result<>> prepare_for_system_extension_replacement(
       std::function<bool()> should_continue, bool strict);
 
   async::Task<Result<bool>> is_active_or_armed();

@@ -9,6 +9,7 @@
 #include "http1/connection.h"
 #include "platform/socket_options.h"
 #include "product/service_addresses.h"
+#include "text/enum_table.h"
 #include "tls/stream.h"
 
 namespace captive_portal {
@@ -21,9 +22,10 @@ constexpr const char* log_target = "captive_portal::probe";
 constexpr int attempts_per_family = 4;
 constexpr std::size_t largest_body = 256 * 1024;
 
-constexpr struct {
+struct Wording {
   std::string_view name, text;
-} error_kinds[] = {
+};
+constexpr text::EnumTable<ProbeError::Kind, Wording> error_kinds{{
     {"NoAddresses", "no addresses to connect to"},
     {"Protect", "unable to protect the probe socket"},
     {"Bind", "unable to bind the probe socket"},
@@ -33,7 +35,7 @@ constexpr struct {
     {"Request", "HTTP request failed"},
     {"Http", "unable to build the request"},
     {"Timeout", "the request timed out"},
-};
+}};
 
 template <class T, class E>
 ProbeResult<T> failing_as(ProbeError::Kind kind, std::expected<T, E> result) {

@@ -50,7 +50,7 @@ struct FirewallConfiguration {
   std::vector<ip::Address> speedtest_excluded_ips;
   std::vector<DnsResolver> dns_resolvers;
   std::vector<DnsResolver> dns_resolvers_in_tunnel;
-  std::vector<ip::Address> network_resolvers;  // on the Mac's own links
+  std::vector<ip::Address> network_resolvers;  // that only the network can reach
   // For the system's captive-portal assistant; even an empty list opens DNS.
   std::optional<std::vector<ip::Network>> apple_captive_subnets;
   std::set<std::uint64_t> captive_portal_detections;  // the numbers of the locks that need it open

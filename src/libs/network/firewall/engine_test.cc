@@ -91,7 +91,8 @@ pass out quick inet proto udp from any to 10.0.0.1 port = 53
 pass in quick inet proto udp from 10.0.0.1 port = 53 to any
 pass out quick inet proto tcp from any to 10.0.0.1 port = 53
 pass in quick inet proto tcp from 10.0.0.1 port = 53 to any
-pass out quick proto udp from any to any port = 53 keep state label "window 1"
+pass out quick proto udp from any to any port = 53 user = 0 keep state label "window 1"
+pass out quick proto udp from any to any port = 53 user = 65 keep state label "window 1"
 pass out quick proto tcp from any to 17.0.0.0/8 keep state label "window 1"
 pass out quick from any to 10.0.0.0/8
 pass in quick from 10.0.0.0/8 to any
@@ -104,6 +105,8 @@ block drop in quick from fd00::/8 to any
   CO_ASSERT(co_await Builder().reset().commit(firewall.commander()));
   EXPECT_THAT(firewall.filter().rules(), testing::EndsWith(R"(icmp from any to any
 pass out quick inet proto tcp from any to 192.0.2.2 port = 443 keep state
+pass out quick proto udp from any to any port = 123 user = 0 keep state label "window 3"
+pass out quick proto udp from any to any port = 123 user = 266 keep state label "window 3"
 pass out quick inet from any to 192.0.2.13
 pass in quick inet from 192.0.2.13 to any
 block drop in from any to any

@@ -228,17 +228,51 @@ NETWORK_TEST(Packets, OnlyConnectionsThatTheseRulesHavePassedGoOn) {
   EXPECT_FALSE(sends(query.near));
 }
 
-NETWORK_TEST(Packets, OnlyRootReachesTheWebWhileAPortalIsLookedFor) {
+// New sockets of this thread belong to that user.
+struct ActingAs {
+  explicit ActingAs(uid_t user) { setfsuid(user); }
+  ActingAs(const ActingAs&) = delete;
+  ~ActingAs() { setfsuid(0); }
+};
+
+constexpr uid_t mdns_responder = 65, timed = 266, nobody = 65534;
+
+NETWORK_TEST(Packets, OnlyTheSystemsServicesUseWhatIsOpenWhileAPortalIsLookedFor) {
   Running firewall;
   co_await firewall.commit(Builder().start({}, CatchAllPolicy::Deny));
   auto lock = co_await CaptiveLock::allow_captive_detection(firewall.engine.commander);
   CO_ASSERT(lock);
   for (auto remote : {"203.0.113.9:80", "[2001:db8:f::9]:443"}) {
     EXPECT_TRUE(tcp_passes(mac, remote));
-    setfsuid(65534);  // to whom new sockets of this thread belong
+    ActingAs user(nobody);
     EXPECT_FALSE(tcp_passes(mac, remote));
-    setfsuid(0);
   }
+  // A VPN to a server at the port of DNS would stay outside.
+  auto all_dns = [&](uid_t user) {
+    ActingAs other(user);
+    return udp_passes(mac, "203.0.113.9:53");
+  };
+  EXPECT_TRUE(all_dns(0) && all_dns(mdns_responder));
+  EXPECT_FALSE(all_dns(nobody));
+  CO_ASSERT(co_await std::move(*lock).revert());
+  co_await firewall.commit(Builder().set_apple_captive(std::vector<ip::Network>()));
+  EXPECT_TRUE(all_dns(mdns_responder));
+  EXPECT_FALSE(all_dns(nobody));
+}
+
+NETWORK_TEST(Packets, TheClockCanBeSetWhileThereIsNoTunnel) {
+  Running firewall;
+  co_await firewall.commit(Builder().start({}, CatchAllPolicy::Deny));
+  auto sets_clock = [&](uid_t user) {
+    ActingAs service(user);
+    return udp_passes(mac, "203.0.113.9:123");
+  };
+  EXPECT_TRUE(sets_clock(timed) && sets_clock(0));
+  EXPECT_FALSE(sets_clock(nobody));
+  UdpFlow earlier(mac, "[2001:db8:f::9]:123");
+  EXPECT_TRUE(earlier.echoes());
+  co_await firewall.commit(Builder().allow_interface("utun0", {address("192.168.9.2")}));
+  EXPECT_FALSE(sets_clock(timed) || sends(earlier.near));
 }
 
 NETWORK_TEST(Packets, AConnectionOutlastsTheRuleThatHasPassedIt) {

@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "events/log.h"
+#include "text/enum_table.h"
 #include "text/quote.h"
 
 namespace firewall {
@@ -24,8 +25,8 @@ auto failure(FirewallWatcherError::Kind kind, const packet_filter::Error& cause)
 }  // namespace
 
 std::string FirewallWatcherError::to_text() const {
-  constexpr const char* names[] = {"NoHandleToPf", "UnableToDetermineIfPfIsEnabled",
-                                   "UnableToEnablePf"};
+  constexpr text::EnumTable<Kind> names{
+      {"NoHandleToPf", "UnableToDetermineIfPfIsEnabled", "UnableToEnablePf"}};
   return std::string(names[kind]) + "(" + text::quoted(detail) + ")";
 }
 

@@ -14,10 +14,12 @@ using pf::Family;
 using pf::Rule;
 using Port = std::optional<std::uint16_t>;
 
-constexpr std::uint16_t dns_port = 53, http_port = 80, https_port = 443;
-constexpr std::uint32_t root = 0;
+constexpr std::uint16_t dns_port = 53, http_port = 80, time_port = 123, https_port = 443;
+// The accounts of the system's services on every Mac: _mdnsresponder, which asks for all programs'
+// names, and _timed, which sets the clock.
+constexpr std::uint32_t root = 0, system_resolver = 65, time_service = 266;
 // The windows, which are open only for a while, and whose traffic they are for.
-constexpr std::uint8_t system_window = 1, daemon_window = 2;
+constexpr std::uint8_t system_window = 1, daemon_window = 2, time_window = 3;
 constexpr ip::Network link_local({0xfe80, 0, 0, 0, 0, 0, 0, 0}, 10);
 
 Endpoint at(const ip::Network& network, Port port = {}) {
@@ -110,12 +112,18 @@ class PolicyBatch {
     }
   }
 
-  // Whatever uses a window ends with it, or a program that has got through would stay outside.
-  void open_dns(std::uint8_t window) {
-    Rule rule = udp(out, Family::any, {}, any_host(dns_port));
-    rule.window = window;
-    add_with_state(std::move(rule));
+  // Whatever uses a window ends with it, or a program that has got through would stay outside. For
+  // the system's own services only, since users can bring about the failures that open these ports:
+  // a VPN needs no more than one of them.
+  void open_udp(std::uint8_t window, std::uint16_t port, std::uint32_t service) {
+    for (std::uint32_t user : {root, service}) {
+      Rule rule = udp(out, Family::any, {}, any_host(port));
+      rule.user = user;
+      rule.window = window;
+      add_with_state(std::move(rule));
+    }
   }
+  void open_dns(std::uint8_t window) { open_udp(window, dns_port, system_resolver); }
 
   void open_tcp(std::uint8_t window, Endpoint to, std::optional<std::uint32_t> user = {}) {
     add_with_state({.direction = out,
@@ -231,10 +239,11 @@ std::vector<Rule> build_rules(const FirewallConfiguration& config) {
   batch.filter_subnets(Action::pass, config.allowed_subnets);
   if (!config.captive_portal_detections.empty()) {
     batch.open_dns(daemon_window);
-    // For the daemon's own probes: users can bring about the failures that open this window.
     batch.open_tcp(daemon_window, any_host(http_port), root);
     batch.open_tcp(daemon_window, any_host(https_port), root);
   }
+  // With a wrong date no certificate is valid, and so no tunnel comes up that could carry the time.
+  if (!config.tunnel_interface) batch.open_udp(time_window, time_port, time_service);
   for (const ip::Address& host : config.customer_managed_endpoints) batch.allow_route(host);
   if (config.catch_all_policy == CatchAllPolicy::Ignore) {
     batch.filter_subnets(Action::drop, config.dropped_subnets);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "events/log.h"
+#include "text/enum_table.h"
 #include "text/quote.h"
 #include "tls/stream.h"
 #include "tls_utilities/check.h"
@@ -62,13 +63,10 @@ TlsConfiguration TlsConfiguration::standard() {
 }
 
 std::string Result::to_text() const {
-  constexpr const char* names[] = {"FingerprintMatched",
-                                   "TLSConnectionSucceeded",
-                                   "FailedToGetFingerprint",
-                                   "FailedToGetFingerprint(Timeout)",
-                                   "FailedToEstablishTlsConnection",
-                                   "FingerprintMismatch",
-                                   "NotSupported"};
+  constexpr text::EnumTable<Kind> names{
+      {"FingerprintMatched", "TLSConnectionSucceeded", "FailedToGetFingerprint",
+       "FailedToGetFingerprint(Timeout)", "FailedToEstablishTlsConnection", "FingerprintMismatch",
+       "NotSupported"}};
   if (detected()) return wrapped(names[kind], text::quoted(detail));
   return detail.empty() ? names[kind] : wrapped(names[kind], detail);
 }

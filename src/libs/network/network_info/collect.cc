@@ -125,15 +125,13 @@ class Collector {
   }
 
   void add_given_dns(const ServiceId& id) {
-    for (auto server : addresses_of(store_.service_state(id, "DNS"), "ServerAddresses")) {
-      add_once(info_.dns_servers, {server, 53});
-    }
+    for (const auto& server : resolvers_of(store_.service_state(id, "DNS")))
+      add_once(info_.dns_servers, server);
   }
 
   void add_setup_dns(const ServiceId& id) {
-    for (auto server : addresses_of(store_.service_setup(id, "DNS"), "ServerAddresses")) {
-      add_once(info_.setup_dns, server);
-    }
+    for (const auto& server : resolvers_of(store_.service_setup(id, "DNS")))
+      add_once(info_.setup_dns, server.address);
   }
 
   // Only this stage of the system's portal assistant means that a portal waits for the user.

@@ -12,6 +12,7 @@
 #include "network_info/own_service.h"
 #include "network_info/tunnel_interface.h"
 #include "platform/socket_options.h"
+#include "routing/links.h"
 #include "test_network/test_network.h"
 
 namespace network_info {
@@ -48,6 +49,21 @@ NETWORK_TEST(Collect, ShowsUplinksInTheOrderOfTheirRoutes) {
   mac->run("ip link set en0 down");
   EXPECT_EQ(collect()->to_text(),
             "Captive Network?: false\nNon-Primary Interfaces: bridge0, en0, en1, vmenet0\n");
+}
+
+NETWORK_TEST(Collect, KnowsOnWhichLinkALinkLocalResolverIs) {
+  const std::string own = "fe80::9%en0";
+  mac->write("/var/db/platform/network/en0.dns", "nameserver fe80::1%en0\n");
+  CO_ASSERT(DynamicStore::open()->set_setup_dns("en0", {own}));
+  NetworkInfo info = collect().value();
+  CO_ASSERT(info.dns_servers.size() == 1);
+  EXPECT_EQ(info.dns_servers[0].address, address("fe80::1"));
+  EXPECT_EQ(info.dns_servers[0].scope, routing::index_of("en0"));
+  EXPECT_THAT(info.setup_dns, ElementsAre(address("fe80::9")));
+
+  RestoreDNS backup = backup_dns({"en0"}, {}).value();
+  CO_ASSERT(set_dns({"en0"}, advertised_dns_targets, {}) && backup.apply());
+  EXPECT_THAT(mac->read("/etc/resolv.conf"), HasSubstr("nameserver " + own + "\n"));
 }
 
 NETWORK_TEST(Collect, KeepsTheUplinkWhileATunnelsRoutesComeAndGo) {

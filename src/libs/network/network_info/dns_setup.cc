@@ -71,7 +71,7 @@ error::IoResult<RestoreDNS> backup_dns(const std::set<ServiceId>& services,
   RestoreDNS backup;
   for (const ServiceId& id : services) {
     auto setup = store.service_setup(id, "DNS");
-    backup.name_servers[id] = addresses_of(setup, "ServerAddresses");
+    backup.name_servers[id] = texts_of(setup, "ServerAddresses");
     if (!search_domains.empty()) backup.search_domains[id] = texts_of(setup, "SearchDomains");
   }
   return backup;
@@ -82,7 +82,7 @@ error::IoResult<> set_dns(const std::set<ServiceId>& services, std::span<const i
   DynamicStore store = TRY(DynamicStore::open());
   for (const ServiceId& id : services) {
     if (!search_domains.empty()) TRY(prepend_search_domains(store, id, search_domains));
-    TRY(store.set_setup_dns(id, servers));
+    TRY(store.set_setup_dns(id, store_texts(servers)));
   }
   return {};
 }

@@ -9,9 +9,9 @@
 
 namespace network_info {
 
-// The DNS configuration of services before an edit.
+// The DNS configuration of services before an edit, as the texts that were there.
 struct RestoreDNS {
-  std::map<ServiceId, std::vector<ip::Address>> name_servers;
+  std::map<ServiceId, std::vector<std::string>> name_servers;
   std::map<ServiceId, std::vector<std::string>> search_domains;  // only where they are edited
   RECORD(RestoreDNS);
 

@@ -36,6 +36,20 @@ std::optional<unsigned> number_of(const std::string& text) {
   return number;
 }
 
+// "192.0.2.1", "fe80::1%en0".
+std::optional<ip::SocketAddress> resolver_of(std::string_view text) {
+  const std::size_t percent = text.find('%');
+  auto address = ip::Address::from_text(text.substr(0, percent));
+  if (!address) return std::nullopt;
+  ip::SocketAddress resolver{*address, 53};
+  if (percent != text.npos) {
+    const std::string zone(text.substr(percent + 1));
+    auto number = number_of(zone);
+    resolver.scope = number ? *number : routing::index_of(zone).value_or(0);
+  }
+  return resolver;
+}
+
 // Less is better.
 auto rank_of(const IfV6Addr& candidate) {
   using namespace routing::address_flags;
@@ -104,9 +118,9 @@ std::vector<std::string> DynamicStore::state_search_domains(const ServiceId& id)
 }
 
 error::IoResult<> DynamicStore::set_setup_dns(const ServiceId& id,
-                                              std::span<const ip::Address> servers) const {
+                                              const config_store::Texts& servers) const {
   Dictionary setup = service_setup(id, "DNS").value_or(Dictionary());
-  setup["ServerAddresses"] = store_texts(servers);
+  setup["ServerAddresses"] = servers;
   return set(service_key("Setup:", id, "DNS"), setup);
 }
 
@@ -170,6 +184,14 @@ std::vector<ip::Address> addresses_of(const std::optional<Dictionary>& entity,
     if (auto address = ip::Address::from_text(text)) addresses.push_back(*address);
   }
   return addresses;
+}
+
+std::vector<ip::SocketAddress> resolvers_of(const std::optional<Dictionary>& entity) {
+  std::vector<ip::SocketAddress> resolvers;
+  for (const std::string& text : texts_of(entity, "ServerAddresses")) {
+    if (auto resolver = resolver_of(text)) resolvers.push_back(*resolver);
+  }
+  return resolvers;
 }
 
 std::vector<ip::Network> v4_addresses_of(const Dictionary& entity) {

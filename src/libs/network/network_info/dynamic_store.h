@@ -31,7 +31,7 @@ class DynamicStore {
   std::vector<std::string> state_search_domains(const ServiceId& id) const;
 
   // Each leaves the other properties of the service's DNS setup as they are.
-  error::IoResult<> set_setup_dns(const ServiceId& id, std::span<const ip::Address> servers) const;
+  error::IoResult<> set_setup_dns(const ServiceId& id, const config_store::Texts& servers) const;
   error::IoResult<> set_setup_search_domains(const ServiceId& id,
                                              const std::vector<std::string>& domains) const;
 
@@ -54,6 +54,9 @@ std::optional<ip::Address> address_of(const std::optional<Dictionary>& entity,
                                       std::string_view key);
 std::vector<ip::Address> addresses_of(const std::optional<Dictionary>& entity,
                                       std::string_view key);
+
+// The servers of a DNS entity. An address may name its interface: fe80::1%en0.
+std::vector<ip::SocketAddress> resolvers_of(const std::optional<Dictionary>& entity);
 
 // With their host bits. Where any mask is unusable, each address stands alone.
 std::vector<ip::Network> v4_addresses_of(const Dictionary& entity);

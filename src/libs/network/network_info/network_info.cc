@@ -145,13 +145,19 @@ LocalAreaNetworkResult NetworkInfo::local_area_network() const {
       {{10, 0, 0, 0}, 8}, {{172, 16, 0, 0}, 12}, {{192, 168, 0, 0}, 16}};
   auto lan = local_area_network_unrestricted();
   if (!lan) return lan;
+  auto not_private = [](const ip::Address& address) {
+    return std::unexpected(
+        LocalAreaNetworkReason{LocalAreaNetworkReason::LanAddressNotPrivate, address});
+  };
   for (const ip::Network& range : private_ranges) {
     if (!range.contains(lan->subnet.address())) continue;
-    if (lan->subnet.prefix() < range.prefix()) return LocalAreaNetwork{range, lan->gateway, true};
-    return lan;
+    if (lan->subnet.prefix() >= range.prefix()) return lan;
+    // In a network that is wider than the range, the Mac itself may have a public address.
+    const ip::Address& own = v4_ifaces.front().addr;
+    if (!range.contains(own)) return not_private(own);
+    return LocalAreaNetwork{range, lan->gateway, true};
   }
-  return std::unexpected(
-      LocalAreaNetworkReason{LocalAreaNetworkReason::LanAddressNotPrivate, lan->subnet.address()});
+  return not_private(lan->subnet.address());
 }
 
 std::vector<ip::Address> NetworkInfo::all_dns_servers() const {

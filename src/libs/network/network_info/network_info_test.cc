@@ -60,16 +60,18 @@ TEST(NetworkInfo, ReadsListsOfInterfacesAndMissesNoKey) {
 }
 
 TEST(NetworkInfo, TheLocalNetworkStaysWithinItsPrivateRange) {
-  auto lan_of = [](std::string_view subnet) {
+  auto lan_of = [](std::string_view subnet, std::string_view own) {
     NetworkInfo info = office();
     info.v4_ifaces[0].network = network(subnet);
+    info.v4_ifaces[0].addr = address(own);
     EXPECT_EQ(info.local_area_network_unrestricted()->subnet, network(subnet));
     auto lan = info.local_area_network();
     return lan ? lan->subnet.to_text() + (lan->narrowed ? " narrowed" : "") : lan.error().to_text();
   };
-  EXPECT_EQ(lan_of("192.168.1.0/24"), "192.168.1.0/24");
-  EXPECT_EQ(lan_of("10.0.0.0/7"), "10.0.0.0/8 narrowed");
-  EXPECT_EQ(lan_of("172.32.0.0/16"), "LanAddressNotPrivate(172.32.0.0)");
+  EXPECT_EQ(lan_of("192.168.1.0/24", "192.168.1.2"), "192.168.1.0/24");
+  EXPECT_EQ(lan_of("10.0.0.0/7", "10.1.37.5"), "10.0.0.0/8 narrowed");
+  EXPECT_EQ(lan_of("10.0.0.0/7", "11.1.37.5"), "LanAddressNotPrivate(11.1.37.5)");
+  EXPECT_EQ(lan_of("172.32.0.0/16", "172.32.0.2"), "LanAddressNotPrivate(172.32.0.0)");
 
   NetworkInfo info = office();
   info.v4_ifaces[0].gateway.reset();

@@ -8,6 +8,7 @@
 #include "settings/domain_name.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "split_tunnel/routing_plan.h"
 
 namespace split_tunnel {
 
@@ -62,6 +63,14 @@ network_info::LocalAreaNetworkResult usable_network(const settings::GlobalConfig
              : network.local_area_network();
 }
 
+bool is_private(const ip::Address& address) {
+  constexpr ip::Network ranges[] = {{{10, 0, 0, 0}, 8},
+                                    {{172, 16, 0, 0}, 12},
+                                    {{192, 168, 0, 0}, 16},
+                                    {{0xfc00, 0, 0, 0, 0, 0, 0, 0}, 7}};
+  return std::ranges::any_of(ranges, [&](auto& range) { return range.contains(address); });
+}
+
 // The Mac's neighbours, as far as the policy allows: of a wide network only those around its own
 // address.
 ip::Network granted_range(const settings::GlobalConfiguration& settings,
@@ -72,16 +81,32 @@ ip::Network granted_range(const settings::GlobalConfiguration& settings,
   return ip::Network(own, size).masked();
 }
 
+// A gateway that claims an address elsewhere, or one that the policy sends into the tunnel without
+// the rest of its network, is routed as the policy says.
+std::optional<ip::Address> router_beside_tunnel(const SplitConfig& config,
+                                                const network_info::LocalAreaNetwork& lan) {
+  if (!lan.subnet.contains(lan.gateway)) return std::nullopt;
+  IpRange inside = calculate_include_ip_range_from_routing(
+      ActiveSplitConfig{config, {}}.configured_tunnel_routing());
+  const bool is_singled_out = inside.contains(lan.gateway) && !inside.contains(lan.subnet);
+  return is_singled_out ? std::nullopt : std::optional(lan.gateway);
+}
+
 }  // namespace
 
-std::vector<LinkResolver> resolvers_on_own_links(std::span<const ip::Address> resolvers,
-                                                 const network_info::NetworkInfo& network) {
+std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> resolvers,
+                                                  const network_info::NetworkInfo& network) {
   std::vector<LinkResolver> found;
-  for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces}) {
-    for (const network_info::Interface& interface : *interfaces) {
-      for (const ip::Address& resolver : resolvers)
+  for (const ip::Address& resolver : resolvers) {
+    const std::size_t found_before = found.size();
+    for (const auto* interfaces : {&network.v4_ifaces, &network.v6_ifaces}) {
+      for (const network_info::Interface& interface : *interfaces)
         if (interface.network.contains(resolver)) found.push_back({resolver, interface.network});
     }
+    const bool is_behind_router =
+        found.size() == found_before && is_private(resolver) &&
+        std::ranges::count(network.dns_servers, resolver, &ip::SocketAddress::address) != 0;
+    if (is_behind_router) found.push_back({resolver, ip::Network(resolver, 0)});
   }
   return found;
 }
@@ -89,7 +114,7 @@ std::vector<LinkResolver> resolvers_on_own_links(std::span<const ip::Address> re
 LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
                                 const network_info::NetworkInfo& network) {
   LanRangeConfig config{.resolvers =
-                            resolvers_on_own_links(network.non_vayl_dns_servers(), network)};
+                            resolvers_beside_tunnel(network.non_vayl_dns_servers(), network)};
   // Enforced routes win however wide they are.
   if (settings.enforce_routes)
     for (LinkResolver& resolver : config.resolvers)
@@ -97,6 +122,7 @@ LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
   auto lan = usable_network(settings, network);
   if (!lan) return config;
   config.local_network = *lan;
+  config.router = router_beside_tunnel(settings.split_config, *lan);
   if (!settings.lan_access_time.is_none())
     config.excluded = granted_range(settings, *lan, network.v4_ifaces.front().addr);
   return config;

@@ -25,20 +25,25 @@ struct TunnelRouting {
   std::string_view to_text() const { return is_include() ? "Include-only" : "Exclude-only"; }
 };
 
-// A resolver of the network that shares a link with the Mac.
+// A resolver that only the network itself can reach.
 struct LinkResolver {
   ip::Address address;
   ip::Network link;  // whose route to the resolver loses only against those inside this network
 };
-std::vector<LinkResolver> resolvers_on_own_links(std::span<const ip::Address> resolvers,
-                                                 const network_info::NetworkInfo& network);
+// Those of `resolvers` that share a link with the Mac, and the private addresses that the network
+// has named: such a resolver stands behind the router, and any route of the tunnel would take it.
+std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> resolvers,
+                                                  const network_info::NetworkInfo& network);
 
 // The parts of the local network that stay out of the tunnel, whatever the routing says.
 struct LanRangeConfig {
   // The part to which the user has been granted access.
   std::optional<ip::Network> excluded = {};
-  // The gateway of this, through which the tunnel itself leaves. None on an unusable network.
+  // None on an unusable network.
   std::optional<network_info::LocalAreaNetwork> local_network = {};
+  // The network's gateway, if the routes have to leave it out: the tunnel itself leaves through it.
+  // The firewall treats it like any other address, because a strange network chooses which it has.
+  std::optional<ip::Address> router = {};
   std::vector<LinkResolver> resolvers = {};
 };
 

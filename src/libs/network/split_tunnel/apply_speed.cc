@@ -23,9 +23,9 @@ async::Task<error::Result<async::Duration>> measure(TunnelRouting routing, std::
   firewall::FirewallTransactionBuilder changes;
   split_firewall_operation(routing, plan).apply_to(changes);
   CO_TRY(co_await changes.start({}, firewall::CatchAllPolicy::Ignore).commit(engine.commander));
-  CO_TRY(VaylRouteManager::create(
-      async::WatchSender(plan.include_ranges),
-      std::make_unique<DesktopRouteApplier>(interface, std::vector<LinkResolver>())));
+  CO_TRY(
+      VaylRouteManager::create(async::WatchSender(plan.include_ranges),
+                               std::make_unique<DesktopRouteApplier>(interface, LanRangeConfig())));
   co_return async::now() - start;
 }
 

@@ -34,14 +34,12 @@ RouteUpdateBarrier applied() { co_return {}; }
 
 RouteUpdateBarrier RouteManager::route_update_barrier() { return applied(); }
 
-// By what is installed, not by how the range has changed: around the resolvers the two differ.
+// By what is installed, not by how the range has changed: on the local network the two differ.
 error::IoResult<> DesktopRouteApplier::apply(const IpRange& range) {
   if (!interface_) return {};
   auto routes = TRY(routing::InterfaceRoutes::open(*interface_));
   if (!installed_) installed_ = TRY(installed_routes(routes));
-  IpRange routed = range;
-  leave_to_their_link(resolvers_, routed);
-  std::vector<ip::Network> wanted = routed.networks(), added, removed;
+  std::vector<ip::Network> wanted = tunnel_routes(range, lan_).networks(), added, removed;
   std::ranges::set_difference(wanted, *installed_, std::back_inserter(added));
   std::ranges::set_difference(*installed_, wanted, std::back_inserter(removed));
 

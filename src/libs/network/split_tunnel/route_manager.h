@@ -37,15 +37,15 @@ class RouteApplier {
 // next: the first range also replaces what those have left.
 class DesktopRouteApplier final : public RouteApplier {
  public:
-  // Without an interface it does nothing. The resolvers are reached on their own link.
-  DesktopRouteApplier(std::optional<std::string> interface, std::vector<LinkResolver> resolvers)
-      : interface_(std::move(interface)), resolvers_(std::move(resolvers)) {}
+  // Without an interface it does nothing.
+  DesktopRouteApplier(std::optional<std::string> interface, LanRangeConfig lan)
+      : interface_(std::move(interface)), lan_(std::move(lan)) {}
 
   error::IoResult<> apply(const IpRange& range) override;
 
  private:
   const std::optional<std::string> interface_;
-  const std::vector<LinkResolver> resolvers_;
+  const LanRangeConfig lan_;
   std::optional<std::set<ip::Network>> installed_;  // once it was looked up
 };
 

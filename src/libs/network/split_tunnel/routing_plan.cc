@@ -20,18 +20,9 @@ std::vector<ip::Address> joined(std::initializer_list<std::vector<ip::Address>> 
   return all;
 }
 
-}  // namespace
-
-IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing) {
-  IpRange listed(routing.networks);
-  if (routing.is_include()) return listed;
-  listed.add(unspecified_v4);
-  listed.add(unspecified_v6);
-  return listed.invert();
-}
-
-// Only where it is needed: the routes that are left around a removed address are narrow, and take
-// all its neighbours into the tunnel.
+// Removes the resolvers that these routes would take from their own link. Only where it is needed:
+// the routes that are left around a removed address are narrow, and take all its neighbours into
+// the tunnel.
 void leave_to_their_link(std::span<const LinkResolver> resolvers, IpRange& routes) {
   for (bool done = resolvers.empty(); !done;) {
     auto taken = std::ranges::find_if(
@@ -45,14 +36,29 @@ void leave_to_their_link(std::span<const LinkResolver> resolvers, IpRange& route
   }
 }
 
+}  // namespace
+
+IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing) {
+  IpRange listed(routing.networks);
+  if (routing.is_include()) return listed;
+  listed.add(unspecified_v4);
+  listed.add(unspecified_v6);
+  return listed.invert();
+}
+
+IpRange tunnel_routes(IpRange range, const LanRangeConfig& lan) {
+  if (lan.router) range.remove(*lan.router);
+  leave_to_their_link(lan.resolvers, range);
+  return range;
+}
+
 // Resolvers that have gone may stay out: while the daemon's own are configured, the network does
 // not show those of the user. So may all of a network that the Mac has left for none.
 bool is_outdated(const TunnelRouting& routing, const LanRangeConfig& made_for,
                  const LanRangeConfig& present) {
   auto routes_around = [&](const LanRangeConfig& lan) {
-    IpRange routes = ConnectionRouting{.lan = lan}.plan(routing, std::nullopt).include_ranges;
-    leave_to_their_link(lan.resolvers, routes);
-    return routes;
+    return tunnel_routes(ConnectionRouting{.lan = lan}.plan(routing, std::nullopt).include_ranges,
+                         lan);
   };
   LanRangeConfig wanted = present.local_network ? present : made_for;
   for (const auto* resolvers : {&present.resolvers, &made_for.resolvers})
@@ -78,12 +84,8 @@ TunnelRoutingPlan ConnectionRouting::plan(const TunnelRouting& routing,
     plan.fixed_ranges.add(address);
   }
   if (lan.excluded) range.remove(*lan.excluded);
-  if (lan.local_network && range.remove(lan.local_network->gateway) && edge)
+  if (edge && lan.router && range.contains(*lan.router))
     LOG_INFO("Adding LAN inclusion using gateway exclusion").with("lan", *lan.local_network);
-  if (routing.is_include()) {  // else a listed host may share these addresses
-    if (lan.local_network) plan.fixed_ranges.add(lan.local_network->gateway);
-    for (const LinkResolver& resolver : lan.resolvers) plan.fixed_ranges.add(resolver.address);
-  }
   LOG_TRACE("{}", range);
   return plan;
 }
@@ -104,7 +106,7 @@ ConnectionRouting::StartRoutes ConnectionRouting::provider_start_routes(
 
 SplitTunnelRoutes ConnectionRouting::provider_split_routes(IpRange include_ranges,
                                                            const TunnelRouting& routing) const {
-  leave_to_their_link(lan.resolvers, include_ranges);
+  include_ranges = tunnel_routes(std::move(include_ranges), lan);
   if (routing.is_include()) return packet_tunnel_types::IncludeRoutes{include_ranges.networks()};
   include_ranges.add(ip::Network(unspecified_v4, 8));
   include_ranges.add(ip::Network(unspecified_v6, 16));

@@ -23,8 +23,9 @@ struct TunnelRoutingPlan {
 // The range that the routing alone sends into the tunnel.
 IpRange calculate_include_ip_range_from_routing(const TunnelRouting& routing);
 
-// Removes the resolvers that these routes would take from their own link.
-void leave_to_their_link(std::span<const LinkResolver> resolvers, IpRange& routes);
+// The routes that send this range into the tunnel. They leave out the local network's router, and
+// those of its resolvers that they would take from their own link.
+IpRange tunnel_routes(IpRange range, const LanRangeConfig& lan);
 
 // Whether a tunnel that was made for one local network has to be made anew for the present one: its
 // routes take what should be reached there, or leave out what is no more there.
@@ -41,7 +42,6 @@ struct ConnectionRouting {
   std::vector<ip::Address> extra_excluded;  // resolvers beside the tunnel
   std::vector<ip::Address> extra_included;  // and in it
 
-  // The local network's gateway is in no range, so it can be reached beside the tunnel.
   TunnelRoutingPlan plan(const TunnelRouting& routing, std::optional<ip::Address> edge) const;
 
   // The extension starts with the addresses that are always included, and no routes until the
@@ -70,7 +70,7 @@ struct SplitFirewallOperation {
 SplitFirewallOperation split_firewall_operation(const TunnelRouting& routing,
                                                 TunnelRoutingPlan plan);
 
-// The same while there is no tunnel. The gateway is open only if the routing excludes it.
+// The same while there is no tunnel.
 SplitFirewallOperation fallback_firewall_operation(const ActiveSplitConfig& active,
                                                    const FixedIps& fixed,
                                                    const DynamicSplitTunnelCache& cache);

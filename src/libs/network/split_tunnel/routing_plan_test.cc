@@ -99,36 +99,63 @@ TEST(SplitFirewallOperation, NeverOpensTheFixedAddressesAsSubnets) {
                                             network("203.0.113.9/32")));
 }
 
-TEST(SplitFirewallOperation, OpensTheGatewayOfATunnelledLanWhileThereIsATunnel) {
-  const auto lan = lan_range_config({}, on_lan("10.1.0.0/16", "10.1.0.1"));
+// A strange network gives its router and its resolver whichever addresses it likes.
+TEST(SplitFirewallOperation, TreatsTheRouterLikeAnyOtherAddress) {
+  auto network_of = [](std::string_view router) {
+    auto network = on_lan("10.1.2.0/24", router, "10.1.2.9");
+    network.dns_servers = {{address("10.1.2.53"), 53}};
+    return network;
+  };
   for (auto mode : {SplitConfig::Exclude, SplitConfig::Include}) {
-    auto active = with_split(mode, {mode == SplitConfig::Include ? "10.0.0.0/8" : "8.0.0.0/8"});
-    auto routing = ActiveSplitConfig{active.split_config, {}}.configured_tunnel_routing();
-    auto plan = ConnectionRouting{.lan = lan}.plan(routing, address("192.0.2.1"));
-    auto has_gateway = [&](const SplitFirewallOperation& operation) {
-      return IpRange(operation.networks).contains(address("10.1.0.1")) ==
-             (operation.kind == SplitFirewallOperation::AllowSubnets);
-    };
-    EXPECT_TRUE(has_gateway(split_firewall_operation(routing, plan)));
-    EXPECT_FALSE(has_gateway(fallback_firewall_operation({active.split_config, lan}, {}, {})));
-    // A listed host's name does not lead the gateway or the Mac itself into the tunnel.
-    EXPECT_EQ(plan.fixed_ranges.contains(address("10.1.0.1")), mode == SplitConfig::Include);
-    EXPECT_TRUE(plan.fixed_ranges.contains(address("127.0.0.1")));
+    for (auto router : {"10.1.2.3", "203.0.113.20"}) {
+      const auto settings = mode == SplitConfig::Include
+                                ? with_split(mode, {"10.0.0.0/8", "203.0.113.0/24"})
+                                : with_split(mode, {"192.168.0.0/16"});
+      const auto lan = lan_range_config(settings, network_of(router));
+      auto routing = ActiveSplitConfig{settings.split_config, {}}.configured_tunnel_routing();
+      auto plan = ConnectionRouting{.lan = lan}.plan(routing, address("192.0.2.1"));
+      auto operation = split_firewall_operation(routing, plan);
+      EXPECT_NE(IpRange(operation.networks).contains(address(router)),
+                operation.kind == SplitFirewallOperation::AllowSubnets);
+      // A listed host that shares their addresses is held back too, but not one that is the Mac.
+      EXPECT_FALSE(plan.fixed_ranges.contains(address(router)));
+      EXPECT_FALSE(plan.fixed_ranges.contains(address("10.1.2.53")));
+      EXPECT_TRUE(plan.fixed_ranges.contains(address("127.0.0.1")));
+
+      const IpRange routes = tunnel_routes(plan.include_ranges, lan);
+      EXPECT_EQ(routes.contains(address(router)), router == std::string_view("203.0.113.20"));
+      EXPECT_TRUE(routes.contains(address("10.1.2.4")));
+    }
   }
 }
 
+TEST(TunnelRoutes, LeaveTheRouterOutUnlessThePolicySinglesItOut) {
+  auto routes_for = [](std::vector<std::string_view> included, std::string_view learnt) {
+    auto settings = with_split(SplitConfig::Include, included);
+    IpRange range;
+    for (auto entry : included) range.add(network(entry));
+    range.add(address(learnt));
+    return tunnel_routes(range, lan_range_config(settings, on_lan("10.1.2.0/24", "10.1.2.1")));
+  };
+  EXPECT_FALSE(routes_for({"10.0.0.0/8"}, "10.1.2.1").contains(address("10.1.2.1")));
+  EXPECT_FALSE(routes_for({"172.16.0.0/12"}, "10.1.2.1").contains(address("10.1.2.1")));
+  EXPECT_TRUE(routes_for({"10.1.2.0/30"}, "10.1.2.1").contains(address("10.1.2.1")));
+}
+
 TEST(ProviderRoutes, KeepTheGatewayOutAndNeverBeginAtTheUnspecifiedAddress) {
-  ConnectionRouting context{
-      .lan = {.local_network = *on_lan("10.0.0.0/30", "10.0.0.1").local_area_network()}};
-  auto routes_for = [&](TunnelRouting routing) {
+  auto routes_for = [&](SplitConfig::Mode mode, std::string_view entry) {
+    auto settings = with_split(mode, {entry});
+    ConnectionRouting context{.lan = lan_range_config(settings, on_lan("10.0.0.0/30", "10.0.0.1"))};
+    auto routing = ActiveSplitConfig{settings.split_config, {}}.configured_tunnel_routing();
     auto plan = context.plan(routing, address("192.0.2.1"));
     return record::to_json(context.provider_split_routes(plan.include_ranges, routing));
   };
-  EXPECT_EQ(routes_for({SplitConfig::Include, {network("10.0.0.0/30")}}),
+  EXPECT_EQ(routes_for(SplitConfig::Include, "10.0.0.0/30"),
             R"({"include":["10.0.0.0/32","10.0.0.2/31"]})");
-  EXPECT_EQ(routes_for({SplitConfig::Exclude, {network("0.0.0.0/7")}}),
+  EXPECT_EQ(routes_for(SplitConfig::Exclude, "0.0.0.0/7"),
             R"({"exclude":["1.0.0.0/8","10.0.0.1/32","192.0.2.1/32"]})");
-  EXPECT_EQ(record::to_json(context.provider_start_routes({}).split_routes), R"({"include":[]})");
+  EXPECT_EQ(record::to_json(ConnectionRouting().provider_start_routes({}).split_routes),
+            R"({"include":[]})");
 }
 
 // A tunnel's device with the routes of a split tunnel.
@@ -139,7 +166,7 @@ struct Tunnel {
     ConnectionRouting context{.fixed = {.anycast_includes = {address("192.0.2.10")}},
                               .lan = active.lan};
     auto plan = context.plan(active.configured_tunnel_routing(), address("203.0.113.1"));
-    auto applier = std::make_unique<DesktopRouteApplier>("utun0", active.lan.resolvers);
+    auto applier = std::make_unique<DesktopRouteApplier>("utun0", active.lan);
     manager = VaylRouteManager::create(async::WatchSender(plan.include_ranges), std::move(applier))
                   .value();
   }
@@ -196,6 +223,21 @@ NETWORK_TEST(Routes, LeaveTheResolversOfTheMacsLinksToThem) {
   }
   Tunnel tunnel(mac, with_split(SplitConfig::Exclude, {}));
   EXPECT_FALSE(tunnel.carries("fd07::1") || tunnel.carries("fd07::9")) << "the link's route wins";
+}
+
+// An office's resolver stands behind the router. Nobody reaches a public one out of the tunnel.
+NETWORK_TEST(Routes, LeavePrivateResolversThatTheNetworkHasNamedToTheRouter) {
+  mac->write("/var/db/platform/network/en0.dns",
+             "nameserver 10.9.9.9\nnameserver fd99::9\nnameserver 198.51.100.53\n");
+  for (auto mode : {SplitConfig::Exclude, SplitConfig::Include}) {
+    Tunnel tunnel(
+        mac, with_split(mode, {mode == SplitConfig::Include ? "10.0.0.0/8" : "203.0.113.77/32"}));
+    EXPECT_FALSE(tunnel.carries("10.9.9.9") || tunnel.carries("fd99::9"));
+    EXPECT_TRUE(tunnel.carries("10.9.9.8"));
+    EXPECT_EQ(tunnel.carries("198.51.100.53"), mode == SplitConfig::Exclude);
+    mac->run("ip link delete utun0");
+  }
+  co_return;
 }
 
 NETWORK_TEST(Routes, WinOverTheLansOwnAndLeaveThemAsTheyWere) {

@@ -48,8 +48,11 @@ std::expected<void, DnsRecoveryError> write_settings(
   return or_failed(network_info::set_dns(services, advertised_dns_targets, search_domains));
 }
 
-std::vector<ip::Address> without_vayl_stubs(std::vector<ip::Address> servers) {
-  std::erase_if(servers, network_info::is_advertised_dns_target);
+std::vector<std::string> without_vayl_stubs(std::vector<std::string> servers) {
+  std::erase_if(servers, [](const std::string& text) {
+    auto address = ip::Address::from_text(text);
+    return address && network_info::is_advertised_dns_target(*address);
+  });
   return servers;
 }
 
@@ -85,6 +88,7 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::create(
   for (auto& [id, servers] : backup.name_servers) servers = without_vayl_stubs(servers);
 
   DnsSettings settings(services, with_what_is_still_owed(std::move(backup), std::move(owed)));
+  TRY(settings.take_lock_file());
   TRY(write_settings(services, search_domains));
   return settings;
 }
@@ -109,8 +113,8 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
   for (const auto& [id, domains] : current.search_domains)
     if (!settings.services_.contains(id)) restore.search_domains.emplace(id, domains);
   if (restore != *settings.restore_) {
-    write_backup(restore);
     settings.restore_ = std::move(restore);
+    if (!write_backup(*settings.restore_)) return std::unexpected(DnsRecoveryError::FailedToSetDns);
   }
 
   const Services before = std::exchange(settings.services_, services);
@@ -122,11 +126,14 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
 }
 
 DnsSettings::DnsSettings(Services services, RestoreDNS restore)
-    : services_(std::move(services)), restore_(std::move(restore)) {
+    : services_(std::move(services)), restore_(std::move(restore)) {}
+
+std::expected<void, DnsRecoveryError> DnsSettings::take_lock_file() {
   auto& owner = lock_file_owner();
   std::lock_guard lock(owner.mutex);
   number_ = ++owner.number;
-  write_backup(*restore_);
+  if (write_backup(*restore_)) return {};
+  return std::unexpected(DnsRecoveryError::FailedToSetDns);
 }
 
 DnsSettings::DnsSettings(DnsSettings&& other) noexcept
@@ -143,8 +150,8 @@ void DnsSettings::give_back(const Services& unused) {
     returned.name_servers.insert(kept.name_servers.extract(id));
     returned.search_domains.insert(kept.search_domains.extract(id));
   }
-  if (!returned.apply()) return;  // revert() tries again
-  write_backup(kept);
+  if (!returned.apply()) return;     // revert() tries again
+  std::ignore = write_backup(kept);  // the old backup has more than is needed
   restore_ = std::move(kept);
 }
 

@@ -21,7 +21,7 @@ bool all_services_resolve_here(const network_info::NetworkInfo& info);
 // connection does not wait for it. All of it blocks, its end too.
 class DnsSettings {
  public:
-  // After a failure nothing is changed.
+  // After a failure nothing is changed. Settings of the user that cannot be backed up are one.
   static std::expected<DnsSettings, DnsRecoveryError> create(
       const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains);
 
@@ -35,14 +35,15 @@ class DnsSettings {
   ~DnsSettings();
 
  private:
-  // Writes the lock file, which is this object's from then on.
   DnsSettings(std::set<network_info::ServiceId> services, network_info::RestoreDNS restore);
+  // Writes the lock file, which is this object's from then on.
+  std::expected<void, DnsRecoveryError> take_lock_file();
   void give_back(const std::set<network_info::ServiceId>& unused);
   void revert();
 
   std::set<network_info::ServiceId> services_;
   std::optional<network_info::RestoreDNS> restore_;  // until reverted
-  std::uint64_t number_;                             // counted from the process's start
+  std::uint64_t number_ = 0;                         // counted from the process's start
 };
 
 // While it lives, the system has a network service for the daemon's own tunnel. Blocks.

@@ -2,6 +2,9 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <filesystem>
+
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/atomic_write.h"
@@ -44,10 +47,21 @@ error::Result<network_info::RestoreDNS> read_backup() {
                          " (invalid formatting). Actual contents: " + text);
 }
 
-void write_backup(const network_info::RestoreDNS& backup) {
-  auto written =
-      fs::atomic_write_with(lock_file_path(), record::to_json(backup), {.world_readable = true});
-  if (!written) LOG_WARN("Couldn't set {}", lock_file_name).with("error", written.error());
+bool write_backup(const network_info::RestoreDNS& backup) {
+  auto write = [text = record::to_json(backup)] {
+    return fs::atomic_write_with(lock_file_path(), text, {.world_readable = true});
+  };
+  auto written = write();
+  std::error_code ignored;
+  if (!written && std::filesystem::is_directory(lock_file_path(), ignored) &&
+      fs::put_aside(lock_file_path())) {
+    written = write();
+  }
+  if (written) return true;
+  LOG_WARN("Couldn't set {}", lock_file_name).with("error", written.error());
+  auto is_empty = [](const auto& service) { return service.second.empty(); };
+  return std::ranges::all_of(backup.name_servers, is_empty) &&
+         std::ranges::all_of(backup.search_domains, is_empty);
 }
 
 void remove_backup() { std::ignore = fs::remove_file_nofollow(lock_file_path()); }

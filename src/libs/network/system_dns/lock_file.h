@@ -16,8 +16,9 @@ bool dns_lock_file_exists();
 
 // Fails for a file that anybody but root could have written.
 error::Result<network_info::RestoreDNS> read_backup();
-// Replaces the file as a whole. A failure is logged; a crash then loses the user's settings.
-void write_backup(const network_info::RestoreDNS& backup);
+// Replaces the file as a whole. False if a crash would lose settings of the user, because they
+// could not be written. That is logged.
+[[nodiscard]] bool write_backup(const network_info::RestoreDNS& backup);
 void remove_backup();
 
 // Called at the daemon's start. Restores the settings that a crashed run has left changed, and logs

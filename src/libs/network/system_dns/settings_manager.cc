@@ -4,6 +4,7 @@
 
 #include "error/try.h"
 #include "events/log.h"
+#include "routing/links.h"
 #include "settings/global_configuration.h"
 
 namespace system_dns {
@@ -39,7 +40,11 @@ void update_fallback_servers(async::WatchSender<FallbackServers>& fallbacks,
 
 std::vector<ip::SocketAddress> setup_dns_servers(const network_info::NetworkInfo& info) {
   std::vector<ip::SocketAddress> servers;
-  for (const ip::Address& server : info.setup_dns) servers.push_back({server, 53});
+  for (const ip::Address& server : info.setup_dns) {
+    servers.push_back({server, 53});
+    if (server.is_link_local() && server.is_v6() && !info.v6_ifaces.empty())
+      servers.back().scope = routing::index_of(info.v6_ifaces.front().name).value_or(0);
+  }
   return servers;
 }
 

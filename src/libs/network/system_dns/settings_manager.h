@@ -19,7 +19,8 @@ void update_fallback_servers(async::WatchSender<FallbackServers>& fallbacks,
                              std::span<const ip::SocketAddress> additional_servers,
                              std::span<const ip::SocketAddress> servers);
 
-// The configured servers of a snapshot, with their port.
+// The configured servers of a snapshot, with their port. A snapshot does not tell the interface of
+// a link-local one, which is taken to be the primary one.
 std::vector<ip::SocketAddress> setup_dns_servers(const network_info::NetworkInfo& info);
 
 // Lets the packet-tunnel extension install the resolvers in the system instead of the daemon.

@@ -5,6 +5,7 @@
 #include "dns_resolver/lookup.h"
 #include "dns_resolver/net_error.h"
 #include "json/writer.h"
+#include "text/enum_table.h"
 #include "text/format.h"
 #include "text/quote.h"
 #include "text/utf8.h"
@@ -18,9 +19,9 @@ using dns_resolver::NetError;
 using Status = DnsResponseStatus::Kind;
 
 std::string_view name_of(Status status) {
-  return std::array{
-      "NoError", "NxDomain", "NoRecords", "Timeout", "ServFail", "UnknownError"}[std::to_underlying(
-      status)];
+  constexpr text::EnumTable<Status> names{
+      {"NoError", "NxDomain", "NoRecords", "Timeout", "ServFail", "UnknownError"}};
+  return names[status];
 }
 
 DnsResponseStatus status_of(const NetError& error) {
@@ -89,13 +90,14 @@ std::string DnsResolverOrigin::to_text() const {
 }
 
 std::string_view DnsResolverOrigin::label() const {
-  return std::array{
-      "primary", "default", "no_fallback", "specific", "explicit", "fixed"}[std::to_underlying(
-      kind)];
+  constexpr text::EnumTable<Kind> labels{
+      {"primary", "default", "no_fallback", "specific", "explicit", "fixed"}};
+  return labels[kind];
 }
 
 std::string_view to_text(DnsResolverPath path) {
-  return std::array{"lookup", "stub", "raw"}[std::to_underlying(path)];
+  constexpr text::EnumTable<DnsResolverPath> names{{"lookup", "stub", "raw"}};
+  return names[path];
 }
 
 std::string DnsResponseStatus::to_text() const {

@@ -25,7 +25,13 @@ ResolverOptions default_options(unsigned parallel_servers = 8) {
       .timeout = 4s, .retries = 0, .parallel_servers = parallel_servers, .negative_max_ttl = 10s};
 }
 
-ResolverOptions get_doh_and_dot_options() { return default_options(1); }
+// One connection carries all queries while its server works. Where one of the two families leads
+// nowhere, half of the servers are silent.
+ResolverOptions get_doh_and_dot_options() {
+  ResolverOptions options = default_options(1);
+  options.next_server_after = 1s;
+  return options;
+}
 
 bool is_mapped_ipv4(const ip::Address& address) {
   return ip::Network({0, 0, 0, 0, 0, 0xffff, 0, 0}, 96).contains(address);
@@ -87,6 +93,7 @@ dns_resolver::Result<Resolver> new_primary_tunneled(std::vector<ip::Address> add
   return Resolver(std::move(config), default_options());
 }
 
+// The first to answer is often one that does not know the private names.
 Resolver new_specific_fallback(const std::vector<ip::Address>& servers, HostsSnapshot hosts) {
   if (servers.size() > most_reasonable_fallback_servers) {
     LOG_WARN(
@@ -94,8 +101,9 @@ Resolver new_specific_fallback(const std::vector<ip::Address>& servers, HostsSna
         "recommend configuring at most 8 servers.")
         .with("configured_ips", servers.size());
   }
-  return Resolver({.servers = dns_resolver::clear_servers(servers), .hosts = std::move(hosts)},
-                  default_options(parallel_fallback_servers));
+  ResolverConfig config{.servers = dns_resolver::clear_servers(servers), .hosts = std::move(hosts)};
+  for (auto& server : config.servers) server.trust_negative_answers = false;
+  return Resolver(std::move(config), default_options(parallel_fallback_servers));
 }
 
 std::optional<DefaultFallbackClient> build_default_handler(
@@ -111,7 +119,7 @@ std::optional<DefaultFallbackClient> build_default_handler(
   for (const ip::SocketAddress& server : *servers) {
     if (is_mapped_ipv4(server.address) || network_info::is_advertised_dns_target(server.address))
       continue;
-    config.servers.push_back({server});
+    config.servers.push_back({.address = server, .trust_negative_answers = false});
     addresses.push_back(server.address);
   }
   if (addresses.size() > most_reasonable_fallback_servers) {

@@ -4,6 +4,7 @@
 #include "dns_server/server.h"
 #include "dynamic_timeouts/dynamic_timeouts.h"
 #include "events/log.h"
+#include "text/enum_table.h"
 
 namespace dns_proxy {
 namespace {
@@ -152,8 +153,9 @@ std::string DnsServeError::to_text() const {
 }
 
 std::string DnsServeError::to_debug() const {
-  std::string name = std::array{"DnsStubDied", "ResolveError", "NoTunnelForDNS",
-                                "ChannelClosed"}[std::to_underlying(kind)];
+  constexpr text::EnumTable<Kind> names{
+      {"DnsStubDied", "ResolveError", "NoTunnelForDNS", "ChannelClosed"}};
+  std::string name = names[kind];
   return error ? name + "(" + error->to_debug() + ")" : name;
 }
 

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string_view>
-#include <utility>
+
+#include "text/enum_table.h"
 
 namespace dns_proxy {
 
@@ -19,8 +19,9 @@ enum class DnsProxyStats : std::uint8_t {
 // The name under which a statistic is uploaded. Three names speak of DNS over HTTPS only, but count
 // the queries of every mode and origin.
 constexpr std::string_view to_text(DnsProxyStats statistic) {
-  return std::array{"doh_avg_ms", "doh_err_timeout", "doh_err_other",
-                    "proxy_degraded_duration_s"}[std::to_underlying(statistic)];
+  constexpr text::EnumTable<DnsProxyStats> names{
+      {"doh_avg_ms", "doh_err_timeout", "doh_err_other", "proxy_degraded_duration_s"}};
+  return names[statistic];
 }
 
 }  // namespace dns_proxy

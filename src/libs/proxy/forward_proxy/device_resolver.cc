@@ -20,11 +20,12 @@ constexpr std::size_t compared_prefix_size = 11;
 
 async::Task<Resolver> build_resolver() {
   auto system = co_await dns_resolver::read_system_config();
-  if (system) {
+  if (system && !system->config.servers.empty()) {
     system->options.ip_strategy = IpStrategy::ipv4_and_ipv6;
     co_return Resolver(std::move(system->config), system->options);
   }
-  LOG_WARN("Failed to initialize system resolver, falling back to DoH").with("err", system.error());
+  LOG_WARN("Failed to initialize system resolver, falling back to DoH")
+      .with("err", system ? error::Error("no name servers are configured") : system.error());
   co_return Resolver(
       {.servers = dns_resolver::https_servers(product::doh_addresses, product::doh_host)},
       {.ip_strategy = IpStrategy::ipv4_and_ipv6},

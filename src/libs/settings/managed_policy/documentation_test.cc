@@ -85,7 +85,11 @@ TEST(AdministratorsPage, NamesEveryKeyWithItsValues) {
     // The keys of the external signal only count together.
     const bool is_alone = !name.starts_with("external_") && name != "proxy_port";
     for (const std::string& value : values) {
-      if (is_alone) EXPECT_NE(read(entry(name, value)), LocalPolicySettings()) << name << value;
+      if (!is_alone) continue;
+      const auto policy = read(entry(name, value));
+      EXPECT_NE(policy, LocalPolicySettings()) << name << value;
+      // A member that no setting is called like would be read and never take effect.
+      EXPECT_EQ(policy.widen({}).fields().empty(), name == "vayl_connector_token") << name;
     }
     if (!values.empty()) all += entry(name, values.front());
   }

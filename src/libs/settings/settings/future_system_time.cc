@@ -5,7 +5,8 @@
 namespace settings {
 
 std::optional<timing::WallTime> FutureSystemTime::end_time() const {
-  return time && *time >= async::wall_now() ? time : std::nullopt;
+  const auto now = async::wall_now();
+  return time && *time >= now && *time - longest <= now ? time : std::nullopt;
 }
 
 std::string FutureSystemTime::to_debug() const {

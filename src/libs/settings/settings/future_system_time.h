@@ -7,8 +7,11 @@
 
 namespace settings {
 
-// Until when something is switched on. Once the time has passed it counts as not set.
+// Until when something is switched on. Once the time has passed it counts as not set. So does one
+// that is further ahead than anybody may ask for: it was set while the clock was wrong.
 struct FutureSystemTime {
+  static constexpr std::chrono::days longest{7};
+
   std::optional<timing::WallTime> time;
 
   bool enabled() const { return end_time().has_value(); }

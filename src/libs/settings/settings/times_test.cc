@@ -40,6 +40,8 @@ ASYNC_TEST(FutureSystemTime, CountsUntilItHasPassed) {
   co_await async::sleep(1ns);
   EXPECT_FALSE(time.enabled());
   EXPECT_FALSE(FutureSystemTime().enabled());
+  EXPECT_TRUE(FutureSystemTime{async::wall_now() + 7 * 24h}.enabled());
+  EXPECT_FALSE(FutureSystemTime{async::wall_now() + 365 * 24h}.enabled()) << "the clock was wrong";
 }
 
 TEST(FutureSystemTime, MayBeNull) {

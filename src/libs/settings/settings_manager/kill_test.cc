@@ -59,8 +59,9 @@ TEST(LayerFiles, AreWholeAfterTheProcessWasKilled) {
     close(pipe[0]);
 
     ASSERT_GE(answered, 1);
-    auto user =
-        async::Runtime({.threads = 1}).block_on(load<settings::UserOverrides>(user_overrides_file));
+    auto user = async::Runtime({.threads = 1})
+                    .block_on(load<settings::UserOverrides>(user_overrides_file))
+                    .layer;
     int stored = std::atoi(user.gateway_id.value_or("").c_str());
     EXPECT_EQ(user, preferences(stored));
     EXPECT_TRUE(stored == answered || stored == answered + 1) << stored << " after " << answered;

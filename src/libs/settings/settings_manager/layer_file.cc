@@ -1,8 +1,12 @@
 #include "settings_manager/layer_file.h"
 
+#include <filesystem>
+
+#include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "fs/async.h"
+#include "fs/remove.h"
 #include "paths/paths.h"
 #include "text/quote.h"
 
@@ -38,6 +42,25 @@ constinit const LayerFile final_overrides_file = {
         },
 };
 
+namespace {
+
+// A file of this size makes room for the settings when the disk is full. Otherwise a crash would
+// forget what the user has just been told is done, such as that the device connects.
+constexpr std::size_t reserve_size = 64 << 10;
+
+fs::Result<> write_with_reserve(const std::string& path, const std::string& text) {
+  const std::string reserve = paths::settings_reserve_path();
+  auto written = fs::atomic_write_with(path, text);
+  if (!written && written.error().code() == ENOSPC && fs::remove_file_nofollow(reserve))
+    return fs::atomic_write_with(path, text);
+  std::error_code ignored;
+  if (written && !std::filesystem::exists(reserve, ignored))
+    std::ignore = fs::atomic_write_with(reserve, std::string(reserve_size, '\0'));
+  return written;
+}
+
+}  // namespace
+
 namespace detail {
 
 async::Task<error::Result<std::string>> read_layer(LayerFile file) {
@@ -50,8 +73,42 @@ void log_not_loaded(const LayerFile& file, const error::Error& error) {
   LOG_INFO("{}", file.not_loaded).with("e", error);
 }
 
+// A folder in the file's place would keep the layer from being stored. The empty file that takes
+// its place tells the next start, too, that settings were lost.
+async::Task<> keep_damaged(LayerFile file) {
+  std::string path = file.path();
+  auto kept = co_await async::blocking([path]() -> fs::Result<> {
+    std::error_code ignored;
+    if (std::filesystem::is_directory(std::filesystem::symlink_status(path, ignored))) {
+      TRY(fs::put_aside(path));
+      return fs::atomic_write_with(path, "");
+    }
+    TRY(fs::copy_nofollow(path, path + ".damaged"));
+    return {};
+  });
+  LOG_WARN("The settings of a damaged file are lost")
+      .with("path", path)
+      .with("copy", kept ? path + ".damaged" : "none: " + kept.error().to_text());
+}
+
+std::vector<std::string> drop_unreadable(const LayerFile& file, json::Object& members,
+                                         bool (*reads)(const json::Value& value)) {
+  std::vector<std::string> dropped;
+  for (const json::Member& member : members) {
+    if (!reads(json::Object{member})) dropped.push_back(member.key);
+  }
+  for (const std::string& key : dropped) {
+    members.erase(key);
+    LOG_WARN("Skipping a setting whose value cannot be read")
+        .with("key", key)
+        .with("path", file.path());
+  }
+  return dropped;
+}
+
 async::Task<bool> write_layer(LayerFile file, std::string text) {
-  auto written = co_await fs::async_::atomic_write(file.path(), std::move(text));
+  auto written = co_await async::blocking(
+      [path = file.path(), text = std::move(text)] { return write_with_reserve(path, text); });
   if (!written) file.log_not_stored(written.error());
   co_return written.has_value();
 }

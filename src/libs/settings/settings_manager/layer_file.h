@@ -2,11 +2,14 @@
 
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "async/task.h"
-#include "error/error.h"
+#include "error/io_error.h"
+#include "json/value.h"
 #include "record/record.h"
 
 namespace settings_manager {
@@ -21,25 +24,61 @@ extern const LayerFile user_overrides_file;
 extern const LayerFile consumer_overrides_file;
 extern const LayerFile final_overrides_file;
 
+template <class Layer>
+struct LoadedLayer {
+  Layer layer;
+  bool is_damaged = false;                // the file is there, and nothing of it can be read
+  std::vector<std::string> skipped = {};  // the keys whose values cannot be read
+
+  // Whether the file may have had a value for the key that is lost.
+  bool has_lost(std::string_view key) const {
+    return is_damaged || std::ranges::count(skipped, key) > 0;
+  }
+};
+
 namespace detail {
 async::Task<error::Result<std::string>> read_layer(LayerFile file);
 void log_not_loaded(const LayerFile& file, const error::Error& error);
+async::Task<> keep_damaged(LayerFile file);
 async::Task<bool> write_layer(LayerFile file, std::string text);
+
+// Removes the members that `reads` refuses when each stands alone, and returns their keys.
+std::vector<std::string> drop_unreadable(const LayerFile& file, json::Object& members,
+                                         bool (*reads)(const json::Value& value));
 }  // namespace detail
 
-// The layer of the file; an empty one if it cannot be read. The file stays as it is then, until the
-// layer changes.
+// Reads the layer of the file. A value that cannot be read, as of a newer version, is skipped
+// alone. Of a damaged file a copy stays beside it, named .damaged. The file itself stays as it is
+// until the layer changes.
 template <class Layer>
-async::Task<Layer> load(LayerFile file) {
+async::Task<LoadedLayer<Layer>> load(LayerFile file) {
   auto text = co_await detail::read_layer(file);
   if (!text) {
     detail::log_not_loaded(file, text.error());
-    co_return Layer();
+    const auto* io = text.error().template as<error::IoError>();
+    if (io && io->kind() == error::IoKind::not_found) co_return LoadedLayer<Layer>();
+    co_await detail::keep_damaged(file);
+    co_return LoadedLayer<Layer>{.is_damaged = true};
   }
   auto layer = record::from_json<Layer>(*text);
-  if (layer) co_return *std::move(layer);
-  detail::log_not_loaded(file, layer.error());
-  co_return Layer();
+  if (layer) co_return LoadedLayer<Layer>{*std::move(layer)};
+
+  LoadedLayer<Layer> loaded;
+  auto value = json::Value::parse(*text);
+  if (json::Object* members = value ? value->as_object() : nullptr) {
+    loaded.skipped = detail::drop_unreadable(file, *members, [](const json::Value& alone) {
+      return record::from_value<Layer>(alone).has_value();
+    });
+    layer = record::from_value<Layer>(*value);
+  }
+  if (layer) {
+    loaded.layer = *std::move(layer);
+  } else {
+    detail::log_not_loaded(file, layer.error());
+    co_await detail::keep_damaged(file);
+    loaded.is_damaged = true;
+  }
+  co_return loaded;
 }
 
 // Replaces the file as a whole. False if it cannot be written: it stays as it was then, and that is

@@ -1,5 +1,7 @@
 #include "settings_manager/layer_manager.h"
 
+#include <filesystem>
+
 #include "async/select.h"
 #include "events/log.h"
 #include "events/span.h"
@@ -64,6 +66,21 @@ bool restarts_for_others(const settings::GlobalConfiguration& now, ConfigHolder 
   return settings::requires_restart(now, *effective(changed));
 }
 
+// A device that has a registration, and so the file of its config, is protected rather than not
+// when it is unknown whether its user wants that. Without a version the preferences get the
+// organisation of the registration again.
+async::Task<settings::UserOverrides> load_user_overrides() {
+  auto loaded = co_await load<settings::UserOverrides>(user_overrides_file);
+  if (loaded.has_lost("organization")) loaded.layer.version.reset();
+  std::error_code ignored;
+  if (loaded.has_lost("always_on") &&
+      std::filesystem::exists(paths::system_reg_config_path(), ignored)) {
+    LOG_WARN("Whether the user wants to be connected is lost with the settings; connecting");
+    loaded.layer.always_on = true;
+  }
+  co_return std::move(loaded.layer);
+}
+
 // Does nothing without an organisation: after a reboot its policy file may come later than this,
 // and what its administrators have set must outlast that. The layers outlive the task.
 async::Task<> restrict_to_organization(ConfigHolder* layers) {
@@ -98,14 +115,14 @@ async::Task<std::unique_ptr<LayerManager>> LayerManager::load(std::optional<MdmC
 
   ConfigHolder layers;
   layers.defaults = settings::built_in_defaults();
-  layers.user_overrides =
-      co_await settings_manager::load<settings::UserOverrides>(user_overrides_file);
+  layers.user_overrides = co_await load_user_overrides();
   layers.consumer_overrides =
-      co_await settings_manager::load<settings::ConsumerOverrides>(consumer_overrides_file);
+      (co_await settings_manager::load<settings::ConsumerOverrides>(consumer_overrides_file)).layer;
   PolicyFile policy = co_await load_policy_file(
       managed_policy::get_mdm_path(), selected ? std::optional(selected->first) : std::nullopt);
   layers.local_policy = std::move(policy.chosen);
-  layers.final_overrides = co_await settings_manager::load<FinalOverrides>(final_overrides_file);
+  layers.final_overrides =
+      (co_await settings_manager::load<FinalOverrides>(final_overrides_file)).layer;
   layers.refresh();
   co_await restrict_to_organization(&layers);
 

@@ -24,6 +24,7 @@ namespace {
 using namespace std::chrono_literals;
 using settings::FieldName;
 using settings::SettingsSource;
+using testing::AllOf;
 using testing::Contains;
 using testing::HasSubstr;
 using testing::Not;
@@ -84,6 +85,50 @@ ASYNC_TEST(SettingsManager, LeavesFilesAloneThatItCannotRead) {
   EXPECT_EQ(source(manager, FieldName::VaylTunnelProtocol), SettingsSource::NotSet);
   EXPECT_EQ(read(files.user_file), R"({"gateway_id": "lost", )");
   EXPECT_EQ(read(files.overrides_file), "[]");
+}
+
+ASYNC_TEST(SettingsManager, SkipsOnlyTheValuesThatItCannotRead) {
+  Files files;
+  write(files.user_file, R"({"version": 1, "always_on": true, "families": "something_new",
+                             "gateway_id": "abc", "organization": ["of", "tomorrow"]})");
+  write(files.consumer_file, R"({"operation_mode": ["tomorrow's"], "enforce_routes": true})");
+  events::Capture log("settings_manager");
+  auto manager = co_await VaylSettingsManager::start({});
+  auto configuration = manager.configuration();
+  EXPECT_TRUE(configuration.value()->always_on);
+  EXPECT_EQ(configuration.value()->gateway_id, "abc");
+  EXPECT_NE(source(manager, FieldName::OperationMode), SettingsSource::ConsumerOverrides);
+  EXPECT_EQ(source(manager, FieldName::EnforceRoutes), SettingsSource::ConsumerOverrides);
+  for (auto key : {"families", "organization", "operation_mode"})
+    EXPECT_THAT(log.lines(), Contains(AllOf(StartsWith("WARN"), HasSubstr(key))));
+
+  EXPECT_EQ(co_await manager.upgrade_user_prefs(settings::Organization{"acme"}), Applied);
+  EXPECT_EQ(configuration.value()->organization, settings::Organization{"acme"});
+  EXPECT_THAT(read(files.user_file), HasSubstr("abc"));
+}
+
+// Nobody knows then whether its user had switched the device off.
+ASYNC_TEST(SettingsManager, ConnectsARegisteredDeviceWhoseSettingsAreLost) {
+  for (std::string_view damage : {"", R"({"always_on": fal)", "\xff", "[]", "a folder"}) {
+    Files files;
+    if (damage == "a folder") {
+      std::filesystem::create_directories(files.user_file + "/occupied");
+    } else {
+      write(files.user_file, damage);
+    }
+    EXPECT_FALSE((co_await VaylSettingsManager::start({})).configuration().value()->always_on);
+
+    write(paths::system_reg_config_path(), "{}");
+    for (int start = 0; start < 2; ++start) {
+      auto manager = co_await VaylSettingsManager::start({});
+      EXPECT_TRUE(manager.configuration().value()->always_on) << damage;
+    }
+    EXPECT_TRUE(std::filesystem::exists(files.user_file + ".damaged"));
+
+    auto manager = co_await VaylSettingsManager::start({});
+    EXPECT_EQ(co_await manager.update_user_prefs_with(set_always_on(false)), Applied);
+    EXPECT_FALSE((co_await VaylSettingsManager::start({})).configuration().value()->always_on);
+  }
 }
 
 ASYNC_TEST(SettingsManager, TheStrongerLayerWins) {

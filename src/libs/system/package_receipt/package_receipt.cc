@@ -3,7 +3,10 @@
 #include <string_view>
 
 #include "child_process/command.h"
+#include "error/try.h"
+#include "fs/file.h"
 #include "platform/paths.h"
+#include "plist/plist.h"
 
 namespace package_receipt {
 
@@ -17,6 +20,17 @@ async::Task<std::optional<std::string>> version() {
   if (found == std::string::npos) co_return std::nullopt;
   const std::size_t begin = found + key.size();
   co_return told.output.substr(begin, told.output.find('\n', begin) - begin);
+}
+
+error::Result<std::string> bundle_version() {
+  auto list = TRY(plist::parse(TRY(fs::read_nofollow(
+      platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist")))));
+  const auto* description = list.as_dictionary();
+  if (!description) return std::unexpected("not a dictionary");
+  const auto* version = description->find("CFBundleShortVersionString");
+  if (!version || !version->as_string())
+    return std::unexpected("missing CFBundleShortVersionString");
+  return *version->as_string();
 }
 
 }  // namespace package_receipt

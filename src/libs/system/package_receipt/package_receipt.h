@@ -1,4 +1,5 @@
-// The receipt that the system's installer keeps of the client's package.
+// Which version of the client is installed: by the receipt that the system's installer keeps of its
+// package, and by the app's bundle.
 
 #pragma once
 
@@ -6,6 +7,7 @@
 #include <string>
 
 #include "async/task.h"
+#include "error/error.h"
 
 namespace package_receipt {
 
@@ -13,5 +15,8 @@ namespace package_receipt {
 // the other, and leaves its receipt when all are in place, so the client may already say another
 // version although half of it is old. Nothing when there is no receipt.
 async::Task<std::optional<std::string>> version();
+
+// The version that the app's bundle states. Blocks.
+error::Result<std::string> bundle_version();
 
 }  // namespace package_receipt

@@ -95,8 +95,10 @@ std::string crash_reports_path() { return in_data("crash_reports"); }
 std::string daemon_lock_path() { return in_data("vayl-svc.lock"); }
 std::string vayl_db_path() { return in_data("vayl.db"); }
 std::string reg_cache_path() { return in_data("reg_mdm_orgs.json"); }
+std::string handshake_times_path() { return in_data("handshake-times.json"); }
 std::string system_reg_config_path() { return in_data("conf.json"); }
 std::string app_settings_path() { return in_data("settings.json"); }
+std::string settings_reserve_path() { return in_data(".reserve"); }
 std::string consumer_specific_settings_path() { return in_data("consumer-settings.json"); }
 std::string final_overrides_settings_path() { return in_data("final-overrides-settings.json"); }
 std::string emergency_disconnect_file_path() { return in_data("emergency_disconnect.json"); }

@@ -52,8 +52,10 @@ std::string crash_reports_path();
 std::string daemon_lock_path();  // held by the daemon that runs
 std::string vayl_db_path();
 std::string reg_cache_path();
+std::string handshake_times_path();
 std::string system_reg_config_path();
 std::string app_settings_path();
+std::string settings_reserve_path();
 std::string consumer_specific_settings_path();
 std::string final_overrides_settings_path();
 std::string emergency_disconnect_file_path();

@@ -20,6 +20,7 @@ namespace {
 constexpr async::Duration longest_forced_sync = 500ms;
 constexpr nanoseconds significant_offset = 5s;
 constexpr async::Duration report_interval = 1h;
+constexpr int most_intervals = 16;  // between two measurements that fail
 
 enum class NtpStats : std::uint8_t { min_since_ntp_sync };
 std::string_view to_text(NtpStats) { return "min_since_ntp_sync"; }
@@ -52,10 +53,16 @@ NtpClock::NtpClock(std::string server, NtpClockConfig config)
 
 async::Task<> NtpClock::sync_regularly() {
   async::Interval interval(config_.sync_interval, async::MissedTicks::skip);
+  int intervals = 0;  // since the last measurement; doubled by each further one that fails
   for (;;) {
-    co_await interval.tick();
-    if (auto synced = co_await force_sync(); !synced)
+    for (int i = 0; i < std::max(intervals, 1); ++i) co_await interval.tick();
+    auto synced = co_await force_sync();
+    if (synced) {
+      intervals = 0;
+    } else {
       LOG_WARN("Failed to synchronize time with NTP server").with("err", synced.error());
+      intervals = std::clamp(intervals * 2, 1, most_intervals);
+    }
   }
 }
 

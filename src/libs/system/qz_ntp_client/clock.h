@@ -30,8 +30,8 @@ struct NtpClockConfig {
   async::Duration retry_delay = std::chrono::seconds(1);  // up to twice that, at random
 };
 
-// Measures in intervals how far the server's clock is ahead. The last offset counts until the next
-// one is known. Any thread may ask for the time.
+// Measures in intervals how far the server's clock is ahead, and less often while that fails. The
+// last offset counts until the next one is known. Any thread may ask for the time.
 class NtpClock {
  public:
   // Starts measuring at once. To be called by a task.

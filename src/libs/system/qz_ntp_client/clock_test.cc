@@ -138,6 +138,22 @@ ASYNC_TEST(NtpClock, TriesSixTimesAMinute) {
   EXPECT_NEAR(correction(clock), 3600, tolerance);
 }
 
+// Each attempt looks up the server's name, which would keep a silent resolver busy.
+ASYNC_TEST(NtpClock, AsksLessOftenWhileNobodyAnswers) {
+  TimeServer server;
+  server.usual = Fault::silence;
+  NtpClock clock(server.address, {});
+  co_await async::sleep(1h);
+  EXPECT_LE(server.requests, 6 * 7);
+  server.usual = Fault::none;
+  server.offset = 1h;
+  co_await async::sleep(16min);
+  EXPECT_NEAR(correction(clock), 3600, tolerance);
+  const int before = server.requests;
+  co_await async::sleep(1h);
+  EXPECT_NEAR(server.requests - before, 60, 1);
+}
+
 ASYNC_TEST(NtpClock, TellsWhyItFailed) {
   TimeServer server;
   server.usual = Fault::silence;

@@ -60,6 +60,8 @@ class WriterGuard {
     if (writer_) writer_->close();
   }
 
+  const std::shared_ptr<BackgroundWriter>& writer() const { return writer_; }
+
  private:
   std::shared_ptr<BackgroundWriter> writer_;
 };

@@ -4,6 +4,7 @@
 
 #include "events/text_line.h"
 #include "json/writer.h"
+#include "text/enum_table.h"
 #include "timing/date_time.h"
 #include "timing/duration.h"
 
@@ -15,15 +16,15 @@ constexpr std::string_view dim = "\x1b[2m";
 constexpr std::string_view plain = "\x1b[0m";
 
 std::string_view colour_of(events::Level level) {
-  constexpr std::string_view magenta_to_red[] = {"\x1b[35m", "\x1b[34m", "\x1b[32m", "\x1b[33m",
-                                                 "\x1b[31m"};
-  return magenta_to_red[static_cast<int>(level)];
+  constexpr text::EnumTable<events::Level> magenta_to_red{
+      {"\x1b[35m", "\x1b[34m", "\x1b[32m", "\x1b[33m", "\x1b[31m"}};
+  return magenta_to_red[level];
 }
 
 // In five characters.
 std::string_view padded(events::Level level) {
-  constexpr std::string_view texts[] = {"TRACE", "DEBUG", " INFO", " WARN", "ERROR"};
-  return texts[static_cast<int>(level)];
+  constexpr text::EnumTable<events::Level> texts{{"TRACE", "DEBUG", " INFO", " WARN", "ERROR"}};
+  return texts[level];
 }
 
 std::array<char, 24> log_time(const events::Event& event) {

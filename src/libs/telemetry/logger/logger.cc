@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "async/spawn.h"
-#include "error/try.h"
+#include "error/io_error.h"
 #include "events/log.h"
 #include "logger/daemon_log.h"
 #include "panic_logger/panic_logger.h"
@@ -14,16 +14,19 @@ namespace logger {
 
 namespace {
 
-error::Result<std::shared_ptr<BackgroundWriter>> write_to_file(std::string path,
-                                                               RollingLimits limits = {},
-                                                               bool is_private = false) {
-  auto file = RollingFile::open(path, limits, is_private);
-  if (!file) {
-    return std::unexpected(
-        error::Error(file.error()).context(path).context("to create rolling file appender"));
+// Starts the writers of the log files, and keeps why some of the files cannot be written yet.
+struct LogFiles {
+  std::shared_ptr<BackgroundWriter> begin(std::string path, RollingLimits limits = {},
+                                          bool is_private = false) {
+    auto [file, opened] = RollingFile::begin(path, limits, is_private);
+    if (!opened) failures.emplace_back(std::move(path), opened.error());
+    writers.emplace_back(BackgroundWriter::start(std::move(file)));
+    return writers.back().writer();
   }
-  return BackgroundWriter::start(*std::move(file));
-}
+
+  std::vector<WriterGuard> writers;
+  std::vector<std::pair<std::string, error::IoError>> failures;
+};
 
 Colour colour_of_standard_output() {
   const char* no_colour = std::getenv("NO_COLOR");
@@ -48,19 +51,13 @@ async::Task<> get_dynamic_layer(std::shared_ptr<DynamicLog> log,
 error::Result<LogGuard> setup_logger(std::string main_log_path, DaemonLogLayerConfig topics,
                                      DaemonDynamicLayerConfig dynamic, StructuredLogs structured) {
   DaemonLog::Sinks sinks = {.colour = colour_of_standard_output()};
-  std::vector<WriterGuard> writers;
-  for (const auto& layer : topics.layers()) {
-    auto writer = TRY(write_to_file(layer.path, layer.limits, layer.is_private));
-    writers.emplace_back(writer);
-    sinks.topics.push_back({layer, std::move(writer)});
-  }
+  LogFiles files;
+  for (const auto& layer : topics.layers())
+    sinks.topics.push_back({layer, files.begin(layer.path, layer.limits, layer.is_private)});
   sinks.standard_output = BackgroundWriter::start(std::make_unique<StreamOutput>(STDOUT_FILENO));
-  writers.emplace_back(sinks.standard_output);
-  sinks.main = TRY(write_to_file(std::move(main_log_path)));
-  writers.emplace_back(sinks.main);
-  auto dynamic_writer = TRY(write_to_file(std::move(dynamic.path)));
-  writers.emplace_back(dynamic_writer);
-  sinks.dynamic = std::make_shared<DynamicLog>(std::move(dynamic_writer));
+  files.writers.emplace_back(sinks.standard_output);
+  sinks.main = files.begin(std::move(main_log_path));
+  sinks.dynamic = std::make_shared<DynamicLog>(files.begin(std::move(dynamic.path)));
   sinks.structured = std::make_shared<structlog::StructLogLayer>(std::move(structured.uploader),
                                                                  std::move(structured.os_version));
   sinks.crash_reports = std::make_shared<panic_logger::CrashReportLayer>();
@@ -70,7 +67,9 @@ error::Result<LogGuard> setup_logger(std::string main_log_path, DaemonLogLayerCo
   if (!events::install_first(std::make_shared<DaemonLog>(std::move(sinks)))) {
     return std::unexpected("failed to set global default subscriber");
   }
-  return LogGuard{panic_logger::install(), std::move(writers)};
+  for (const auto& [path, error] : files.failures)
+    LOG_ERROR("A log file cannot be opened").with("path", path).with("error", error);
+  return LogGuard{panic_logger::install(), std::move(files.writers)};
 }
 
 }  // namespace logger

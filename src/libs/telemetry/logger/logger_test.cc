@@ -37,11 +37,16 @@ ASYNC_TEST_ON_THREADS(Logger, WritesWhatItsFiltersSay) {
     return setup_logger(main, topics, {dynamic, std::move(receiver)}, {records.sender, {}});
   };
 
-  auto failed = set_up("/no/such/directory/log.txt", async::channel<std::string>(1).receiver);
-  CO_ASSERT(!failed);
-  EXPECT_EQ(failed.error().to_text(),
-            "to create rolling file appender: /no/such/directory/log.txt: "
-            "No such file or directory (os error 2)");
+  {
+    std::filesystem::create_directory(topic);
+    auto without_one = set_up(topic, async::channel<std::string>(1).receiver);
+    CO_ASSERT(without_one);
+    LOG_INFO_TO("topic", "a line that nobody can read");
+    events::install(nullptr);
+  }
+  EXPECT_THAT(read(main), HasSubstr("ERROR logger: A log file cannot be opened path=" + topic +
+                                    " error=Is a directory (os error 21)\n"));
+  std::filesystem::remove(topic);
 
   {
     auto guard = set_up(topic, std::move(filters.receiver));

@@ -18,6 +18,7 @@ namespace logger {
 namespace {
 
 constexpr mode_t private_mode = S_IRUSR | S_IWUSR;
+constexpr std::chrono::minutes between_attempts(1);
 
 // The size of the file without a last line that lacks its line feed.
 platform::Result<std::uint64_t> size_of_whole_lines(int file, std::uint64_t size) {
@@ -44,12 +45,29 @@ platform::Result<> move(const std::string& from, const std::string& to) {
 platform::Result<std::unique_ptr<RollingFile>> RollingFile::open(std::string path,
                                                                  RollingLimits limits,
                                                                  bool is_private) {
-  std::unique_ptr<RollingFile> file(new RollingFile(std::move(path), limits, is_private));
-  TRY(file->open_file());
+  auto begun = begin(std::move(path), limits, is_private);
+  TRY(begun.opened);
+  return std::move(begun.file);
+}
+
+RollingFile::Begun RollingFile::begin(std::string path, RollingLimits limits, bool is_private) {
+  Begun begun = {
+      .file = std::unique_ptr<RollingFile>(new RollingFile(std::move(path), limits, is_private))};
+  RollingFile& file = *begun.file;
+  begun.opened = file.open_file();
+  file.next_attempt_ = std::chrono::steady_clock::now() + between_attempts;
   // An earlier version may have left older files that everybody can read.
   for (int number = 1; is_private && number <= limits.rolled_files; ++number)
-    ::chmod(fmt::format("{}.{}", file->path_, number).c_str(), private_mode);
-  return file;
+    ::chmod(fmt::format("{}.{}", file.path_, number).c_str(), private_mode);
+  return begun;
+}
+
+bool RollingFile::is_open() {
+  if (file_) return true;
+  const auto now = std::chrono::steady_clock::now();
+  if (now < next_attempt_) return false;
+  next_attempt_ = now + between_attempts;
+  return open_file().has_value();
 }
 
 platform::Result<> RollingFile::open_file() {
@@ -82,6 +100,7 @@ platform::Result<> RollingFile::roll() {
 }
 
 void RollingFile::write(const Lines& lines) {
+  if (!is_open()) return;
   // A process that is killed while it writes leaves its write cut where a page of the file ends. So
   // that this is rarely inside a line, a write takes the lines that end before the page does, or
   // the one that reaches into the next.

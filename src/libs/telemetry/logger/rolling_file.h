@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -26,12 +27,18 @@ class RollingFile final : public LineOutput {
                                                              RollingLimits limits = {},
                                                              bool is_private = false);
 
+  struct Begun;
+  // The same for a program that has to run without the file, too: its lines are lost while it
+  // cannot be opened, which is tried again with the first line of each minute.
+  static Begun begin(std::string path, RollingLimits limits = {}, bool is_private = false);
+
   void write(const Lines& lines) override;
 
  private:
   RollingFile(std::string path, RollingLimits limits, bool is_private)
       : path_(std::move(path)), limits_(limits), is_private_(is_private), full_at_(limits.size) {}
   platform::Result<> open_file();
+  bool is_open();
   platform::Result<> roll();
 
   const std::string path_;
@@ -40,6 +47,12 @@ class RollingFile final : public LineOutput {
   platform::Descriptor file_;
   std::uint64_t size_ = 0;
   std::uint64_t full_at_;
+  std::chrono::steady_clock::time_point next_attempt_;  // to open a file that is not
+};
+
+struct RollingFile::Begun {
+  std::unique_ptr<RollingFile> file;
+  platform::Result<> opened;
 };
 
 }  // namespace logger

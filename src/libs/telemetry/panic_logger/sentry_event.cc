@@ -6,6 +6,7 @@
 #include <ranges>
 
 #include "product/version.h"
+#include "text/enum_table.h"
 #include "uuid/identifier.h"
 
 namespace panic_logger {
@@ -70,8 +71,8 @@ json::Object to_json(const events::Fields& fields) {
 }
 
 std::string_view sentry_level(events::Level level) {
-  constexpr std::string_view texts[] = {"debug", "debug", "info", "warning", "error"};
-  return texts[static_cast<int>(level)];
+  constexpr text::EnumTable<events::Level> texts{{"debug", "debug", "info", "warning", "error"}};
+  return texts[level];
 }
 
 double seconds_since_1970(timing::WallTime time) {

@@ -33,6 +33,7 @@ struct AttemptFacts {
   std::optional<ConnectAttemptStage> last_stage;
   std::optional<AttemptedComponent> last_attempted_component;
   std::optional<vayl_stats::TunnelConnectionProtocol> last_tunnel_protocol;
+  bool is_pausing = false;  // between two attempts
 };
 
 // The facts of one start of a connection. Copies share them, and may be used from any thread.

@@ -12,6 +12,7 @@ DESCRIBE_RECORD(EdgeTunnelRegistration) {
   record.field("client_secret_key", client_secret_key);
   record.field("key_tunnel_type", key_tunnel_type);
   record.field("masque_pkix", masque_pkix);
+  record.field("last_handshake", last_handshake).omit_unset();
 }
 
 EdgeTunnelRegistration EdgeTunnelRegistration::of(const registration::Registration& registration,

@@ -7,6 +7,7 @@
 #include "registration/tunnel_keys.h"
 #include "settings/pkix.h"
 #include "settings/tunnel.h"
+#include "timing/date_time.h"
 
 namespace registration {
 struct Registration;
@@ -22,6 +23,8 @@ struct EdgeTunnelRegistration {
   registration::TunnelClientSecretKey client_secret_key;
   settings::VaylTunnelProtocol key_tunnel_type = settings::VaylTunnelProtocol::Masque;
   std::optional<settings::PkixConfig> masque_pkix;  // none: the edge's key is pinned
+  // Handshakes of WireGuard have to carry a later time: the edge has seen this one.
+  std::optional<timing::DateTime> last_handshake = {};
   RECORD(EdgeTunnelRegistration);
 
   static EdgeTunnelRegistration of(const registration::Registration& registration,

@@ -2,7 +2,6 @@
 
 #include "exolane_vayl_client/error_code.h"
 #include "exolane_vayl_client/inner_mtu.h"
-#include "exolane_vayl_client/request_error.h"
 
 namespace exolane_vayl_client {
 namespace {
@@ -16,12 +15,6 @@ TEST(ErrorCode, IsReadExactly) {
     EXPECT_EQ(error_code_from_header_value(bytes).error().kind, ParseError::NotText);
   EXPECT_EQ(error_code_from_transport_code(255).error().to_text(),
             "unknown VAYL transport error code: 0xff");
-}
-
-TEST(RequestError, NamesTheStatusesThatItKnows) {
-  EXPECT_EQ(RequestError::from_status(422)->to_text(), "bad schema version");
-  EXPECT_EQ(RequestError::from_status(500)->to_text(), "500 Internal Server Error");
-  EXPECT_FALSE(RequestError::from_status(99) || RequestError::from_status(1000));
 }
 
 TEST(InnerMtu, StaysInItsRange) {

@@ -6,17 +6,7 @@
 namespace exolane_vayl_client {
 
 DESCRIBE_RECORD(StatsFields) {
-  record.field("rtt_us", rtt_us);
-  record.field("min_rtt_us", min_rtt_us);
-  record.field("rtt_var_us", rtt_var_us);
-  record.field("packets_sent", packets_sent);
-  record.field("packets_recvd", packets_recvd);
-  record.field("packets_lost", packets_lost);
-  record.field("packets_retrans", packets_retrans);
-  record.field("bytes_sent", bytes_sent);
-  record.field("bytes_recvd", bytes_recvd);
-  record.field("bytes_lost", bytes_lost);
-  record.field("bytes_retrans", bytes_retrans);
+  record.field("common", common).flattened();
   record.field("pmtu", pmtu);
   record.field("max_rtt_us", max_rtt_us);
   record.field("cwnd", cwnd);

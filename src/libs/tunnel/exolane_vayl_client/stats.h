@@ -11,23 +11,14 @@
 
 #include "json/value.h"
 #include "record/record.h"
+#include "vayl_stats/masque_tunnel_stats.h"
 
 namespace exolane_vayl_client {
 
 inline constexpr std::string_view stats_path = "/h3-stats";
 
 struct StatsFields {
-  std::int64_t rtt_us = 0;
-  std::int64_t min_rtt_us = 0;
-  std::int64_t rtt_var_us = 0;
-  std::uint64_t packets_sent = 0;
-  std::uint64_t packets_recvd = 0;
-  std::uint64_t packets_lost = 0;
-  std::uint64_t packets_retrans = 0;
-  std::uint64_t bytes_sent = 0;
-  std::uint64_t bytes_recvd = 0;
-  std::uint64_t bytes_lost = 0;
-  std::uint64_t bytes_retrans = 0;
+  vayl_stats::TunnelStatsInner common;  // what every report has
   std::optional<std::uint64_t> pmtu;
   std::optional<std::int64_t> max_rtt_us;
   std::optional<std::uint64_t> cwnd;

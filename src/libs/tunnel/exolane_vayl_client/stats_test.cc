@@ -16,7 +16,7 @@ auto read(const std::string& members) {
 }
 
 TEST(StatsRequest, HasEveryMember) {
-  EXPECT_EQ(record::to_json(StatsRequest{.stats = {.rtt_us = -1, .cwnd = 5}}),
+  EXPECT_EQ(record::to_json(StatsRequest{.stats = {.common = {.rtt_us = -1}, .cwnd = 5}}),
             R"({"schema_version":"0","stats":{"rtt_us":-1,"min_rtt_us":0,"rtt_var_us":0,)"
             R"("packets_sent":0,"packets_recvd":0,"packets_lost":0,"packets_retrans":0,)"
             R"("bytes_sent":0,"bytes_recvd":0,"bytes_lost":0,"bytes_retrans":0,"pmtu":null,)"
@@ -30,7 +30,7 @@ TEST(StatsResponse, KeepsWhatItDoesNotKnow) {
           .value();
   EXPECT_EQ(response.interval, 30s);
   EXPECT_EQ(response.stats,
-            (StatsFields{-1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 1350, {}, {}, {}, {}, {}}));
+            (StatsFields{{-1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11}, 1350, {}, {}, {}, {}, {}}));
   EXPECT_EQ(json::Value(response.extra_fields).to_json(), R"({"a":[2],"stats":0})");
   EXPECT_EQ(read(R"("interval":{"secs":1,"nanos":1500000000},"rtt_us":1)").value().interval,
             2500ms);

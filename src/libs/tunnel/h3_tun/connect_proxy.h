@@ -40,7 +40,7 @@ class ConnectTcpProxy {
 
 // Translates the header Proxy-Status of a refusal into an error for a client of sockets.
 error::IoKind connect_failure_kind(const http::HeaderMap& headers);
-// None when the connection takes no further stream.
+// Nothing if the connection only takes no further stream.
 std::optional<error::IoError> map_send_request_error(const http3::SendRequestError& failure);
 
 }  // namespace h3_tun

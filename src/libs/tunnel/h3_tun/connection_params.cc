@@ -77,8 +77,8 @@ corvel_async::ConnectionParams create_connection_params(
   if (settings.fixed_mtu) {
     auto packet = std::min<std::uint64_t>(*settings.fixed_mtu, edge_dialer::largest_http3_packet);
     quic.max_recv_udp_payload_size = 1500;
-    quic.max_send_udp_payload_size =
-        std::max(quic.max_send_udp_payload_size, packet + edge_dialer::http3_overhead);
+    // No larger either: the size was perhaps chosen for a path that carries no more.
+    quic.max_send_udp_payload_size = packet + edge_dialer::http3_overhead;
   }
   if (settings.qlog == tunnel_protocol::ConnectionLogState::Enabled)
     quic.qlog_dir = qlog_directory();

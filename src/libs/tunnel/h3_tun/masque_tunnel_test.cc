@@ -2,6 +2,7 @@
 
 #include "async/testing.h"
 #include "h3_tun/connect_proxy.h"
+#include "h3_tun/connection_params.h"
 #include "h3_tun/dialer.h"
 #include "masque_testing/device.h"
 #include "text/bytes.h"
@@ -92,6 +93,17 @@ ASYNC_TEST(Http3Tunnel, CarriesPacketsOfTheMtuThatIsSet) {
   const std::string packet(1400, 'x');
   EXPECT_TRUE(co_await send_packets(&link.tunnel(), {packet, "next"}));
   EXPECT_EQ(co_await link.at_edge.next(), packet);
+}
+
+// The size was perhaps chosen for a path that carries no more; the local proxy fills its packets.
+ASYNC_TEST(Http3Tunnel, SendsNoLargerPacketsThanTheMtuThatIsSetNeeds) {
+  Link link(dialer());
+  edge_dialer::TunnelConnectionSettings& settings = link.attempt.settings;
+  settings.fixed_mtu = 1200;
+  auto tls = masque::ClientCertificateHook::create(*link.attempt.registration, settings).value();
+  auto params = create_connection_params(tls, {}, settings, settings.idle_timeout);
+  EXPECT_EQ(params.settings.max_send_udp_payload_size, 1246u);
+  co_return;
 }
 
 ASYNC_TEST(Http3Tunnel, KnowsThePathMtuOnlyByDiscovery) {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "product/service_addresses.h"
+#include "text/enum_table.h"
 
 namespace h3_tun {
 namespace {
@@ -20,9 +21,9 @@ std::unexpected<TunnelStatsError> fail(TunnelStatsError::Kind kind, std::string_
 }  // namespace
 
 std::string TunnelStatsError::to_debug() const {
-  constexpr std::string_view names[] = {
-      "WrongSchemaVersion", "StatsPayloadTooLarge", "SerializeError", "StatsRequestBuilderError",
-      "StatsRequestError",  "StatsResponseError",   "BadStatus"};
+  constexpr text::EnumTable<Kind> names{{"WrongSchemaVersion", "StatsPayloadTooLarge",
+                                         "SerializeError", "StatsRequestBuilderError",
+                                         "StatsRequestError", "StatsResponseError", "BadStatus"}};
   return cause.empty() ? std::string(names[kind]) : fmt::format("{}({})", names[kind], cause);
 }
 

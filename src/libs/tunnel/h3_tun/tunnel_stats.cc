@@ -16,12 +16,11 @@ namespace {
 using corvel_async::SocketStats;
 using exolane_vayl_client::StatsFields;
 using exolane_vayl_client::StatsResponse;
+using vayl_stats::TunnelStatsInner;
 
 constexpr async::Duration exchange_timeout = std::chrono::seconds(15);
 
-// The eleven numbers that all three records have.
-template <class To>
-To common_part(const auto& stats) {
+TunnelStatsInner common_part(const SocketStats& stats) {
   return {.rtt_us = stats.rtt_us,
           .min_rtt_us = stats.min_rtt_us,
           .rtt_var_us = stats.rtt_var_us,
@@ -36,13 +35,12 @@ To common_part(const auto& stats) {
 }
 
 StatsFields fields_of(const SocketStats& client) {
-  auto fields = common_part<StatsFields>(client);
-  fields.pmtu = client.pmtu;
-  fields.max_rtt_us = client.max_rtt_us;
-  fields.cwnd = client.cwnd;
-  fields.delivery_rate = client.delivery_rate;
-  fields.packets_lost_spurious = client.packets_lost_spurious;
-  return fields;
+  return {.common = common_part(client),
+          .pmtu = client.pmtu,
+          .max_rtt_us = client.max_rtt_us,
+          .cwnd = client.cwnd,
+          .delivery_rate = client.delivery_rate,
+          .packets_lost_spurious = client.packets_lost_spurious};
 }
 
 class Reporter {
@@ -97,12 +95,10 @@ class Reporter {
   }
 
   void on_answer(const StatsResponse& answer, const SocketStats& client) {
-    using vayl_stats::TunnelStatsInner;
     last_edge_stats_ = answer.stats;
     cadence_.set_edge_period(answer.interval);
     if (!inputs_.publish) return;
-    inputs_.publish({.stats = {.upstream = common_part<TunnelStatsInner>(client),
-                               .downstream = common_part<TunnelStatsInner>(answer.stats)},
+    inputs_.publish({.stats = {.upstream = common_part(client), .downstream = answer.stats.common},
                      .timestamp = async::now()});
   }
 

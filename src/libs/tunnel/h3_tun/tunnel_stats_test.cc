@@ -20,8 +20,8 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 BareEdge::Answer asking_for(async::Duration interval) {
-  std::string body = record::to_json(
-      exolane_vayl_client::StatsResponse{.interval = interval, .stats = {.rtt_us = 77}});
+  std::string body = record::to_json(exolane_vayl_client::StatsResponse{
+      .interval = interval, .stats = {.common = {.rtt_us = 77}}});
   return {.body = body.insert(1, R"("colo":"sjc",)")};
 }
 
@@ -55,8 +55,8 @@ ASYNC_TEST(TunnelStats, AreExchangedPublishedAndLogged) {
               ElementsAre(":method: POST", ":scheme: http", ":authority: access.quorvane.example",
                           ":path: /h3-stats"));
   auto sent = record::from_json<exolane_vayl_client::StatsRequest>(report.body).value().stats;
-  EXPECT_GT(sent.bytes_sent, 1200u);
-  EXPECT_EQ(published.at(2).upstream.bytes_sent, sent.bytes_sent);
+  EXPECT_GT(sent.common.bytes_sent, 1200u);
+  EXPECT_EQ(published.at(2).upstream.bytes_sent, sent.common.bytes_sent);
   EXPECT_EQ(published.at(2).downstream.rtt_us, 77);
   EXPECT_THAT(log.lines().back(),
               AllOf(HasSubstr("edge_rtt_us=77"), HasSubstr("client_startup_exit_bandwith="),

@@ -1,5 +1,6 @@
 #include "tunnel_protocol/errors.h"
 
+#include "text/enum_table.h"
 #include "tunnel_protocol/causes.h"
 
 namespace tunnel_protocol {
@@ -13,7 +14,7 @@ struct Wording {
   std::string_view name, text;
 };
 
-constexpr Wording of_establishment[] = {
+constexpr text::EnumTable<ConnectionEstablishmentError::Kind, Wording> of_establishment{{
     {"UnspecifiedDestinationIp", "The destination IP was unspecified"},
     {"SocketBind", "Failed to bind to the local socket "},
     {"SocketConfigure", "Failed to configure the local socket "},
@@ -39,10 +40,9 @@ constexpr Wording of_establishment[] = {
     {"FailedToBuildConnectRequest", "Failed to craft the QZ-CONNECT-IP request with error: "},
     {"InvalidPkixConfig", "The registration's pkix_config is invalid: "},
     {"VnetRejected", "The server refused the selected virtual network"},
-};
-static_assert(std::size(of_establishment) == ConnectionEstablishmentError::VnetRejected + 1);
+}};
 
-constexpr Wording of_connection[] = {
+constexpr text::EnumTable<TunnelConnectionError::Kind, Wording> of_connection{{
     {"SocketSend", "The edge socket encountered a send error: "},
     {"LocalAddress", "Failed to read the local address from the edge socket"},
     {"PeerAddress", "Failed to read the peer address from the edge socket"},
@@ -67,8 +67,7 @@ constexpr Wording of_connection[] = {
     {"VnetRejected", "The server stopped allowing the selected virtual network"},
     {"InsideTunnelCheckFailed",
      "Traffic did not reach the edge through the tunnel after the connection changed"},
-};
-static_assert(std::size(of_connection) == TunnelConnectionError::InsideTunnelCheckFailed + 1);
+}};
 
 }  // namespace
 

@@ -142,8 +142,10 @@ Task<SearchResult> perform_happy_eyeballs_connection(const Dialer* dialer, Attem
   Connected connected = CO_TRY(co_await connect_socket(dialer, &attempt, previous_source));
   attempt.idle_timeout = connected.idle_timeout;
   bool may_another_have_it = attempt.cached && attempt.cached->last_edge_con.peer.port != 0;
-  if (may_another_have_it && connected.local != previous_source)
+  if (may_another_have_it && connected.local != previous_source) {
+    LOG_DEBUG("Holding back a handshake from another address").with("peer", peer);
     co_await async::sleep(source_address_hold_back);
+  }
 
   LOG_TRACE("Start racer {} ---> {}", connected.local, peer);
   auto reached =

@@ -2,6 +2,7 @@
 
 #include "error/try.h"
 #include "events/log.h"
+#include "wireguard_tun/last_handshake.h"
 #include "wireguard_tun/wireguard_tunnel.h"
 
 namespace wireguard_tun {
@@ -74,6 +75,9 @@ class WireguardDialer final : public edge_dialer::Dialer {
 
   Task<Reached> perform_happy_eyeballs_race(edge_dialer::EdgeSocket socket,
                                             Attempt attempt) const override {
+    const auto& registration = *attempt.registration;
+    if (registration.last_handshake)
+      shake_hands_after(registration.client_public_key, registration.last_handshake->time());
     RaceParameters race{.client_secret_key = attempt.registration->client_secret_key.as_bytes(),
                         .server_public_key = attempt.registration->server_public_key,
                         .cached_tag = cached_tag(attempt),

@@ -16,6 +16,9 @@ using Failure = tunnel_protocol::TunnelConnectionError;
 // initiations. It also refuses one that follows another within 20 ms.
 constexpr std::chrono::milliseconds until_sole_handshake(250);
 
+constexpr std::chrono::seconds longest_doubt(5);
+constexpr std::chrono::milliseconds between_handshakes_in_doubt(2500);
+
 // An interface whose queue is full has room again in a moment. The datagrams that it refuses for
 // longer are lost, as on any link.
 constexpr int most_waits_for_buffers = 100;
@@ -26,7 +29,7 @@ WireguardTunnel::WireguardTunnel(WireguardHappyEyeballsData won, TagListener lis
       socket_(std::move(won.socket)),
       affinity_tag_(won.affinity_tag),
       listener_(std::move(listener)),
-      sole_handshake_at_(async::after(until_sole_handshake)) {
+      next_handshake_at_(async::after(until_sole_handshake)) {
   async::ReceiveBatch::coalesce(socket_);
 }
 
@@ -48,7 +51,7 @@ auto WireguardTunnel::encapsulate(std::span<const std::uint8_t> packet) -> Resul
 }
 
 // Anything else may be what a router or host has answered to an earlier datagram. Anybody could
-// have forged that, and the engine's timers find an edge that is gone.
+// have forged that, so it is only a reason to ask the edge itself.
 static bool is_of_the_socket_itself(std::error_code error) {
   using enum std::errc;
   return error == bad_file_descriptor || error == not_a_socket || error == not_connected ||
@@ -63,7 +66,10 @@ async::Task<Result<>> WireguardTunnel::flush() {
     if (is_of_the_socket_itself(sent.error()))
       co_return std::unexpected(Failure{Failure::SocketSend, tunnel_protocol::SocketSendFailContext{
                                                                  sent.error(), {}, last_size_}});
-    if (sent.error() != std::errc::no_buffer_space) continue;
+    if (sent.error() != std::errc::no_buffer_space) {
+      heed(sent.error());
+      continue;
+    }
     if (waits++ == most_waits_for_buffers) {
       outgoing_.clear();
     } else {
@@ -81,15 +87,23 @@ async::Task<Failure> WireguardTunnel::receive(tunnel_protocol::PacketSink* sink)
       sink->end_batch();
     } else if (is_of_the_socket_itself(received.error())) {
       co_return Failure{Failure::SocketRecv, received.error()};
-    } else if (std::exchange(last_complaint_, received.error()) != received.error()) {
-      LOG_DEBUG("The way to the edge has reported an error")
-          .with("error", error::IoError(received.error()));
+    } else {
+      heed(received.error());
     }
     if (std::exchange(has_replies_, false)) {
       if (auto sent = co_await flush(); !sent) co_return sent.error();
     }
     co_await async::yield();
   }
+}
+
+void WireguardTunnel::heed(std::error_code complaint) {
+  if (std::exchange(last_complaint_, complaint) != complaint) {
+    LOG_DEBUG("The way to the edge has reported an error").with("error", error::IoError(complaint));
+  }
+  if (doubt_ || complaint == std::errc::message_size) return;
+  doubt_.emplace(async::after(longest_doubt));
+  if (next_handshake_at_ == async::never) next_handshake_at_ = async::now();
 }
 
 void WireguardTunnel::decapsulate(std::span<std::uint8_t> datagram,
@@ -107,6 +121,10 @@ void WireguardTunnel::decapsulate(std::span<std::uint8_t> datagram,
       return sink.deliver(outcome.bytes);
     case EngineOutcome::SendTransport:
       adopt_tag(tag);  // it was the response to our handshake, and authentic
+      if (doubt_) {
+        doubt_->is_refuted = true;
+        next_handshake_at_ = async::never;
+      }
       [[fallthrough]];
     case EngineOutcome::SendDatagram:
       if (!out.empty()) gather(outcome);
@@ -126,13 +144,21 @@ void WireguardTunnel::adopt_tag(std::uint32_t tag) {
 }
 
 async::Task<Result<>> WireguardTunnel::tick() {
+  if (doubt_ && async::now() >= doubt_->until) {
+    const Doubt over = *std::exchange(doubt_, std::nullopt);
+    if (!over.is_refuted) co_return std::unexpected(Failure{Failure::ExpireConnection});
+  }
   if (!has_room()) {
     if (auto sent = co_await flush(); !sent || !has_room()) co_return sent;
   }
-  bool is_sole_handshake_due = async::now() >= sole_handshake_at_;
-  if (is_sole_handshake_due) sole_handshake_at_ = async::never;
-  EngineOutcome outcome = is_sole_handshake_due ? engine_.format_handshake_initiation(room(), false)
-                                                : engine_.update_timers(room());
+  EngineOutcome outcome;
+  if (async::now() < next_handshake_at_) {
+    outcome = engine_.update_timers(room());
+  } else {
+    const bool is_in_doubt = doubt_ && !doubt_->is_refuted;
+    outcome = engine_.format_handshake_initiation(room(), is_in_doubt);
+    next_handshake_at_ = is_in_doubt ? async::after(between_handshakes_in_doubt) : async::never;
+  }
   if (outcome.kind == EngineOutcome::Failed)
     co_return std::unexpected(Failure{Failure::ExpireConnection});
   if (outcome.kind == EngineOutcome::Idle) co_return {};

@@ -43,17 +43,26 @@ class WireguardTunnel final : public tunnel_protocol::TunnelProtocol {
   void gather(const glissade::EngineOutcome& outcome);
   void decapsulate(std::span<std::uint8_t> datagram, tunnel_protocol::PacketSink& sink);
   void adopt_tag(std::uint32_t tag);
+  void heed(std::error_code complaint);
 
   glissade::PeerEngine engine_;
   async::UdpSocket socket_;
   std::uint32_t affinity_tag_;
   TagListener listener_;
-  async::Instant sole_handshake_at_;
+  async::Instant next_handshake_at_;  // beside those of the engine
   async::SendBatch outgoing_;
   async::ReceiveBatch incoming_;
   std::size_t last_size_ = 0;       // of a datagram that was gathered
   bool has_replies_ = false;        // gathered while receiving
   std::error_code last_complaint_;  // of the network; each is logged when it differs from the last
+
+  // The time in which a handshake has to refute the network's complaint that the edge is out of
+  // reach. Further complaints change nothing until it is over, so a forger costs us a handshake.
+  struct Doubt {
+    async::Instant until;
+    bool is_refuted = false;
+  };
+  std::optional<Doubt> doubt_;
 };
 
 }  // namespace wireguard_tun

@@ -162,9 +162,9 @@ WireguardTunnel tunnel_over(UdpSocket socket) {
   return {{*std::move(engine), 0, std::move(socket)}, [](auto, auto) {}};
 }
 
-// Whether a handshake that is due now leaves the tunnel and arrives.
-Task<bool> reaches(WireguardTunnel* tunnel, UdpSocket* edge) {
-  co_await async::sleep(6s);
+// Whether a handshake that is due after `pause` leaves the tunnel and arrives.
+Task<bool> reaches(WireguardTunnel* tunnel, UdpSocket* edge, async::Duration pause = 6s) {
+  co_await async::sleep(pause);
   Datagram datagram(2048);
   for (int tick = 0; tick < 2; ++tick) EXPECT_TRUE(co_await tunnel->tick());
   auto received = co_await async::timeout(1s, edge->receive(datagram));
@@ -201,7 +201,42 @@ ASYNC_TEST(WireguardTunnel, OutlastsTheAnswerThatItsPortIsUnreachable) {
 
   theirs = *UdpSocket::open(loopback);
   EXPECT_TRUE(theirs.bind(edge_address) && theirs.connect(own));
-  EXPECT_TRUE(co_await reaches(&tunnel, &theirs));
+  EXPECT_TRUE(co_await reaches(&tunnel, &theirs, 2s));
+}
+
+// The complaint may be forged, so only the edge's silence counts.
+ASYNC_TEST(WireguardTunnel, EndsSoonWhenTheEdgeIsSaidToBeUnreachableAndIsSilent) {
+  auto [ours, theirs] = connected_sockets();
+  const ip::SocketAddress own = *async::local_address(ours.descriptor());
+  const ip::SocketAddress edge_address = *async::local_address(theirs.descriptor());
+  Edge edge(std::move(theirs));
+  auto race = async::spawn("race", perform_happy_eyeballs_race(std::move(ours), edge.parameters()));
+  co_await edge.receive();
+  edge.send(edge.answer, 7);
+  WireguardTunnel tunnel(**co_await race.wait(), [](auto, auto) {});
+  NoDevice device;
+  auto receiving = async::spawn("receive", tunnel.receive(&device));
+  co_await async::sleep(300ms);
+  EXPECT_TRUE(co_await tunnel.tick());
+  co_await edge.receive();
+  edge.send(edge.answer, 7);
+
+  for (bool is_silent : {false, true}) {
+    co_await async::sleep(1s);
+    edge.socket = *UdpSocket::open(loopback);
+    EXPECT_TRUE(tunnel.encapsulate(l3forge::udp_of_size(loopback, loopback, 40)));
+    EXPECT_TRUE(co_await tunnel.flush());
+    co_await async::sleep(1ms);
+    edge.socket = *UdpSocket::open(loopback);
+    EXPECT_TRUE(edge.socket.bind(edge_address) && edge.socket.connect(own));
+    EXPECT_TRUE(co_await tunnel.tick());
+    co_await edge.receive();  // the handshake
+    if (!is_silent) edge.send(edge.answer, 7);
+    co_await async::sleep(4s);
+    EXPECT_TRUE(co_await tunnel.tick());
+    co_await async::sleep(1s);
+    EXPECT_EQ((co_await tunnel.tick()).has_value(), !is_silent);
+  }
 }
 
 Task<> send_all(ip::SocketAddress to, std::string bytes) {

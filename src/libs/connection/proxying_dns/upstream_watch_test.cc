@@ -1,7 +1,8 @@
-#include "proxying_dns/portal_watch.h"
+#include "proxying_dns/upstream_watch.h"
 
 #include "async/spawn.h"
 #include "async/testing.h"
+#include "dns_testing/servers.h"
 
 namespace proxying_dns {
 namespace {
@@ -11,10 +12,9 @@ using dns_log::DnsLogEntry;
 using enum dns_log::DnsResponseStatus::Kind;
 
 struct Upstream {
-  async::Task<captive_portal::Verdict> detect() {
-    ++detections;
-    co_return has_portal ? captive_portal::Verdict(captive_portal::Detection())
-                         : captive_portal::no_captive_portal_detected;
+  async::Task<bool> check() {
+    ++checks;
+    co_return is_to_blame;
   }
 
   // A query every five seconds.
@@ -30,29 +30,41 @@ struct Upstream {
   }
 
   async::BroadcastSender<DnsLogEntry> log{16};
-  bool has_portal = false;
-  int detections = 0;
+  bool is_to_blame = false;
+  int checks = 0;
 };
 
-ASYNC_TEST(PortalWatch, LooksForOneOnlyWhileTheUpstreamIsSilent) {
+ASYNC_TEST(UpstreamWatch, LooksAtTheNetworkOnlyWhileTheUpstreamIsSilent) {
   Upstream upstream;
   auto watch = async::spawn(
-      "watch", watch_for_portal(upstream.log.subscribe(), [&] { return upstream.detect(); }));
+      "watch", watch_upstream(upstream.log.subscribe(), [&] { return upstream.check(); }));
   co_await upstream.ask_for(1h, NoError);
   co_await upstream.ask_for(5s, Timeout);
   co_await upstream.ask_for(5s, NxDomain);
-  EXPECT_EQ(upstream.detections, 0);
+  EXPECT_EQ(upstream.checks, 0);
 
   co_await upstream.ask_for(10s, ServFail);
-  EXPECT_EQ(upstream.detections, 1);
+  EXPECT_EQ(upstream.checks, 1);
   co_await upstream.ask_for(1h, Timeout);
-  EXPECT_LT(upstream.detections, 15);
+  EXPECT_LT(upstream.checks, 15);
   EXPECT_FALSE(watch.ended());
 
   co_await upstream.ask_for(5s, NoError);
-  upstream.has_portal = true;
+  upstream.is_to_blame = true;
   co_await upstream.ask_for(10s, Timeout);
   EXPECT_TRUE(watch.ended());
+}
+
+ASYNC_TEST_ON_THREADS(UpstreamWatch, AsksTheNetworksOwnResolvers) {
+  dns_testing::FakeServer router(
+      [](const dns::Message& query) { return dns_testing::reply_with(query, {192, 168, 1, 1}); });
+  EXPECT_TRUE(co_await resolves_names({router.address()}));
+  EXPECT_GT(router.queries(), 0);
+
+  dns_testing::FakeServer broken(
+      [](const dns::Message& query) { return query.reply(dns::ResponseCode::ServFail); });
+  EXPECT_FALSE(co_await resolves_names({broken.address()}));
+  EXPECT_FALSE(co_await resolves_names({}));
 }
 
 }  // namespace

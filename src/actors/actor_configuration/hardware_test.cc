@@ -1,0 +1,107 @@
+// Registrations that are bound to a key of this Mac's hardware.
+
+#include <openssl/x509.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "actor_configuration/test_device.h"
+#include "api_endpoints/credentials.h"
+#include "cert_utils/certificate.h"
+#include "fs/directory.h"
+#include "platform/paths.h"
+#include "tpm/store.h"
+
+namespace actor_configuration {
+namespace {
+
+using namespace api_endpoints;
+
+void log_in() {
+  const std::string console = platform::resolve("/dev/console");
+  EXPECT_TRUE(fs::create_dir_all_safe(platform::resolve("/dev")));
+  EXPECT_TRUE(fs::create_file_nofollow(console));
+  if (::geteuid() == 0) EXPECT_EQ(::chown(console.c_str(), 501, 501), 0);
+}
+
+// Removes what the keys of this Mac are sealed with.
+void move_to_another_mac() {
+  EXPECT_TRUE(std::filesystem::remove(platform::resolve("/var/db/platform/secure_enclave/secret")));
+}
+
+cert_utils::CertPem certificate_that_ends(timing::WallTime end) {
+  auto certificate =
+      cert_utils::Certificate::create(cert_utils::KeyPair::generate().value()).value();
+  X509* x509 = certificate.to_boring();
+  auto seconds = std::chrono::floor<std::chrono::seconds>(end).time_since_epoch();
+  ASN1_TIME_set_posix(X509_getm_notAfter(x509), seconds.count());
+  X509_sign(x509, certificate.key().to_boring(), EVP_sha256());
+  std::vector<std::uint8_t> der(i2d_X509(x509, nullptr));
+  auto* out = der.data();
+  i2d_X509(x509, &out);
+  return cert_utils::CertPem::from_der(der);
+}
+
+// Enrolled unattended. The daemon is not started yet.
+Task<registration::Registration> enrol(async::Duration certificate_lasts) {
+  EXPECT_TRUE(co_await fs::async_::write(
+      paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string>" +
+                                      service_token +
+                                      "<key>hardware_backed_registration</key><true/></dict>"));
+  auto stored = registration_with("acme");
+  stored.secrets.stored_auth_method = registration::ServiceToken{"id", secret::Text("secret")};
+  stored.secrets.registration_persistence =
+      registration::Hardware{(co_await tpm::TpmStore().create_key()).value().key_id(),
+                             certificate_that_ends(async::wall_now() + certificate_lasts)};
+  co_return stored;
+}
+
+ASYNC_TEST(HardwareKey, ThatThisMacDoesNotHaveIsReplacedOnceAUserHasLoggedIn) {
+  TestDevice device;
+  auto stored = co_await enrol(24h);
+  move_to_another_mac();
+  co_await device.start_with(stored);
+  co_await async::sleep(1h);
+  EXPECT_TRUE(device.active());
+
+  log_in();
+  co_await async::sleep(4min);
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  co_await async::sleep(4min);
+  EXPECT_FALSE(device.active());
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
+}
+
+ASYNC_TEST(HardwareKey, WhoseCertificateHasExpiredAndIsRefusedIsReplaced) {
+  for (bool has_expired : {false, true}) {
+    TestDevice device;
+    co_await device.start_with(co_await enrol(has_expired ? -1h : 1h));
+    log_in();
+    for (std::uint16_t status : {503, 403}) {
+      EXPECT_TRUE(device.active());
+      auto renewal = device.client_asks(request::RenewApiCertificate{});
+      co_await settle();
+      device.take<RenewApiCertificateRequest>().fail(api_request::ApiError{status, {}});
+      EXPECT_NE((co_await renewal.wait()).value(), "Success");
+      co_await settle();
+    }
+    EXPECT_EQ(device.active() == nullptr, has_expired);
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), has_expired ? 1u : 0u);
+  }
+}
+
+ASYNC_TEST(HardwareKey, ThatTheMacCannotMakeIsNamedAsTheReason) {
+  TestDevice device;
+  std::ignore = co_await enrol(1h);  // as far as the policy
+  std::ofstream(platform::resolve("/var/db/platform/secure_enclave/absent")).flush();
+  co_await device.start();
+  auto state = device.state();
+  CO_ASSERT(std::holds_alternative<registration::Missing>(state));
+  EXPECT_EQ(std::get<registration::Missing>(state).reason.to_text(),
+            "Registration Persistence Mismatch");
+}
+
+}  // namespace
+}  // namespace actor_configuration

@@ -1,0 +1,40 @@
+#include "shell/renewal.h"
+
+#include "events/log.h"
+
+namespace shell {
+
+namespace {
+
+// A version whose daemon does not go on is replaced by the one before within some seconds.
+constexpr auto pause = std::chrono::seconds(10);
+
+}  // namespace
+
+Renewal::Renewal(const ipc_manager::IpcManager& manager, App app)
+    : manager_(manager),
+      app_(std::move(app)),
+      own_version_(app_.installed_version()),
+      connections_(manager.problem().follow_changes([this](const auto&) { on_connection(); })) {}
+
+// An update ends the daemon, so the app connects anew after each.
+void Renewal::on_connection() {
+  if (manager_.problem().value() || !is_replaced() || (waiting_ && !waiting_.ended())) return;
+  LOG_INFO("Another version of the app is installed; starting anew when nobody uses this one");
+  waiting_ = async::spawn_local("renewal", relaunch_when_unused());
+}
+
+bool Renewal::is_replaced() const {
+  const auto installed = app_.installed_version();
+  return installed && installed != own_version_;
+}
+
+async::Task<> Renewal::relaunch_when_unused() {
+  do {
+    co_await async::sleep(pause);
+    if (!is_replaced()) co_return;
+  } while (manager_.problem().value() || app_.is_in_use());
+  app_.relaunch();
+}
+
+}  // namespace shell

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "ipc_manager/ipc_manager.h"
+
+namespace shell {
+
+// Starts the app anew when an update has replaced it: otherwise the old one would go on until the
+// user logs out, with a daemon of another version. Waits until nobody types or signs in.
+class Renewal {
+ public:
+  struct App {
+    // Of the bundle, which may say another version than the running program. Nothing when that
+    // cannot be told.
+    std::function<std::optional<std::string>()> installed_version;
+    std::function<bool()> is_in_use;
+    std::function<void()> relaunch;
+  };
+
+  // The manager must outlive this object.
+  Renewal(const ipc_manager::IpcManager& manager, App app);
+
+ private:
+  void on_connection();
+  bool is_replaced() const;
+  async::Task<> relaunch_when_unused();
+
+  const ipc_manager::IpcManager& manager_;
+  const App app_;
+  const std::optional<std::string> own_version_;
+  state::Following connections_;
+  async::TaskHandle<> waiting_;
+};
+
+}  // namespace shell

@@ -1,0 +1,187 @@
+// Whatever version is installed, and however that ends, the Mac soon has a network again, and a
+// client that works.
+//
+// A walk takes some steps at random: another version, also one whose daemon does not start, while
+// processes are killed or the power fails. After each step the Mac must be protected, by the
+// version that was installed or by the one before. `./test versions` runs any number of them.
+
+#include <fmt/format.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <iostream>
+#include <random>
+#include <thread>
+
+#include "daemon_status/daemon_status.h"
+#include "fs/file.h"
+#include "paths/paths.h"
+#include "platform/paths.h"
+#include "scenarios/protected.h"
+#include "scenarios/updates.h"
+
+namespace scenarios {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+// A slow machine needs more than a Mac, for which this is a minute.
+constexpr auto longest_recovery = 3min;
+
+using Seed = unsigned;
+
+Seed from_environment(const char* name, Seed otherwise) {
+  const char* value = std::getenv(name);
+  return value ? Seed(std::stoul(value)) : otherwise;
+}
+
+struct Release {
+  std::string version;
+  bool is_broken = false;
+};
+const Release releases[] = {{"2026.9.3928.0"}, {"2026.9.3929.0"}, {"2026.9.3930.0", true}};
+
+// What happens while a version is being installed, some time after its beginning.
+enum class Mishap : std::uint8_t { none, power_cut, daemon_killed, updater_killed, daemon_stopped };
+constexpr std::string_view mishaps[] = {"nothing else", "a power cut", "the daemon is killed",
+                                        "the updater is killed", "the daemon hangs"};
+
+class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed> {
+ protected:
+  VersionWalk() : ProtectedMac({GetParam() % 2 ? "h3" : "wireguard", "daemon"}) {}
+
+  void SetUp() override {
+    if (!bed) return;
+    mac.leave_daemon_to_launchd();
+    enrol_for_carrier();
+    connect();
+    for (const Release& release : releases) {
+      const std::string file =
+          release.is_broken ? pack_broken(release.version) : pack(release.version);
+      bed({"package", release.version, file});
+      packages_.push_back(file);
+    }
+  }
+
+  void TearDown() override {
+    ProtectedMac::TearDown();
+    if (HasFailure()) std::cout << "---- The same again: ./test versions " << GetParam() << " 1\n";
+  }
+
+  void step() {
+    const std::size_t which = random(std::size(releases));
+    const bool by_updater = random(2) == 0;
+    const auto mishap = static_cast<Mishap>(random(std::size(mishaps)));
+    const auto moment = 1ms * random(9000);
+    tell(fmt::format("{}{} is installed by {}; after {} ms {}", releases[which].version,
+                     releases[which].is_broken ? ", which does not start," : "",
+                     by_updater ? "the updater" : "an administrator", moment / 1ms,
+                     mishaps[std::to_underlying(mishap)]));
+    std::optional<bed::Process> installer;
+    if (by_updater) {
+      const UpdateRequest request(releases[which].version, bed({"package", "key"}));
+      start_updater(mac);
+      wait_patiently("the download",
+                     [&] { return request.status() != "downloading" && request.status() != ""; });
+      request.install();
+    } else {
+      installer.emplace(start_installer(mac, packages_[which]));
+    }
+    std::this_thread::sleep_for(moment);
+    suffer(mishap);
+    wait_patiently("the end of the installation", [&] { return !is_installing(); });
+    expect_to_be_soon_protected();
+    EXPECT_NE(installed_version(), "2026.9.3930.0");
+    const bool can_stay = mishap == Mishap::none || mishap == Mishap::daemon_killed;
+    if (!releases[which].is_broken && can_stay) {
+      EXPECT_EQ(installed_version(), releases[which].version)
+          << (installer ? installer->wait().errors : "")
+          << fs::read_to_string_nofollow(paths::app_data_path() + "/postinstall.log").value_or("");
+    }
+  }
+
+  // Also while another version is being installed.
+  void remove_client() {
+    const std::string updater = mac.program("vayl-updater");
+    const std::size_t which = random(2 * std::size(releases));
+    std::optional<bed::Process> installer;
+    if (which < packages_.size()) {
+      installer.emplace(start_installer(mac, packages_[which]));
+      std::this_thread::sleep_for(1ms * random(5000));
+    }
+    tell(fmt::format("the client is removed{}", installer ? " during an installation" : ""));
+    const auto removed = mac.run({updater, "--uninstall-teardown"});
+    EXPECT_EQ(removed.status, 0) << removed.errors;
+    EXPECT_EQ(way(), "direct");
+    EXPECT_EQ(bed.devices().size(), 0);
+    EXPECT_FALSE(std::filesystem::exists(updater));
+  }
+
+ private:
+  std::size_t random(std::size_t end) { return engine_() % end; }
+
+  static void tell(const std::string& event) { std::cout << event << "\n" << std::flush; }
+
+  std::vector<int> processes(const std::string& path) const {
+    std::istringstream listed(mac.run({"pgrep", "--full", platform::resolve(path)}).output);
+    return {std::istream_iterator<int>(listed), {}};
+  }
+  void signal(const std::string& path, int signal) const {
+    for (int process : processes(path)) ::kill(process, signal);
+  }
+  bool is_installing() const {
+    return !processes("/usr/sbin/installer").empty() ||
+           std::filesystem::exists(paths::app_data_path() + "/installation") ||
+           vayl_db::updater::installation_lock_exists();
+  }
+
+  void suffer(Mishap mishap) {
+    const std::string programs = "/Applications/Quorvane Vayl.app/Contents/Resources/";
+    switch (mishap) {
+      case Mishap::none:
+        return;
+      case Mishap::daemon_killed:
+        return signal(programs + "QuorvaneVayl", SIGKILL);
+      case Mishap::daemon_stopped:
+        return signal(programs + "QuorvaneVayl", SIGSTOP);
+      case Mishap::updater_killed:
+        return signal(programs + "vayl-updater", SIGKILL);
+      case Mishap::power_cut:
+        mac.cut_power();
+        mac.start_daemon();
+    }
+  }
+
+  void expect_to_be_soon_protected() {
+    const auto begin = Clock::now();
+    std::string flaw;
+    while (!(flaw = find_flaw()).empty() && Clock::now() < begin + longest_recovery)
+      std::this_thread::sleep_for(500ms);
+    tell(fmt::format("{} after {} s with {}", flaw.empty() ? "protected" : flaw,
+                     (Clock::now() - begin) / 1s, installed_version()));
+    ASSERT_EQ(flaw, "");
+  }
+  std::string find_flaw() {
+    const auto status = try_to_ask(request::GetDaemonStatus{});
+    if (!status) return "the daemon does not answer";
+    if (!status->to_text().contains("Connected")) return status->to_text();
+    return way() == "tunnel" ? "" : "no way through the tunnel";
+  }
+
+  std::mt19937 engine_{GetParam()};
+  std::vector<std::string> packages_;
+};
+
+INSTANTIATE_TEST_SUITE_P(, VersionWalk,
+                         testing::Range(from_environment("VERSIONS_SEED", 1),
+                                        from_environment("VERSIONS_SEED", 1) +
+                                            from_environment("VERSIONS_WALKS", 1)));
+
+TEST_P(VersionWalk, LeavesAMacWithANetworkAndAClient) {
+  for (int steps = 4; steps > 0 && !HasFailure(); --steps) step();
+  if (!HasFailure()) remove_client();
+}
+
+}  // namespace
+}  // namespace scenarios
