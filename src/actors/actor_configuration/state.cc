@@ -105,7 +105,6 @@ Outcome<> outcome_of(settings_manager::Answer answer) {
   if (!answer) return std::unexpected(IpcStatus::CriticalError);
   if (*answer == NotFound) return std::unexpected(IpcStatus::NotFound);
   if (*answer == AlreadyExists) return std::unexpected(IpcStatus::AlreadyExists);
-  if (*answer == TooManyRestarts) return std::unexpected(IpcStatus::RateLimited);
   return {};
 }
 

@@ -267,9 +267,12 @@ Task<> Session::answer(Incoming request, [[maybe_unused]] async::Semaphore::Perm
 }
 
 Task<IpcResponse> Session::dispatch(vayl_ipc::IpcRequest request) const {
-  auto scope =
-      settings_manager::restart_limit.set([user = client_->user] { return user->may_interrupt(); });
-  co_return co_await server_->dispatcher.handle_ipc_request(std::move(request), info_);
+  auto limit = std::make_shared<settings_manager::RestartLimit>(
+      [user = client_->user] { return user->may_interrupt(); });
+  auto scope = settings_manager::restart_limit.set(limit);
+  auto response = co_await server_->dispatcher.handle_ipc_request(std::move(request), info_);
+  if (limit->has_refused()) co_return IpcStatus::RateLimited;
+  co_return response;
 }
 
 Task<> Session::reply(IpcRequestWrapper wrapper, IpcResponse response) const {

@@ -94,10 +94,10 @@ TEST(Restart, IsRequiredForWhatAConnectionWasMadeWith) {
 TEST(Restart, IsRequiredByAnOverrideThatChangesTheEndpoints) {
   GlobalConfiguration before;
   before.global_acceleration =
-      GlobalAcceleration{.allow_manual_override = true,
-                         .masque_endpoints = {{ip::Address(192, 0, 2, 1), 1}},
+      GlobalAcceleration{.masque_endpoints = {{ip::Address(192, 0, 2, 1), 1}},
                          .wireguard_endpoints = {{ip::Address(192, 0, 2, 1), 2}},
-                         .decision_in_region = true};
+                         .decision_in_region = true,
+                         .allow_manual_override = true};
   auto restarts_with = [&](GlobalAccelerationOverride choice) {
     GlobalConfiguration after = before;
     after.global_acceleration_override = choice;

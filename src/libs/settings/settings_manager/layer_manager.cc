@@ -168,11 +168,9 @@ async::Task<> LayerManager::run() {
     LOG_DEBUG("LayerManager update: {}", debug_text(transaction->update));
     ConfigHolder changed = layers_;
     auto change = changed.apply(std::move(transaction->update));
-    const auto& may_restart = transaction->may_restart;
-    if (may_restart && restarts_for_others(*configuration_.value(), changed) && !may_restart()) {
-      if (transaction->reply) transaction->reply->send(MutateResult::TooManyRestarts);
+    if (const auto& limit = transaction->limit;
+        limit && restarts_for_others(*configuration_.value(), changed) && !limit->admits_restart())
       continue;
-    }
     layers_ = std::move(changed);
     co_await store_layers(change);
 

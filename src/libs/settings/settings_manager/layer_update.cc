@@ -8,7 +8,6 @@ DESCRIBE_ENUMERATION(MutateResult) {
   enumeration.value<MutateResult::Applied>("Applied");
   enumeration.value<MutateResult::NotFound>("NotFound");
   enumeration.value<MutateResult::AlreadyExists>("AlreadyExists");
-  enumeration.value<MutateResult::TooManyRestarts>("TooManyRestarts");
 }
 
 std::string debug_text(const LayerUpdate& update) {
@@ -45,8 +44,7 @@ std::string debug_text(const LayerUpdate& update) {
 async::Task<Answer> send_layer_and_block_on_update(LayerSender layers, LayerUpdate update) {
   auto [sender, reply] = async::oneshot<MutateResult>();
   const auto* limit = restart_limit.get();
-  if (!co_await layers->send(
-          {std::move(update), std::move(sender), limit ? *limit : RestartLimit()})) {
+  if (!co_await layers->send({std::move(update), std::move(sender), limit ? *limit : nullptr})) {
     co_return std::unexpected(Unanswered());
   }
   auto result = co_await reply.receive();

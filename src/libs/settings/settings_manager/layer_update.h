@@ -82,14 +82,15 @@ std::string debug_text(const LayerUpdate& update);
 struct LayerUpdateTransaction {
   LayerUpdate update;
   std::optional<async::OneshotSender<MutateResult>> reply = {};
-  RestartLimit may_restart = {};  // empty for whoever has no limit
+  std::shared_ptr<RestartLimit> limit = {};  // null for whoever has none
 };
 
 // The queue of the task, which ends when the last sender is dropped. The task's own timers and
 // watchers hold a sender only while they send.
 using LayerSender = std::shared_ptr<const async::Sender<LayerUpdateTransaction>>;
 
-// Completes when the change has been published, or refused by the restart_limit in force.
+// Completes when the change has been published, or the restart_limit in force has refused it, which
+// is Unanswered.
 async::Task<Answer> send_layer_and_block_on_update(LayerSender layers, LayerUpdate update);
 
 }  // namespace settings_manager

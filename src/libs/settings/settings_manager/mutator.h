@@ -13,9 +13,8 @@ namespace settings_manager {
 
 enum class MutateResult : std::uint8_t {
   Applied,
-  NotFound,         // what was to be removed was not there
-  AlreadyExists,    // what was to be added was there
-  TooManyRestarts,  // refused by the restart_limit in force; nothing was changed
+  NotFound,       // what was to be removed was not there
+  AlreadyExists,  // what was to be added was there
 };
 ENUMERATION(MutateResult);
 
