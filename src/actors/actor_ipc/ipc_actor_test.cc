@@ -15,6 +15,8 @@
 #include "platform/paths.h"
 #include "privileged_collection/privileged_collection.h"
 #include "settings/global_configuration.h"
+#include "settings/network_policy_settings.h"
+#include "settings/queries.h"
 #include "user_jobs/messages.h"
 #include "vayl_ipc/answers.h"
 #include "vayl_ipc/transient_update.h"
@@ -400,9 +402,40 @@ Task<> reconnect_again_and_again() {
   EXPECT_TRUE(co_await hostile.send(request::Reconnect{}));
 }
 
+Task<> change_settings_again_and_again() {
+  TestDaemon daemon;
+  co_await daemon.start("<key>organization</key><string>acme</string>");
+  const auto& manager = daemon.reach->configuration.settings;
+  EXPECT_TRUE(
+      co_await manager.update_api(settings::NetworkPolicySettings{.allow_mode_switch = true}));
+  auto settings = manager.configuration();
+  auto hostile = co_await connect_as(65534);
+  auto switch_mode = [](vayl_ipc::AsyncIpcClient& client, int i) {
+    using vayl_ipc::OperationMode;
+    return client.send(request::SetMode{i % 2 ? OperationMode::Vayl : OperationMode::DnsOverHttps});
+  };
+  int restarts = 0;
+  for (int i = 0; i < 20; ++i) {
+    const auto before = settings.value();
+    std::ignore = co_await switch_mode(hostile, i);
+    restarts += settings::requires_restart(*before, *settings.value());
+  }
+  EXPECT_GT(restarts, 5);
+  EXPECT_LE(restarts, 10);
+  EXPECT_EQ(refusal(co_await switch_mode(hostile, 0)), IpcStatus::RateLimited);
+  EXPECT_TRUE(co_await hostile.send(request::SetDisableConnectivityChecks{true}))
+      << "needs no restart";
+  auto root = co_await daemon.connect();
+  for (int i = 0; i < 20; ++i) EXPECT_TRUE(co_await switch_mode(root, i));
+  co_await async::sleep(1min);
+  EXPECT_TRUE(co_await switch_mode(hostile, 0));
+  EXPECT_TRUE(co_await switch_mode(hostile, 1));
+}
+
 TEST(HostileClients, CannotKeepTheConnectionFromStaying) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
   async::Runtime({.test_clock = true}).block_on(reconnect_again_and_again());
+  async::Runtime({.test_clock = true}).block_on(change_settings_again_and_again());
 }
 
 Task<> listen_to_the_names_of_others() {

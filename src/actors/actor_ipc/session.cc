@@ -7,6 +7,7 @@
 #include "events/log.h"
 #include "fs/async.h"
 #include "paths/paths.h"
+#include "settings_manager/restart_limit.h"
 #include "user_jobs/messages.h"
 #include "vayl_ipc/transient_update.h"
 
@@ -48,10 +49,22 @@ Task<> write_messages(ipc_socket::FramedWrite writer, async::Receiver<Outgoing> 
   co_await async::sleep_until(async::never);
 }
 
+// Requests that change settings are missing here: the settings' task counts those changes that
+// restart the connection (dispatch()).
 bool interrupts_connection(RequestKind kind) {
   using enum RequestKind;
   return kind == Reconnect || kind == ReconnectExtraLogging || kind == RotateKeys ||
-         kind == SetVirtualNetwork;
+         kind == RenewApiCertificate || kind == SetVirtualNetwork || kind == SetMDMConfiguration ||
+         kind == ResetSettings;
+}
+
+bool asks_service(RequestKind kind) {
+  return kind == RequestKind::RefreshRegistration || kind == RequestKind::UploadStats;
+}
+
+bool is_admitted(RequestKind kind, User& user) {
+  if (interrupts_connection(kind)) return user.may_interrupt();
+  return !asks_service(kind) || user.may_ask_service();
 }
 
 Client::Broadcasts wish_of(const vayl_ipc::SuppressBroadcastMode& mode) {
@@ -189,7 +202,7 @@ Task<> Session::handle_request(Incoming request) {
     client_->broadcasts = wish_of(choice->value.mode);
     co_await reply(std::move(wrapper), IpcStatus::Success);
     if (client_->broadcasts != Client::Broadcasts::none) co_await tell_of_sign_in();
-  } else if (interrupts_connection(wrapper.request.kind()) && !client_->user->may_interrupt()) {
+  } else if (!is_admitted(wrapper.request.kind(), *client_->user)) {
     co_await reply(std::move(wrapper), IpcStatus::RateLimited);
   } else if (auto in_flight = in_flight_.try_acquire(); in_flight && request.room) {
     while (co_await async::poll_once(answers_.next())) {
@@ -254,7 +267,12 @@ Task<> Session::answer(Incoming request, [[maybe_unused]] async::Semaphore::Perm
 }
 
 Task<IpcResponse> Session::dispatch(vayl_ipc::IpcRequest request) const {
-  co_return co_await server_->dispatcher.handle_ipc_request(std::move(request), info_);
+  auto limit = std::make_shared<settings_manager::RestartLimit>(
+      [user = client_->user] { return user->may_interrupt(); });
+  auto scope = settings_manager::restart_limit.set(limit);
+  auto response = co_await server_->dispatcher.handle_ipc_request(std::move(request), info_);
+  if (limit->has_refused()) co_return IpcStatus::RateLimited;
+  co_return response;
 }
 
 Task<> Session::reply(IpcRequestWrapper wrapper, IpcResponse response) const {

@@ -105,7 +105,7 @@ TEST(SettingsOutput, LeavesOutOnlyTheseSettings) {
     if (listing(config, {field}).find("settings")->to_json() == "{}") left_out.push_back(field);
   };
 #define NUMBERED(name, number) look_for(F::name);
-#define SETTING(type, key, unset, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
+#define SETTING(type, key, unset, effect, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
 #include "settings/table.inc"
 #undef NUMBERED
   // A secret, settings of other systems, and those that others show or that only last for a while.

@@ -56,13 +56,18 @@ EthernetPayload ethernet_payload(std::span<const u_char> frame) {
   return {frame.size()};
 }
 
-// The size of a packet's headers, up to that of TCP or UDP.
+// The size of a packet's headers, up to that of TCP or UDP. Nothing is kept of packets on links
+// whose headers are not known here.
 std::size_t size_of_headers(std::span<const u_char> packet, int datalink) {
-  std::size_t ip = datalink == DLT_RAW ? 0 : 4;  // a Mac's tunnel tells the protocol before it
+  std::size_t ip = 0;
   if (datalink == DLT_EN10MB) {
     const EthernetPayload payload = ethernet_payload(packet);
     if (!payload.is_ip) return payload.start;
     ip = payload.start;
+  } else if (datalink == DLT_NULL || datalink == DLT_LOOP) {
+    ip = 4;  // a Mac's tunnel tells the protocol before the packet
+  } else if (datalink != DLT_RAW) {
+    return 0;
   }
   if (packet.size() < ip + 20) return packet.size();
   const bool is_v6 = packet[ip] >> 4 == 6;

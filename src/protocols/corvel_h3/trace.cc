@@ -1,5 +1,6 @@
 #include "corvel_h3/trace.h"
 
+#include <algorithm>
 #include <list>
 
 #include "qlog/http3_events.h"
@@ -31,6 +32,14 @@ void add_frame(const corvel::Connection& quic, Direction direction, const h3::St
 bool is_credential(std::string_view name) {
   std::string lower = text::to_lower(name);
   return lower.ends_with("authorization") || lower.ends_with("cookie");
+}
+
+// The target of a CONNECT (RFC 9114, section 4.4) tells where somebody goes through a proxy.
+bool asks_for_tunnel(std::span<const Header> headers) {
+  auto has = [&](std::string_view name) {
+    return std::ranges::contains(headers, name, [](const Header& header) { return header.name; });
+  };
+  return has(":authority") && !has(":path");
 }
 
 void add_settings(const corvel::Connection& quic, Direction direction, std::uint64_t id,
@@ -96,10 +105,13 @@ void trace_data(const corvel::Connection& quic, Direction direction, std::uint64
 void trace_headers(const corvel::Connection& quic, Direction direction, std::uint64_t id,
                    std::span<const Header> headers, std::uint64_t size) {
   if (!wants_frames(quic, direction)) return;
+  const bool hides_authority = asks_for_tunnel(headers);
   std::vector<h3::HttpHeader> list;
   for (const Header& header : headers) {
-    list.push_back({.name = header.name,
-                    .value = is_credential(header.name) ? "<redacted>" : qlog::Text(header.value)});
+    const bool is_hidden =
+        is_credential(header.name) || (hides_authority && header.name == ":authority");
+    list.push_back(
+        {.name = header.name, .value = is_hidden ? "<redacted>" : qlog::Text(header.value)});
   }
   add_frame(quic, direction, {id, size, h3::frame::Headers{list}});
 }

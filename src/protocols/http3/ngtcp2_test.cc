@@ -189,6 +189,8 @@ ASYNC_TEST_ON_THREADS(OurClient, WritesATraceThatJqReads) {
   http::Request secret = request(published(100'000));
   secret.headers.append("authorization", "Bearer open-sesame").value();
   co_await fetch(connection.sender(), std::move(secret));
+  auto tunnel = http::Request::create(http::Method::connect(), "visited.example:443").value();
+  std::ignore = co_await connection.sender().send_request(std::move(tunnel));
   connection.controller().close_connection({});
   co_await connection.quic().closed();
 
@@ -209,6 +211,7 @@ ASYNC_TEST_ON_THREADS(OurClient, WritesATraceThatJqReads) {
     EXPECT_TRUE(names.contains(name)) << name;
   }
   EXPECT_TRUE(trace.contains(R"({"name":"authorization")") && !trace.contains("open-sesame"));
+  EXPECT_TRUE(trace.contains(R"("value":"CONNECT")") && !trace.contains("visited.example"));
 }
 
 // ---- Our server's side ----

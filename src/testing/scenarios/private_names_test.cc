@@ -1,6 +1,8 @@
 // People look names up, by every way that there is. Another user of the Mac, the help desk and the
 // service want to know them.
 
+#include <algorithm>
+
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "scenarios/collector.h"
@@ -87,6 +89,23 @@ TEST_F(PrivateNames, StayInTheDnsLogThatRootAloneCanRead) {
   bed.wait_for_request("crash_report");
   for (const bed::Request& request : bed.requests())
     EXPECT_FALSE(request.body.contains("hush-")) << request.kind;
+}
+
+// The edge resolves the names of an organisation's users, and so the client sends them on.
+TEST_F(PrivateNames, OfAnOrganisationAreInNoConnectionLog) {
+  bed.set_policy(R"({"service_mode_v2": {"mode": "proxy", "port": 40000}})");
+  start();
+  mac.cli({"registration", "token", bed.sign_in_url()});
+  EXPECT_EQ(mac.run_cli_as_nobody({"debug", "log-filter", "set", "trace"}).status, 0);
+  EXPECT_EQ(mac.run_cli_as_nobody({"debug", "qlog", "enable"}).status, 0);
+  mac.cli({"connect"});
+  mac.wait_for_status("Connected");
+  browse_by_proxy("hush-off");
+  EXPECT_TRUE(std::ranges::contains(bed.requests("connect_tcp"), "hush-off.site.example",
+                                    &bed::Request::host));
+  switch_off();
+  EXPECT_NE(files_with("CONNECT", /*readable_by_all=*/true), "") << "there is a connection log";
+  EXPECT_EQ(files_with("hush-off", /*readable_by_all=*/false), "");
 }
 
 }  // namespace

@@ -145,7 +145,7 @@ TEST(ConfigurationWithSources, IsReadBackByClients) {
 
 TEST(FieldName, HasANumberForEachName) {
   constexpr int count = 0
-#define SETTING(type, key, unset, ...) __VA_OPT__(+1)
+#define SETTING(type, key, unset, effect, ...) __VA_OPT__(+1)
 #include "settings/table.inc"
       ;
   std::set<std::string_view> names;

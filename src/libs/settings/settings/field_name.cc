@@ -6,7 +6,7 @@ namespace settings {
 
 DESCRIBE_ENUMERATION(FieldName) {
 #define NUMBERED(name, number) enumeration.value<FieldName::name>(#name);
-#define SETTING(type, key, unset, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
+#define SETTING(type, key, unset, effect, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
 #include "settings/table.inc"
 #undef NUMBERED
 }

@@ -9,7 +9,7 @@ namespace settings {
 // The settings whose source is recorded, in the order in which the sources are written.
 enum class FieldName : std::uint8_t {
 #define NUMBERED(name, number) name = number,
-#define SETTING(type, key, unset, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
+#define SETTING(type, key, unset, effect, ...) __VA_OPT__(NUMBERED(__VA_ARGS__))
 #include "settings/table.inc"
 #undef NUMBERED
 };

@@ -35,7 +35,7 @@ std::vector<FieldName> OptionalGlobalConfiguration::fields() const {
   std::vector<FieldName> names;
 #define RECORDED(key, name, number) \
   if (counts(key)) names.push_back(FieldName::name);
-#define SETTING(type, key, unset, ...) __VA_OPT__(RECORDED(key, __VA_ARGS__))
+#define SETTING(type, key, unset, effect, ...) __VA_OPT__(RECORDED(key, __VA_ARGS__))
 #include "settings/table.inc"
 #undef RECORDED
   return names;

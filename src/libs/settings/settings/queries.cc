@@ -65,23 +65,35 @@ bool uses_network_extension(const C& configuration) {
 
 // ---- Changes ----
 
+namespace {
+
+// The effects of table.inc: whether the connection restarts when the setting changes.
+template <class T>
+bool restarts(const C& before, const C& after, T C::* setting) {
+  return before.*setting != after.*setting;
+}
+bool stays(const C&, const C&, auto) { return false; }
+// Only a part of these settings concerns the connection.
+bool restarts_by_emergency(const C& before, const C& after, auto) {
+  return is_disconnected_by_emergency(before) != is_disconnected_by_emergency(after);
+}
+bool restarts_by_signal_ip(const C& before, const C& after, auto) {
+  return signal_ip(before) != signal_ip(after);
+}
+bool restarts_by_endpoints(const C& before, const C& after, auto setting) {
+  return restarts(before, after, setting) &&
+         (select_vayl_endpoints(before) != select_vayl_endpoints(after) ||
+          select_api_endpoints(before) != select_api_endpoints(after));
+}
+
+}  // namespace
+
 bool requires_restart(const C& before, const C& after) {
-  return differs(
-             before, after, &C::operation_mode, &C::disable_for_wifi, &C::disable_for_ethernet,
-             &C::disable_for_networks, &C::families, &C::gateway_id, &C::split_config,
-             &C::fallback_domains, &C::disable_auto_fallback, &C::organization, &C::auth_client_id,
-             &C::auth_client_secret, &C::override_vayl_endpoint, &C::doh_outside_tunnel,
-             &C::override_doh_endpoint, &C::override_api_endpoint, &C::override_tunnel_mtu,
-             &C::non_primary_dns, &C::tunnel_provider, &C::enforce_routes, &C::vayl_connector_token,
-             &C::lan_allow_settings, &C::lan_access_time, &C::allow_unrestricted_lan_override,
-             &C::masque_settings, &C::pkix_config, &C::register_interface_ip_with_dns,
-             &C::anycast_split_ips, &C::compliance_environment, &C::firewall_scope,
-             &C::sccm_vpn_boundary_support, &C::post_quantum, &C::speed_test_settings,
-             &C::enable_pmtud, &C::pmtud_search_interval_secs, &C::enable_doh_mss_clamp,
-             &C::multicast, &C::always_on_qlog_max_mb, &C::dns_policy, &C::proxy_cc_override,
-             &C::dns_search_suffixes, &C::global_acceleration, &C::global_acceleration_override) ||
-         signal_ip(before) != signal_ip(after) ||
-         is_disconnected_by_emergency(before) != is_disconnected_by_emergency(after);
+#define LAYER_ONLY(...)
+#define SETTING(type, key, unset, effect, ...) \
+  if (effect(before, after, &C::key)) return true;
+#include "settings/table.inc"
+  return false;
 }
 
 bool invalidates_dynamic_split_tunnel_cache(const C& before, const C& after) {

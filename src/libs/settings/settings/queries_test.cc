@@ -85,9 +85,29 @@ TEST(Restart, IsRequiredForWhatAConnectionWasMadeWith) {
            [](auto& c) { c.unpause_time = EndTime::indefinitely(); },
            [](auto& c) { c.vayl_tunnel_protocol = VaylTunnelProtocol::Wireguard; },
            [](auto& c) { c.emergency_disconnect.emplace(); },
+           [](auto& c) { c.global_acceleration_override = GlobalAccelerationOverride::Anycast; },
            [](auto& c) { c.external_emergency_signal_settings->polling_interval = 60s; }}) {
     EXPECT_FALSE(restarts(change)) << number++;
   }
+}
+
+TEST(Restart, IsRequiredByAnOverrideThatChangesTheEndpoints) {
+  GlobalConfiguration before;
+  before.global_acceleration =
+      GlobalAcceleration{.masque_endpoints = {{ip::Address(192, 0, 2, 1), 1}},
+                         .wireguard_endpoints = {{ip::Address(192, 0, 2, 1), 2}},
+                         .decision_in_region = true,
+                         .allow_manual_override = true};
+  auto restarts_with = [&](GlobalAccelerationOverride choice) {
+    GlobalConfiguration after = before;
+    after.global_acceleration_override = choice;
+    return requires_restart(before, after);
+  };
+  EXPECT_TRUE(restarts_with(GlobalAccelerationOverride::Anycast));
+  EXPECT_FALSE(restarts_with(GlobalAccelerationOverride::GlobalAcceleration));
+  GlobalConfiguration after = before;
+  after.vayl_tunnel_protocol = VaylTunnelProtocol::Wireguard;
+  EXPECT_FALSE(requires_restart(before, after));
 }
 
 // ---- Endpoints ----

@@ -10,6 +10,7 @@
 #include "paths/paths.h"
 #include "settings/built_in_defaults.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 #include "settings_manager/layer_file.h"
 #include "settings_manager/local_policy.h"
 #include "timing/duration.h"
@@ -56,6 +57,13 @@ async::Task<PolicyFile> load_policy_file(std::string path, std::optional<setting
     }
   }
   co_return file;
+}
+
+// Whether the change restarts a connection that its user could not simply switch off.
+bool restarts_for_others(const settings::GlobalConfiguration& now, ConfigHolder changed) {
+  if (!now.switch_locked && !now.organization) return false;
+  changed.refresh();
+  return settings::requires_restart(now, *effective(changed));
 }
 
 // A device that has a registration, and so the file of its config, is protected rather than not
@@ -158,7 +166,12 @@ async::Task<> LayerManager::run() {
   SPAN_DEBUG(span, "run");
   while (auto transaction = co_await next()) {
     LOG_DEBUG("LayerManager update: {}", debug_text(transaction->update));
-    auto change = layers_.apply(std::move(transaction->update));
+    ConfigHolder changed = layers_;
+    auto change = changed.apply(std::move(transaction->update));
+    if (const auto& limit = transaction->limit;
+        limit && restarts_for_others(*configuration_.value(), changed) && !limit->admits_restart())
+      continue;
+    layers_ = std::move(changed);
     co_await store_layers(change);
 
     layers_.final_overrides.check_timers();

@@ -43,7 +43,8 @@ std::string debug_text(const LayerUpdate& update) {
 
 async::Task<Answer> send_and_await_update(LayerSender layers, LayerUpdate update) {
   auto [sender, reply] = async::oneshot<MutateResult>();
-  if (!co_await layers->send({std::move(update), std::move(sender)})) {
+  const auto* limit = restart_limit.get();
+  if (!co_await layers->send({std::move(update), std::move(sender), limit ? *limit : nullptr})) {
     co_return std::unexpected(Unanswered());
   }
   auto result = co_await reply.receive();

@@ -19,6 +19,7 @@
 #include "settings/network_policy_settings.h"
 #include "settings/operation_mode.h"
 #include "settings_manager/mutator.h"
+#include "settings_manager/restart_limit.h"
 
 namespace settings_manager {
 
@@ -81,13 +82,15 @@ std::string debug_text(const LayerUpdate& update);
 struct LayerUpdateTransaction {
   LayerUpdate update;
   std::optional<async::OneshotSender<MutateResult>> reply = {};
+  std::shared_ptr<RestartLimit> limit = {};  // null for whoever has none
 };
 
 // The queue of the task, which ends when the last sender is dropped. The task's own timers and
 // watchers hold a sender only while they send.
 using LayerSender = std::shared_ptr<const async::Sender<LayerUpdateTransaction>>;
 
-// Completes when the change has been published.
+// Completes when the change has been published, or the restart_limit in force has refused it, which
+// is Unanswered.
 async::Task<Answer> send_and_await_update(LayerSender layers, LayerUpdate update);
 
 }  // namespace settings_manager
