@@ -33,14 +33,24 @@ func (s *server) relay(w http.ResponseWriter, r *http.Request) {
 	uploaded := make(chan struct{})
 	go func() {
 		defer close(uploaded)
-		if _, err := io.Copy(target, stream); err != nil {
-			stream.CancelRead(broken)
+		_, err := io.Copy(target, stream)
+		var refusal *net.OpError
+		if errors.As(err, &refusal) {
+			stream.CancelRead(broken) // the target may still answer
+		} else if err != nil {
 			target.Close()
+		} else {
+			target.CloseWrite()
 		}
-		target.CloseWrite()
 	}()
 	if _, err := io.Copy(stream, target); err != nil {
-		stream.CancelWrite(broken)
+		select {
+		case <-uploaded:
+			stream.CancelWrite(broken)
+		default:
+			// A server that closes before it has read everything resets the connection. To reset the
+			// stream as well would lose the part of its answer that is still on the way.
+		}
 		stream.CancelRead(broken)
 	}
 	stream.Close()

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "async/join.h"
 #include "async/lookup.h"
+#include "async/time.h"
 #include "dns_resolver/resolver.h"
 #include "dns_resolver/system_files.h"
 #include "events/log.h"
@@ -17,6 +19,9 @@ using dns_resolver::IpStrategy;
 using dns_resolver::Resolver;
 
 constexpr std::size_t compared_prefix_size = 11;
+// Some resolvers never answer for the name of the probe, and the system would wait for half a
+// minute.
+constexpr std::chrono::seconds probe_time(2);
 
 async::Task<Resolver> build_resolver() {
   auto system = co_await dns_resolver::read_system_config();
@@ -33,8 +38,8 @@ async::Task<Resolver> build_resolver() {
 }
 
 async::Task<Dns64> probe_dns64() {
-  auto answers = co_await async::lookup_host("ipv4only.arpa", 0);
-  Dns64 dns64(answers.value_or(std::vector<ip::SocketAddress>()));
+  auto answers = co_await async::timeout(probe_time, async::lookup_host("ipv4only.arpa", 0));
+  Dns64 dns64(answers && *answers ? **answers : std::vector<ip::SocketAddress>());
   LOG_TRACE("dns64_prefix: {}",
             dns64.prefix().value_or(ip::Address(0, 0, 0, 0, 0, 0, 0, 0)).bytes());
   co_return dns64;
@@ -60,9 +65,9 @@ async::Task<error::IoResult<Authority>> resolve_on_device(Authority target) {
   auto domain = dns::Name::from_text(target.host);
   if (!domain) co_return unreachable("Not a resolvable domain: " + target.host);
   Resolver resolver = co_await build_resolver();
-  Dns64 dns64 = co_await probe_dns64();
+  auto [dns64, found] = co_await async::join(probe_dns64(), resolver.lookup_ip(target.host));
 
-  auto addresses = dns64.usable((co_await resolver.lookup_ip(target.host)).value_or(Addresses()));
+  auto addresses = dns64.usable(found.value_or(Addresses()));
   if (addresses.empty() && dns64.prefix()) {
     LOG_INFO("IPv4 unavailable for DNS64 network, retrying A records.");
     addresses = co_await lookup_a_record(resolver, *domain);
