@@ -32,6 +32,7 @@ using async::Task;
 namespace {
 
 constexpr auto retry_delay = 60s;
+constexpr auto longest_decision = 180s;  // of tools/package/settle
 // As long as the daemon takes an installation for one that gets on.
 constexpr auto longest_installation = 600s;
 
@@ -193,16 +194,26 @@ Task<error::Result<RequestOutcome>> finish_install(ServiceContext* context,
   co_return conclude(context->database, request, judge(request, is_whole));
 }
 
+namespace {
+
 // The package's scripts keep the version before for as long as they run.
-bool is_being_installed() {
-  return installation_lock_exists() ||
-         std::filesystem::exists(paths::app_data_path() + "/installation");
+bool is_version_before_kept() {
+  return std::filesystem::exists(paths::app_data_path() + "/installation");
 }
+
+}  // namespace
+
+bool is_being_installed() { return installation_lock_exists() || is_version_before_kept(); }
 
 Task<> wait_for_last_installer() {
   if (!is_being_installed()) co_return;
   std::ignore = co_await child_process::wait_for_process_exit(
       async::after(longest_installation), platform::resolve("/usr/sbin/installer"));
+}
+
+Task<> wait_for_decision() {
+  const async::Instant end = async::after(longest_decision);
+  while (is_version_before_kept() && async::now() < end) co_await async::sleep(1s);
 }
 
 }  // namespace vayl_updater

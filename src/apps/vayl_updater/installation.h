@@ -25,4 +25,8 @@ bool is_being_installed();
 // when none is running any more that installs the client, or after ten minutes.
 async::Task<> wait_for_last_installer();
 
+// After a power cut, the package's script still decides which version stays. Completes when it has,
+// or after three minutes.
+async::Task<> wait_for_decision();
+
 }  // namespace vayl_updater

@@ -95,11 +95,17 @@ class Service {
   ServiceContext context_;
 };
 
-// The package of the last installer must stay until that has ended, and only then is it known which
-// version is installed. Returns whether this process is to end first.
+// The package of the last installer must stay until that has ended.
+Task<> wait_for_last_installation() {
+  co_await wait_for_last_installer();
+  co_await wait_for_decision();
+}
+
+// Only after that is it known which version is installed. Returns whether this process is to end
+// first.
 Task<bool> is_ending_before_last_installer(supervision::ShutdownHandle* shutdown) {
   co_return co_await async::select(on(shutdown->requested(), [] { return true; }),
-                                   on(wait_for_last_installer(), [] { return false; }));
+                                   on(wait_for_last_installation(), [] { return false; }));
 }
 
 void clean_up_after_last_run() {

@@ -1,6 +1,8 @@
 // The power fails while a package is being installed.
 
+#include <csignal>
 #include <filesystem>
+#include <thread>
 
 #include "paths/paths.h"
 #include "platform/paths.h"
@@ -69,6 +71,23 @@ TEST_F(BrokenRelease, GivesWayToTheVersionBefore) {
   wait_for_protection();
   EXPECT_EQ(installed_version(), "2026.9.3929.0");
   EXPECT_FALSE(std::filesystem::exists(paths::app_data_path() + "/installation"));
+}
+
+// Something else may keep the new daemon from answering for a while, or end it once.
+TEST_F(BrokenRelease, IsNoneWhoseDaemonRunsAndAnswersLate) {
+  const std::string next = "2026.9.3928.0";
+  mac.leave_daemon_to_launchd();
+  enrol_for_carrier();
+  bed::Process installer = start_installer(mac, pack(next));
+  mac.wait_for_log("Starting the service version=" + next);
+  const std::string id = mac.run({"pgrep", "--full", mac.program("QuorvaneVayl")}).output;
+  ASSERT_EQ(::kill(std::stoi(id), SIGSTOP), 0);
+  std::this_thread::sleep_for(std::chrono::seconds(75));
+  ::kill(std::stoi(id), SIGCONT);
+  wait_patiently("the installer", [&] { return !installer.running(); });
+  const bed::Outcome installed = installer.wait();
+  EXPECT_EQ(installed.status, 0) << installed.errors;
+  EXPECT_EQ(installed_version(), next);
 }
 
 }  // namespace

@@ -105,9 +105,10 @@ void log_in_as_nobody() {
 }
 
 std::string installed_version() {
-  auto list = plist::parse(
-      fs::read_nofollow(platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist"))
-          .value());
+  auto text =
+      fs::read_nofollow(platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist"));
+  if (!text) return "";  // two versions are just changing places
+  auto list = plist::parse(*text);
   return *list.value().as_dictionary()->find("CFBundleShortVersionString")->as_string();
 }
 

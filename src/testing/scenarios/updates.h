@@ -28,7 +28,7 @@ std::string pack_nothing(const std::string& version);
 // From now on "nobody" sits at the Mac's screen, and has a home.
 void log_in_as_nobody();
 
-// The version that the app's bundle states.
+// The version that the app's bundle states; empty while there is none.
 std::string installed_version();
 
 // The daemon's request for an update, without the daemon.

@@ -2,8 +2,9 @@
 // client that works.
 //
 // A walk takes some steps at random: another version, also one whose daemon does not start, while
-// processes are killed or the power fails. After each step the Mac must be protected, by the
-// version that was installed or by the one before. `./test versions` runs any number of them.
+// processes are killed or the power fails, with the app open or not. After each step the Mac must
+// be protected, by the version that was installed or by the one before. At the end the client is
+// removed, from a terminal that somebody closes. `./test versions` runs any number of them.
 
 #include <fmt/format.h>
 
@@ -43,19 +44,39 @@ struct Release {
 const Release releases[] = {{"2026.9.3928.0"}, {"2026.9.3929.0"}, {"2026.9.3930.0", true}};
 
 // What happens while a version is being installed, some time after its beginning.
-enum class Mishap : std::uint8_t { none, power_cut, daemon_killed, updater_killed, daemon_stopped };
-constexpr std::string_view mishaps[] = {"nothing else", "a power cut", "the daemon is killed",
-                                        "the updater is killed", "the daemon hangs"};
+enum class Mishap : std::uint8_t {
+  none,
+  power_cut,
+  daemon_killed,
+  updater_killed,
+  daemon_stopped,
+  app_killed,
+  extension_killed,
+  extension_stopped,
+};
+constexpr std::string_view mishaps[] = {
+    "nothing else",     "a power cut",       "the daemon is killed",    "the updater is killed",
+    "the daemon hangs", "the app is killed", "the extension is killed", "the extension hangs"};
+
+// Who carries the tunnel, and for the extension, whose VPN configuration it has.
+enum class Tunnel : std::uint8_t { daemons, extensions, deployed };
+Tunnel tunnel_of(Seed seed) { return static_cast<Tunnel>(seed % 3); }
+Carrier carrier_of(Seed seed) {
+  if (tunnel_of(seed) != Tunnel::daemons) return {"h3", "network_extension"};
+  return {seed % 2 ? "h3" : "wireguard", "daemon"};
+}
 
 class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed> {
  protected:
-  VersionWalk() : ProtectedMac({GetParam() % 2 ? "h3" : "wireguard", "daemon"}) {}
+  VersionWalk() : ProtectedMac(carrier_of(GetParam())) {}
 
   void SetUp() override {
     if (!bed) return;
     mac.leave_daemon_to_launchd();
+    log_in_as_nobody();
     enrol_for_carrier();
     connect();
+    if (tunnel_of(GetParam()) == Tunnel::deployed) mac.answer_for_extension("manage");
     for (const Release& release : releases) {
       const std::string file =
           release.is_broken ? pack_broken(release.version) : pack(release.version);
@@ -70,6 +91,7 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
   }
 
   void step() {
+    open_or_quit_app();
     const std::size_t which = random(std::size(releases));
     const bool by_updater = random(2) == 0;
     const auto mishap = static_cast<Mishap>(random(std::size(mishaps)));
@@ -93,7 +115,8 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
     wait_patiently("the end of the installation", [&] { return !is_installing(); });
     expect_to_be_soon_protected();
     EXPECT_NE(installed_version(), "2026.9.3930.0");
-    const bool can_stay = mishap == Mishap::none || mishap == Mishap::daemon_killed;
+    const bool can_stay = mishap != Mishap::power_cut && mishap != Mishap::updater_killed &&
+                          mishap != Mishap::daemon_stopped;
     if (!releases[which].is_broken && can_stay) {
       EXPECT_EQ(installed_version(), releases[which].version)
           << (installer ? installer->wait().errors : "")
@@ -111,7 +134,12 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
       std::this_thread::sleep_for(1ms * random(5000));
     }
     tell(fmt::format("the client is removed{}", installer ? " during an installation" : ""));
-    const auto removed = mac.run({updater, "--uninstall-teardown"});
+    bed::Process removing = mac.start({updater, "--uninstall-teardown"});
+    wait_patiently("a first word", [&] { return !removing.output().empty(); });
+    std::this_thread::sleep_for(1ms * random(3000));
+    if (removing.running()) ::kill(removing.id(), SIGHUP);
+    wait_patiently("the end of the removal", [&] { return !removing.running(); });
+    const auto removed = removing.wait();
     EXPECT_EQ(removed.status, 0) << removed.errors;
     EXPECT_EQ(way(), "direct");
     EXPECT_EQ(bed.devices().size(), 0);
@@ -122,6 +150,18 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
   std::size_t random(std::size_t end) { return engine_() % end; }
 
   static void tell(const std::string& event) { std::cout << event << "\n" << std::flush; }
+
+  void open_or_quit_app() {
+    const bool is_open = app_ && app_->running();
+    if (random(2) == 0) return;
+    tell(is_open ? "the app is quit" : "the app is opened");
+    if (is_open) {
+      app_->stop();
+    } else {
+      app_.emplace(mac.start(
+          {"--nobody", "env", "QT_QPA_PLATFORM=offscreen", mac.program("../MacOS/Quorvane Vayl")}));
+    }
+  }
 
   std::vector<int> processes(const std::string& path) const {
     std::istringstream listed(mac.run({"pgrep", "--full", platform::resolve(path)}).output);
@@ -147,6 +187,13 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
         return signal(programs + "QuorvaneVayl", SIGSTOP);
       case Mishap::updater_killed:
         return signal(programs + "vayl-updater", SIGKILL);
+      case Mishap::app_killed:
+        return signal("/Applications/Quorvane Vayl.app/Contents/MacOS/Quorvane Vayl", SIGKILL);
+      case Mishap::extension_killed:
+      case Mishap::extension_stopped:
+        if (auto extension = mac.extension_id())
+          ::kill(*extension, mishap == Mishap::extension_killed ? SIGKILL : SIGSTOP);
+        return;
       case Mishap::power_cut:
         mac.cut_power();
         mac.start_daemon();
@@ -171,6 +218,7 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
 
   std::mt19937 engine_{GetParam()};
   std::vector<std::string> packages_;
+  std::optional<bed::Process> app_;
 };
 
 INSTANTIATE_TEST_SUITE_P(, VersionWalk,

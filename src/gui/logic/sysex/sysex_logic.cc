@@ -1,5 +1,7 @@
 #include "sysex/sysex_logic.h"
 
+#include <functional>
+
 #include "events/log.h"
 #include "record/describe.h"
 
@@ -55,6 +57,11 @@ SysexState state_of(SysexInstallState::Kind kind) {
 
 bool is_running(const async::TaskHandle<>& task) { return task && !task.ended(); }
 
+Task<> ask_for_status(host::SystemExtension* channel,
+                      std::function<void(const SysexInstallState&)> on_answer) {
+  on_answer(co_await channel->get_status());
+}
+
 }  // namespace
 
 SysexLogic::SysexLogic(const ipc_manager::IpcManager& manager, host::SystemExtension& channel)
@@ -73,8 +80,23 @@ void SysexLogic::on_daemon_status(const daemon_status::DaemonStatus& status) {
   if (const auto* unable = std::get_if<daemon_status::Unable>(&status))
     if (const auto* needs = std::get_if<daemon_status::PacketTunnelSetupRequired>(&unable->reason))
       return on_setup_required(needs->setup);
-  if (std::holds_alternative<daemon_status::Connected>(status)) reconnect_pauses_.reset();
-  reset_to_unknown();
+  if (!std::holds_alternative<daemon_status::Connected>(status)) return reset_to_unknown();
+
+  // The daemon carries the tunnel itself while the extension cannot start. So what it has needed is
+  // still missing, unless it was asked to reconnect since then.
+  reconnect_pauses_.reset();
+  if (has_requested_reconnect_) return reset_to_unknown();
+  const bool is_missing = pending_.has_value();
+  const bool is_at_work = is_running(refreshing_) || is_running(installing_);
+  if (is_at_work || (is_missing && !is_pending(Setup::SystemExtensionApproval))) return;
+  // This app may have been opened after the daemon has said what it needs.
+  auto show_missing = [this, generation = generation_](const SysexInstallState& now) {
+    if (generation != generation_ || now.kind != SysexInstallState::awaitingUserApproval) return;
+    pending_ = Setup::SystemExtensionApproval;
+    state_.set(awaiting_user_approval);
+  };
+  refreshing_ = async::spawn_local(
+      "missing approval", is_missing ? refresh_status() : ask_for_status(&channel_, show_missing));
 }
 
 void SysexLogic::on_setup_required(Setup setup) {
@@ -101,9 +123,9 @@ void SysexLogic::on_setup_required(Setup setup) {
 }
 
 void SysexLogic::reset_to_unknown() {
+  ++generation_;
   if (!pending_) return;
   pending_.reset();
-  ++generation_;
   has_requested_reconnect_ = false;
   has_opened_vpn_settings_ = false;
   reconnecting_ = {};

@@ -10,7 +10,7 @@
 //   approval
 //   what a policy forbids    that is shown                        nothing
 //
-// When the daemon connects, or fails for another reason, all of it is forgotten.
+// All is forgotten when the daemon fails for another reason, or connects after it was asked to.
 
 #pragma once
 

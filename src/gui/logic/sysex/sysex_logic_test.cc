@@ -103,6 +103,34 @@ ASYNC_TEST(SysexLogic, FindsAnApprovalWhenTheUserComesBack) {
   EXPECT_EQ(world.reconnects, 1);
 }
 
+// The daemon carries the tunnel itself while the extension waits.
+ASYNC_TEST(SysexLogic, SaysWhatIsMissingAlsoWhileTheDaemonIsConnected) {
+  World world;
+  co_await world.manager.initialize();
+  world.extension.state = {SysexInstallState::awaitingUserApproval, ""};
+  co_await world.tell(daemon_status::Connected());
+  EXPECT_EQ(*world.logic.state(), awaiting_user_approval) << "the app was opened later";
+  co_await world.tell(daemon_status::Disconnected{daemon_status::RegistrationChanged()});
+  EXPECT_EQ(*world.logic.state(), unknown);
+
+  co_await world.need(PacketTunnelSetup::SystemExtensionApproval);
+  co_await world.tell(daemon_status::Connecting());
+  co_await world.tell(daemon_status::Connected());
+  EXPECT_EQ(*world.logic.state(), awaiting_user_approval);
+  world.extension.state = {SysexInstallState::installed, "1.0"};
+  world.logic.on_app_activated();
+  co_await async::sleep(milliseconds(1));
+  EXPECT_EQ(world.reconnects, 1);
+  co_await world.tell(daemon_status::Disconnected{daemon_status::RegistrationChanged()});
+  co_await world.tell(daemon_status::Connected());
+  EXPECT_EQ(*world.logic.state(), unknown);
+
+  world.extension.result = std::unexpected(VpnProvisionError{VpnProvisionError::denied, ""});
+  co_await world.need(PacketTunnelSetup::VpnConfigurationApproval);
+  co_await world.tell(daemon_status::Connected());
+  EXPECT_EQ(*world.logic.state(), vpn_denied);
+}
+
 ASYNC_TEST(SysexLogic, OffersTheInstallationAgainAfterItWasBlocked) {
   World world;
   co_await world.manager.initialize();
