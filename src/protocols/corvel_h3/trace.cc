@@ -37,7 +37,7 @@ bool is_credential(std::string_view name) {
 // The target of a CONNECT (RFC 9114, section 4.4) tells where somebody goes through a proxy.
 bool asks_for_tunnel(std::span<const Header> headers) {
   auto has = [&](std::string_view name) {
-    return std::ranges::contains(headers, name, [](const Header& header) { return header.name; });
+    return std::ranges::find(headers, name, &Header::name) != headers.end();
   };
   return has(":authority") && !has(":path");
 }

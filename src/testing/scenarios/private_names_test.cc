@@ -101,8 +101,9 @@ TEST_F(PrivateNames, OfAnOrganisationAreInNoConnectionLog) {
   mac.cli({"connect"});
   mac.wait_for_status("Connected");
   browse_by_proxy("hush-off");
-  EXPECT_TRUE(std::ranges::contains(bed.requests("connect_tcp"), "hush-off.site.example",
-                                    &bed::Request::host));
+  EXPECT_TRUE(std::ranges::any_of(bed.requests("connect_tcp"), [](const bed::Request& request) {
+    return request.host == "hush-off.site.example";
+  }));
   switch_off();
   EXPECT_NE(files_with("CONNECT", /*readable_by_all=*/true), "") << "there is a connection log";
   EXPECT_EQ(files_with("hush-off", /*readable_by_all=*/false), "");
