@@ -141,9 +141,10 @@ Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {
     deleted.push_back(*old);
   }
   const auto& manager = state_.manager;
+  // The policy goes first: while it locks the switch, the user's own is set with it.
+  require(co_await manager.update_api(std::nullopt));
   require(co_await manager.update_user_prefs_with(settings_manager::forget_organization()));
   require(co_await manager.reset_final_overrides());
-  require(co_await manager.update_api(std::nullopt));
   co_await sync_.sync_registration_state();
   co_return deleted;
 }

@@ -2,8 +2,10 @@
 
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
+#include "managed_policy/policy_file.h"
 #include "settings/configuration_with_sources.h"
 #include "settings/global_configuration.h"
+#include "settings_manager/local_policy.h"
 #include "settings_manager/mutators.h"
 #include "vayl_ipc/answers.h"
 
@@ -42,9 +44,13 @@ vayl_ipc::MdmConfigurations get_mdm_configurations(request::GetMDMConfigurations
   return answer;
 }
 
-Outcome<> refresh_mdm(request::RefreshMdm, const Call& call) {
-  if (!call.manager().refresh_mdm()) return std::unexpected(IpcStatus::NotFound);
-  return {};
+// The watchers tell nobody what they find, so the file is also read here. That logs why it cannot
+// be used.
+Task<Outcome<>> refresh_mdm(request::RefreshMdm, Call call) {
+  if (!call.manager().refresh_mdm()) co_return std::unexpected(IpcStatus::NotFound);
+  const auto read = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
+  if (!read) co_return std::unexpected(IpcStatus::OtherError);
+  co_return {};
 }
 
 }  // namespace

@@ -6,6 +6,8 @@
 #include "connection_config/connection_config.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "settings/global_configuration.h"
+#include "settings/queries.h"
 
 namespace connection_config {
 namespace {
@@ -49,8 +51,11 @@ async::Task<StartupResult<>> pause_unless_one_ends(async::Duration delay, Compon
 
 connectivity_check::ConnectivityCheckConfig tunnel_postcheck_config(
     const ConnectionConfig& config) {
+  // With non_primary_dns the system does not ask the DNS proxy, as in the mode that has none.
+  const bool has_other_resolvers =
+      proxies_dns(config.operation_mode) && config.settings->non_primary_dns == true;
   return {config.fixed_ips.anycast_includes, config.fixed_ips.anycast_excludes,
-          config.operation_mode};
+          has_other_resolvers ? settings::OperationMode::TunnelOnly : config.operation_mode};
 }
 
 std::optional<Reason> get_inside_tunnel_connectivity_failure_reason(const TraceFailed& failure) {

@@ -72,8 +72,9 @@ Task<std::optional<dns_resolver::SystemConfig>> get_initial_dns_config() {
   co_return std::nullopt;
 }
 
-Task<error::Result<>> probe_health() {
-  auto verified = co_await connectivity_check::verify_dns_proxy();
+Task<error::Result<>> probe_health(bool is_used_by_system) {
+  auto verified = co_await (is_used_by_system ? connectivity_check::verify_dns_proxy()
+                                              : connectivity_check::dns_proxy_can_resolve());
   if (!verified) co_return std::unexpected(verified.error().to_debug());
   co_return {};
 }
@@ -208,10 +209,13 @@ Task<StartupResult<>> ProxyingDns::reach_upstream(std::vector<ip::Address> addre
 }
 
 Task<dns_proxy::SharedDnsProxyConfig> ProxyingDns::proxy_config(DnsStart* start) {
-  dns_proxy::SharedDnsProxyConfig shared{.fallback_domains = fallback_domains_,
-                                         .jwt_cache = jwt_cache_,
-                                         .tls_error_flag = tls_interception_seen_,
-                                         .health_probe = probe_health};
+  dns_proxy::SharedDnsProxyConfig shared{
+      .fallback_domains = fallback_domains_,
+      .jwt_cache = jwt_cache_,
+      .tls_error_flag = tls_interception_seen_,
+      .health_probe = [is_used = config_->settings->non_primary_dns != true] {
+        return probe_health(is_used);
+      }};
   if (!config_->settings->disable_auto_fallback) {
     if (auto system = co_await get_initial_dns_config()) {
       shared.system = *std::move(system);

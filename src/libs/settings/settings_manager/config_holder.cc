@@ -38,6 +38,17 @@ bool ConfigHolder::restrict_to_organization() {
   return true;
 }
 
+bool ConfigHolder::is_locked_on() const {
+  const auto& emergency = merged.emergency_disconnect;
+  return merged.switch_locked == true && !(emergency && emergency->disconnect);
+}
+
+bool ConfigHolder::switch_on_with_lock() {
+  if (!is_locked_on() || user_overrides.always_on == true) return false;
+  user_overrides.always_on = true;
+  return true;
+}
+
 void ConfigHolder::set_network_layer(std::optional<settings::NetworkPolicySettings> policy) {
   network_policy = std::move(policy).value_or(settings::NetworkPolicySettings());
   if (network_policy.auto_connect == 0) network_policy.auto_connect.reset();

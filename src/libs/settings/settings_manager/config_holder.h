@@ -35,6 +35,13 @@ struct ConfigHolder {
   // not set. True when the files of the user's layers have to be written, and all merged anew.
   bool restrict_to_organization();
 
+  // Whether a policy keeps the device switched on, with no override or emergency in its way.
+  bool is_locked_on() const;
+  // A device that a policy keeps on stays on when the policy no longer does, until its user
+  // switches it off. So the lock also sets the user's own switch. True when the user's file has to
+  // be written, and all merged anew.
+  bool switch_on_with_lock();
+
   // A policy that lets the device leave its organisation cannot tie it to that, and its gateway_id
   // is then only a default, which the user may change.
   void set_network_layer(std::optional<settings::NetworkPolicySettings> policy);

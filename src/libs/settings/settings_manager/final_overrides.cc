@@ -115,7 +115,7 @@ void FinalOverrides::adjust_pause_for_auto_connect_change(
 }
 
 settings::OptionalGlobalConfiguration FinalOverrides::widen(
-    const settings::OptionalGlobalConfiguration& weaker) const {
+    const settings::OptionalGlobalConfiguration&) const {
   settings::OptionalGlobalConfiguration layer;
   layer.emergency_disconnect = emergency_disconnect;
   layer.unpause_time = unpause_time;
@@ -127,8 +127,6 @@ settings::OptionalGlobalConfiguration FinalOverrides::widen(
     layer.switch_locked = false;
   } else if (emergency_disconnect && emergency_disconnect->disconnect) {
     layer.switch_locked = true;
-  } else {
-    layer.switch_locked = weaker.switch_locked;
   }
   return layer;
 }

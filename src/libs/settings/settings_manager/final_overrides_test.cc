@@ -7,6 +7,7 @@
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "record/outcome.h"
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 #include "settings/network_policy_settings.h"
 #include "settings/queries.h"
@@ -81,6 +82,45 @@ ASYNC_TEST(FinalOverrides, ANewEndReplacesTheOld) {
   EXPECT_TRUE(configuration.value()->unpause_time.is_none());
   EXPECT_TRUE(configuration.value()->lan_access_time.is_none());
   EXPECT_THAT(test.log.lines(), Not(Contains(testing::HasSubstr("expired"))));
+}
+
+ASYNC_TEST(FinalOverrides, ADeviceStaysOnWhenAPolicyLiftsItsLock) {
+  FinalOverridesTest test;
+  std::optional manager = co_await VaylSettingsManager::start({});
+  const auto is_on = [&] { return settings::is_switched_on(*manager->configuration().value()); };
+  const auto source_of_lock = [&] {
+    return manager->sources().value().at(settings::FieldName::SwitchLocked);
+  };
+  const auto lock = [&](bool locked, std::optional<std::uint64_t> auto_connect = {}) {
+    return manager->update_api(
+        NetworkPolicySettings{.switch_locked = locked, .auto_connect = auto_connect});
+  };
+  EXPECT_FALSE(is_on());
+  EXPECT_EQ(co_await lock(true), Applied);
+  EXPECT_EQ(source_of_lock(), settings::SettingsSource::NetworkPolicy);
+  EXPECT_TRUE(is_on());
+  manager = co_await VaylSettingsManager::start({});  // the policy changes while the Mac is off
+  EXPECT_EQ(co_await lock(false), Applied);
+  EXPECT_TRUE(is_on());
+  EXPECT_EQ(co_await manager->update_user_prefs_with(set_always_on(false)), Applied);
+  EXPECT_FALSE(is_on());
+
+  // Neither does a pause from before the lock switch it off.
+  EXPECT_EQ(co_await lock(false, 3600), Applied);
+  EXPECT_EQ(co_await manager->pause(1h), Applied);
+  EXPECT_EQ(co_await lock(true, 3600), Applied);
+  EXPECT_EQ(co_await lock(false, 3600), Applied);
+  EXPECT_TRUE(is_on());
+
+  // Whoever disconnects with an override code stays disconnected.
+  EXPECT_EQ(co_await lock(true), Applied);
+  EXPECT_EQ(co_await manager->set_admin_override_until(1h), Applied);
+  EXPECT_EQ(source_of_lock(), settings::SettingsSource::Override);
+  EXPECT_EQ(co_await manager->update_user_prefs_with(set_always_on(false)), Applied);
+  EXPECT_EQ(co_await lock(false), Applied);
+  EXPECT_FALSE(is_on());
+  EXPECT_EQ(co_await manager->set_admin_override_until(std::nullopt), Applied);
+  EXPECT_FALSE(is_on());
 }
 
 async::Task<> pause_while_the_calendar_jumps(async::Runtime* runtime) {

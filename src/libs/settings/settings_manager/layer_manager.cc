@@ -216,9 +216,20 @@ async::Task<std::optional<LayerUpdateTransaction>> LayerManager::next_update() {
 
 async::Task<> LayerManager::merge() {
   auto before = layers_.merged.auto_connect;
+  const bool was_locked_on = layers_.is_locked_on();
   layers_.refresh();
   if (layers_.restrict_to_organization()) {
     co_await store_layers({.user_overrides = true, .consumer_overrides = true});
+    layers_.refresh();
+  }
+  if (layers_.switch_on_with_lock()) {
+    co_await store_layers({.user_overrides = true});
+    layers_.refresh();
+  }
+  // A pause from before the lock would switch the device off as well.
+  if (was_locked_on && layers_.merged.switch_locked != true &&
+      layers_.final_overrides.admin_override_until.is_none()) {
+    layers_.final_overrides.pause(settings::EndTime());
     layers_.refresh();
   }
   auto now = layers_.merged.auto_connect;

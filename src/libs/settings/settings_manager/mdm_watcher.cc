@@ -125,9 +125,6 @@ class Follower {
   async::Task<> reload(bool is_forced) {
     // If the file turns out to be unavailable, it has been since then.
     Instant since = unavailable_since_.value_or(changed_at_.value_or(async::now()));
-    auto on_unavailable = is_forced || async::now() - since >= debounce_->unavailable
-                              ? UnavailablePolicy::Clear
-                              : UnavailablePolicy::Retain;
     changed_at_.reset();
     LOG_DEBUG("mdm_path updated").with("mdm_path", path_);
 
@@ -145,6 +142,12 @@ class Follower {
     }
 
     auto file = co_await fs::async_::read_nofollow(path, largest_policy_file);
+    // Whoever has removed the file wants that to count; whoever has mistyped something in it can
+    // still correct that.
+    const bool was_removed = is_forced && !file && file.error().kind() == error::IoKind::not_found;
+    auto on_unavailable = was_removed || async::now() - since >= debounce_->unavailable
+                              ? UnavailablePolicy::Clear
+                              : UnavailablePolicy::Retain;
     auto update = co_await async::blocking(
         [file = std::move(file), path, on_unavailable, channels = channels_] {
           return load(file, path, on_unavailable, channels);

@@ -124,6 +124,15 @@ ASYNC_TEST(MdmWatcher, AFileThatGoesKeepsItsEffectForAWhile) {
   configuration.latest();
   EXPECT_TRUE(co_await configuration.changed());
   EXPECT_EQ(async::now(), start);
+
+  files.write(files.preferences, policy("d"));
+  EXPECT_TRUE(co_await configuration.changed());
+  configuration.latest();
+  files.write(files.preferences, "<dict><key>mistyped</key>");
+  start = async::now();
+  EXPECT_TRUE(manager.refresh_mdm());
+  EXPECT_TRUE(co_await configuration.changed());
+  EXPECT_EQ(async::now() - start, 20s);
 }
 
 ASYNC_TEST(MdmWatcher, TheFileOfTheDataDirectoryComesFirst) {

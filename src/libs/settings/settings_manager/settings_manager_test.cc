@@ -61,7 +61,7 @@ ASYNC_TEST(SettingsManager, StartsWithoutAnyFile) {
   auto configuration = manager.configuration().value();
   EXPECT_EQ(configuration->fallback_domains.size(), 14u);
   EXPECT_EQ(source(manager, FieldName::FallbackDomains), SettingsSource::Default);
-  EXPECT_EQ(source(manager, FieldName::SwitchLocked), SettingsSource::Override);
+  EXPECT_EQ(source(manager, FieldName::SwitchLocked), SettingsSource::Default);
   EXPECT_EQ(source(manager, FieldName::Organization), SettingsSource::NotSet);
   EXPECT_THAT(manager.mdm_configs().value(), testing::IsEmpty());
   EXPECT_EQ(manager.admin_override_until().value(), std::nullopt);
