@@ -63,10 +63,18 @@ Command mode_command() {
   return command("mode", "Set the client's general operating mode", mode, sends<request::SetMode>);
 }
 
+// On port 0 the proxy would listen wherever the system likes, and nobody would find it.
+command_line::Read<std::uint16_t> read_port(std::string_view word) {
+  auto port = command_line::read_number(word, 1, 65535);
+  if (!port) return std::unexpected(port.error());
+  return static_cast<std::uint16_t>(*port);
+}
+
 Command proxy_command() {
+  const Parameter<std::uint16_t> port({.value_name = "PORT", .required = true}, read_port);
   return group("proxy", "Configure proxy mode settings",
                {command("port", "Override the listening port for proxy mode (127.0.0.1:{port})",
-                        positional<std::uint16_t>("PORT"), sends<request::SetVaylProxyPort>)});
+                        port, sends<request::SetVaylProxyPort>)});
 }
 
 Command api_command() {

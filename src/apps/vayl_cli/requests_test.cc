@@ -154,6 +154,7 @@ ASYNC_TEST(Requests, MisuseNeverReachesTheDaemon) {
           {"uninstall-protection unlock --device 1 --account a", "exclude each other"},
           {"tunnel ip add 192.0.2.0/24", "invalid value"},
           {"tunnel ip add-range 192.0.2.7", "invalid value"},
+          {"proxy port 0", "expected a number from 1 to 65535"},
           {"tunnel pmtud enable 0", "expected a number from 1 to"},
           {"target list -a =b=c", "expected a key before '='"},
           {"target list -a a==c", "expected a value after '='"},

@@ -45,6 +45,29 @@ TEST_P(LocalProxy, CarriesEveryKindOfClientUntilItIsDisconnected) {
                 .output,
             "500008\n");
 
+  // The server answers and closes before it has read the upload.
+  bed({"script", "/upload", "413", "--body", "too large", "--times", "0"});
+  for (const char* kind : {"socks5h", "http", "http"}) {
+    EXPECT_EQ(mac.run({"sh", "-c",
+                       "head -c 30000000 /dev/zero |"
+                       " curl -sm 30 -H Expect: --data-binary @- http://site.example/upload -x " +
+                           through(kind)[1]})
+                  .output,
+              "too large")
+        << kind;
+  }
+
+  // Videos whose players have enough for now.
+  EXPECT_EQ(mac.run({"bash", "-c",
+                     R"(for n in {10..73}; do
+                          eval "exec $n<>/dev/tcp/127.0.0.1/40000"
+                          printf 'GET /bytes/50000000 HTTP/1.1\r\nHost: site.example\r\n\r\n' >&$n
+                        done
+                        sleep 2
+                        curl -sm 20 -x http://127.0.0.1:40000 http://site.example/bytes/300000 | wc -c)"})
+                .output,
+            "300000\n");
+
   mac.cli({"disconnect"});
   bed::wait_until("the port to close", [&] { return page(through("http")).empty(); });
 }
