@@ -24,6 +24,8 @@ var networkCommands = []command{
 	{"portal redirect|content|dns|tls|open [noticed]", "put a captive portal in the way; noticed: by the operating system", with(1, 2, (*Bed).setPortal)},
 	{"uplink home|cafe|v4only|v6only|campus|public|none", "move the Mac to another network: campus is a /16, and public has addresses that policies leave in the tunnel", with(1, 1,
 		func(b *Bed, in *invocation) error { return b.World.ChangeUplink(in.word(0)) })},
+	{"resolvers router|ADDRESS...", "have the Mac's network name other resolvers than its router: 10.9.9.9 is the router's too, and lies behind it", with(1, math.MaxInt,
+		func(b *Bed, in *invocation) error { return b.World.NameResolvers(in.words) })},
 	{"dock", "plug a cable in beside the Mac's network, as the better way", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Dock() })},
 	{"undock", "pull it", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Undock() })},
 	{"sleep", "announce sleep and take the network away", with(0, 0, func(b *Bed, _ *invocation) error { return b.World.Sleep() })},

@@ -21,6 +21,9 @@ var Uplinks = []Uplink{
 	{"public", addresses("198.18.8.1 2001:db8:8::1"), addresses("198.18.8.2 2001:db8:8::2")},
 }
 
+// OfficeResolver is the router's, like those in the local networks, and in none of them.
+var OfficeResolver = netip.MustParseAddr("10.9.9.9")
+
 // The one that is wider than the others, which have a /24 each.
 var campus = netip.MustParsePrefix("10.64.0.0/16")
 

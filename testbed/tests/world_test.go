@@ -192,6 +192,14 @@ func TestWorldUplinksAndSleep(t *testing.T) {
 	b.equal(seenAs(), "ip=192.168.4.2")
 	b.equal(string(must(os.ReadFile(filepath.Join(b.root, "var/db/platform/power/events")))), "sleep\nwake\n")
 
+	b.do("resolvers", "10.9.9.9", "fe80::1%en0")
+	b.do("uplink", "home")
+	b.equal(b.do("mac", "cat", "/etc/resolv.conf"), "nameserver 10.9.9.9\nnameserver fe80::1%en0")
+	for _, resolver := range []string{"10.9.9.9", "fe80::1%en0"} {
+		b.equal(b.do("mac", "dig", "+short", "@"+resolver, "intranet.corp.example"), "203.0.113.50")
+	}
+	b.do("resolvers", "router")
+
 	b.do("overwrite-resolver", "127.0.2.2")
 	b.do("uplink", "cafe")
 	b.equal(b.do("mac", "cat", "/etc/resolv.conf"), "nameserver 127.0.2.2")

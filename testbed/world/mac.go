@@ -38,6 +38,18 @@ func (w *World) ChangeUplink(name string) error {
 	return errors.Join(w.leaveLocked(), w.joinLocked())
 }
 
+// NameResolvers has the Mac join its network anew, where others are named as resolvers. "router" stands
+// for the usual ones.
+func (w *World) NameResolvers(addresses []string) error {
+	if addresses[0] == "router" {
+		addresses = nil
+	}
+	w.mutex.Lock()
+	defer w.mutex.Unlock()
+	w.resolvers = addresses
+	return errors.Join(w.leaveLocked(), w.joinLocked())
+}
+
 // Sleep announces that the Mac goes to sleep and takes its network away. Its programs run on.
 func (w *World) Sleep() error {
 	w.mutex.Lock()
@@ -86,9 +98,15 @@ func (w *World) joinLocked() error {
 	if w.uplink == nil {
 		return nil
 	}
+	named := w.resolvers
+	if named == nil {
+		for _, address := range w.uplink.Router {
+			named = append(named, address.String())
+		}
+	}
 	resolvers := ""
-	for _, address := range w.uplink.Router {
-		resolvers += "nameserver " + address.String() + "\n"
+	for _, address := range named {
+		resolvers += "nameserver " + address + "\n"
 	}
 	return errors.Join(w.replace(wifiFile, w.uplink.Name+"\n"), w.lease(resolvers),
 		w.Mac.IP(slices.Concat([]string{"link set " + MacLink + " up"},

@@ -27,6 +27,8 @@ type World struct {
 	mutex    sync.Mutex
 	uplink   *plan.Uplink // nil while the Mac is in no network
 	isDocked bool
+	// Those that each uplink names, in place of its router's.
+	resolvers []string
 	faults   faults
 	distant  []netns.Namespace
 }
@@ -79,6 +81,7 @@ func (w *World) buildRouter() error {
 		linkLocal(inside, "fe80::1"), linkLocal(Outside, "fe80::2"),
 		onLink("add", inside, plan.RouterAddresses()),
 		onLink("add", Outside, plan.RouterOutside),
+		[]string{fmt.Sprintf("address add %s dev lo", plan.OfficeResolver)},
 		defaultRoutes(Outside, plan.InternetSide))...)
 	intercept := []string{
 		fmt.Sprintf("route add local default dev lo table %d", interceptTable),

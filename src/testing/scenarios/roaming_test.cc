@@ -37,6 +37,17 @@ TEST_P(Docking, HasTheTunnelTakeTheCableThoughTheWifiStaysOn) {
   wait_for_protection();
 }
 
+// WireGuard's largest packets do not fit through these paths whole.
+using NarrowPath = Protected;
+TELL_WITH(NarrowPath, (std::vector<Carrier>{{"wireguard", "daemon"}, {"h3", "daemon"}}));
+
+TEST_P(NarrowPath, CarriesLargePackets) {
+  bed({"mtu", "1300"});
+  enrol_for_carrier();
+  connect();
+  EXPECT_TRUE(mac.uploads(300'000, {"--max-time", "20"}));
+}
+
 class LocalNetwork : public Protected {
  protected:
   // A further computer there, which is the router.

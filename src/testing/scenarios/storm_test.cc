@@ -1,44 +1,23 @@
-// Whatever coincides, the Mac stays protected and is soon back online.
-//
-// A burst is a random walk over the steps below, with up to 2 s between them. Its seed decides on
-// the carrier, the steps and the pauses. At the end all faults are lifted, and the Mac must be
-// truly connected within 45 s. `./test storm` runs any number of them.
+// Whatever coincides, the Mac stays protected and is soon back online: the seed of a storm decides
+// on the carrier too. At the end all faults are lifted, and the Mac must be truly connected within
+// 45 s.
+// `./test storm` has any number of them.
+
+#include "scenarios/storm.h"
 
 #include <fmt/chrono.h>
 
 #include <cstdlib>
 #include <iostream>
-#include <random>
 #include <thread>
 
 #include "daemon_status/daemon_status.h"
-#include "scenarios/administrator.h"
-#include "scenarios/protected.h"
 
 namespace scenarios {
 namespace {
 
 using Clock = std::chrono::steady_clock;
 using namespace std::chrono_literals;
-
-constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
-constexpr std::chrono::seconds longest_recovery = is_sanitized ? bed::patience : 45s;
-
-// Who takes a step, and is given its words.
-enum class Actor {
-  bed,            // the test bed, which waits until it has happened
-  user,           // vayl-cli, as root; nobody waits for it unless it has to be lifted
-  killer,         // of the process that is named; the system starts it again
-  administrator,  // who orders a command, or what order() makes of it; nobody waits for that
-};
-
-struct Step {
-  Actor actor;
-  bed::Words action;
-  bed::Words lifting = {};  // by the same actor; none for what passes by itself
-
-  std::string to_text() const { return fmt::format("{}", fmt::join(action, " ")); }
-};
 
 const std::vector<Step> for_everybody = {
     {Actor::bed, {"block", "udp"}, {"unblock"}},
@@ -127,173 +106,187 @@ const std::vector<Carrier> carriers = {
     {"h2", "network_extension", "consumer"},
 };
 
-using Seed = unsigned;
-const Carrier& carrier_of(Seed seed) { return carriers[seed % carriers.size()]; }
-
-class Storm : public ProtectedMac, public testing::WithParamInterface<Seed> {
- protected:
-  Storm() : ProtectedMac(carrier_of(GetParam())) {}
-
-  void SetUp() override {
-    const bool is_consumer = carrier_of(GetParam()).organization == "consumer";
-    steps_ = is_consumer ? for_consumers : for_organisations;
-    steps_.insert(steps_.end(), for_everybody.begin(), for_everybody.end());
-    // Without this policy, the filter would be taken out of a portal's way.
-    bed.set_policy(R"({"captive_portal": 0})");
-    bed.set_policy(bed({"speed-servers"}));
-  }
-
-  void TearDown() override {
-    ProtectedMac::TearDown();
-    if (HasFailure()) std::cout << "---- The same again: ./test storm " << GetParam() << " 1\n";
-  }
-
-  void blow() {
-    for (auto left = 6 + random(10); left > 0; --left) {
-      if (!in_force_.empty() && random(3) == 0) {
-        const auto which =
-            in_force_.begin() + static_cast<std::ptrdiff_t>(random(in_force_.size()));
-        lift(*which);
-        in_force_.erase(which);
-      } else {
-        take(steps_[random(steps_.size())]);
-      }
-      std::this_thread::sleep_for(1ms * random(2000));
-    }
-  }
-
-  void lift_all() {
-    for (; !in_force_.empty(); in_force_.pop_back()) lift(in_force_.back());
-  }
-
-  void expect_to_be_soon_protected() {
-    const auto lifted = Clock::now();
-    auto looked = lifted;
-    std::string known;
-    bed::wait_until("protection", [&] {
-      looked = Clock::now();
-      const std::string flaw = find_flaw();
-      if (!flaw.empty() && flaw != known) tell(flaw);
-      known = flaw;
-      return flaw.empty();
-    });
-    const std::chrono::duration<double> recovery = looked - lifted;
-    tell(fmt::format("protected after {:.1f} s", recovery.count()));
-    EXPECT_LE(recovery, longest_recovery);
-  }
-
- private:
-  // The same on every computer, unlike the standard's distributions.
-  std::size_t random(std::size_t end) { return engine_() % end; }
-
-  // With the time as the daemon's log has it.
-  static void tell(const std::string& event) {
-    std::cout << fmt::format("{:%T}  {}\n", std::chrono::system_clock::now(), event) << std::flush;
-  }
-
-  void take(const Step& step) {
-    tell(step.to_text());
-    if (!step.lifting.empty()) in_force_.push_back(step);
-    switch (step.actor) {
-      case Actor::bed:
-        bed(step.action);
-        break;
-      case Actor::user:
-        if (step.lifting.empty()) {
-          bed::Words words = step.action;
-          words.insert(words.begin(), mac.program("vayl-cli"));
-          clients_.push_back(mac.start(words));
-        } else {
-          mac.cli(step.action);
-        }
-        break;
-      case Actor::killer:
-        kill(step.action.back());
-        break;
-      case Actor::administrator:
-        order(step.action);
-    }
-  }
-
-  void lift(const Step& step) {
-    tell("lifted: " + step.to_text());
-    if (step.actor == Actor::bed) bed(step.lifting);
-    if (step.actor == Actor::user) mac.cli(step.lifting);
-    if (step.actor == Actor::administrator) order(step.lifting);
-  }
-
-  void order(const bed::Words& words) {
-    if (words[0] == "emergency") {
-      if (!std::exchange(has_emergency_, true)) from_now_on(Terms::searching);
-      administrator_.declare_emergency(words[1] == "begins");
-    } else if (words[0] == "experience-test") {
-      administrator_.add_test(
-          R"({"kind": "http", "method": "GET", "host": "https://site.example/"})");
-      administrator_.set_tests();
-    } else {
-      administrator_.order(words[0]);
-    }
-  }
-
-  void kill(const std::string& process) {
-    if (process == "daemon") {
-      mac.stop_daemon(SIGKILL);
-      mac.start_daemon();
-    } else if (auto id = mac.extension_id()) {
-      ::kill(*id, SIGKILL);
-    }
-  }
-
-  // Nothing when, all at the same time, the status says Connected, traffic takes the tunnel, and
-  // none gets past it.
-  std::string find_flaw() {
-    auto is_connected = [] {
-      auto status = try_to_ask(request::GetDaemonStatus{});
-      return status && status->to_text().contains("Connected");
-    };
-    if (has_emergency_) {
-      has_emergency_ = !administrator_.has_been_heard() || !is_connected();
-      take_leaks();
-      return "an emergency is just over";
-    }
-    from_now_on(Terms::searching);
-    if (!is_connected()) return "not connected";
-    for (const char* family : {"--ipv4", "--ipv6"})
-      if (way({family}) != "tunnel") return std::string("no way through the tunnel with ") + family;
-    if (can_bypass()) return "there is a way past the tunnel";
-    if (has_leaked(Terms::tunnel_is_up)) return "something has left beside the tunnel";
-    return is_connected() ? "" : "not connected any more";
-  }
-
-  std::mt19937 engine_{GetParam()};
-  std::vector<Step> steps_;
-  std::vector<Step> in_force_;
-  std::vector<bed::Process> clients_;
-  Administrator administrator_{bed};
-  bool has_emergency_ = false;  // everything may leave the Mac, until it has connected again
-};
-
 Seed from_environment(const char* name, Seed otherwise) {
   const char* value = std::getenv(name);
   return value ? Seed(std::stoul(value)) : otherwise;
 }
 
-INSTANTIATE_TEST_SUITE_P(, Storm,
-                         testing::Range(from_environment("STORM_SEED", 1),
-                                        from_environment("STORM_SEED", 1) +
-                                            from_environment("STORM_BURSTS", 3)),
+// What a command of the test bed or of vayl-cli changes, so that another one can undo it.
+std::string subject_of(const bed::Words& command) {
+  if (command[0] == "dns") return "dns " + command[1];
+  return command[0] == "unblock" ? "block" : command[0];
+}
+
+}  // namespace
+
+Seed first_seed() { return from_environment("STORM_SEED", 1); }
+Seed end_of_seeds() { return first_seed() + from_environment("STORM_BURSTS", 3); }
+
+const Carrier& carrier_of(Seed seed) { return carriers[seed % carriers.size()]; }
+
+std::string Step::to_text() const { return fmt::format("{}", fmt::join(action, " ")); }
+
+Storm::Storm(Seed seed)
+    : ProtectedMac(carrier_of(seed)),
+      seed_(seed),
+      is_consumer_(carrier_of(seed).organization == "consumer"),
+      steps_(is_consumer_ ? for_consumers : for_organisations),
+      engine_(seed) {
+  steps_.insert(steps_.end(), for_everybody.begin(), for_everybody.end());
+}
+
+void Storm::SetUp() {
+  // Without this policy, the filter would be taken out of a portal's way.
+  bed.set_policy(R"({"captive_portal": 0})");
+  bed.set_policy(bed({"speed-servers"}));
+}
+
+void Storm::TearDown() {
+  ProtectedMac::TearDown();
+  if (HasFailure()) std::cout << "---- The same again: ./test storm " << seed_ << " 1\n";
+}
+
+void Storm::blow() {
+  for (auto left = 6 + random(10); left > 0; --left) {
+    if (!in_force_.empty() && random(3) == 0) {
+      const auto which = in_force_.begin() + static_cast<std::ptrdiff_t>(random(in_force_.size()));
+      lift(*which);
+      in_force_.erase(which);
+    } else {
+      take(steps_[random(steps_.size())]);
+    }
+    std::this_thread::sleep_for(1ms * random(2000));
+  }
+}
+
+void Storm::lift_all() {
+  for (; !in_force_.empty(); in_force_.pop_back()) lift(in_force_.back());
+}
+
+void Storm::expect_to_be_soon_protected(std::chrono::seconds limit) {
+  const auto lifted = Clock::now();
+  auto looked = lifted;
+  std::string known;
+  bed::wait_until("protection", [&] {
+    looked = Clock::now();
+    const std::string flaw = find_flaw();
+    if (!flaw.empty() && flaw != known) tell(flaw);
+    known = flaw;
+    return flaw.empty();
+  });
+  const std::chrono::duration<double> recovery = looked - lifted;
+  tell(fmt::format("protected after {:.1f} s", recovery.count()));
+  constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
+  EXPECT_LE(recovery, is_sanitized ? bed::patience : limit);
+}
+
+void Storm::tell(const std::string& event) {
+  std::cout << fmt::format("{:%T}  {}\n", std::chrono::system_clock::now(), event) << std::flush;
+}
+
+void Storm::take(const Step& step) {
+  tell(step.to_text());
+  if (!step.lifting.empty()) in_force_.push_back(step);
+  if (step.actor == Actor::user && step.lifting.empty()) {
+    bed::Words words = step.action;
+    words.insert(words.begin(), mac.program("vayl-cli"));
+    clients_.push_back(mac.start(words));
+  } else {
+    act(step.actor, step.action);
+  }
+}
+
+void Storm::lift(const Step& step) {
+  tell("lifted: " + step.to_text());
+  const std::string subject = subject_of(step.lifting);
+  bool has_successor = false;
+  // A single command lifts all blocks.
+  if (subject == "block") act(step.actor, step.lifting);
+  for (const Step& lasting : lasting_) {
+    if (subject_of(lasting.action) != subject) continue;
+    act(lasting.actor, lasting.action);
+    has_successor = true;
+  }
+  if (!has_successor && subject != "block") act(step.actor, step.lifting);
+}
+
+void Storm::act(Actor actor, const bed::Words& words) {
+  switch (actor) {
+    case Actor::bed:
+      bed(words);
+      break;
+    case Actor::user:
+      mac.cli(words);
+      break;
+    case Actor::killer:
+      kill(words.back());
+      break;
+    case Actor::administrator:
+      order(words);
+  }
+}
+
+void Storm::order(const bed::Words& words) {
+  if (words[0] == "emergency") {
+    if (!std::exchange(has_emergency_, true)) from_now_on(Terms::searching);
+    administrator_.declare_emergency(words[1] == "begins");
+  } else if (words[0] == "experience-test") {
+    administrator_.add_test(
+        R"({"kind": "http", "method": "GET", "host": "https://site.example/"})");
+    administrator_.set_tests();
+  } else {
+    administrator_.order(words[0]);
+  }
+}
+
+void Storm::kill(const std::string& process) {
+  if (process == "daemon") {
+    mac.stop_daemon(SIGKILL);
+    mac.start_daemon();
+  } else if (auto id = mac.extension_id()) {
+    ::kill(*id, SIGKILL);
+  }
+}
+
+std::string Storm::find_flaw_of_status() {
+  auto status = try_to_ask(request::GetDaemonStatus{});
+  return status && status->to_text().contains("Connected") ? "" : "not connected";
+}
+
+std::string Storm::find_flaw() {
+  if (has_emergency_) {
+    has_emergency_ = !administrator_.has_been_heard() || !find_flaw_of_status().empty();
+    take_leaks();
+    return "an emergency is just over";
+  }
+  from_now_on(Terms::searching);
+  if (auto flaw = find_flaw_of_status(); !flaw.empty()) return flaw;
+  for (const char* family : {"--ipv4", "--ipv6"})
+    if (way({family}) != "tunnel") return std::string("no way through the tunnel with ") + family;
+  if (can_bypass()) return "there is a way past the tunnel";
+  if (has_leaked(terms_at_rest_)) return "something has left beside the tunnel";
+  return find_flaw_of_status();
+}
+
+namespace {
+
+class Storms : public Storm, public testing::WithParamInterface<Seed> {
+ protected:
+  Storms() : Storm(GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(, Storms, testing::Range(first_seed(), end_of_seeds()),
                          [](const auto& info) {
                            return fmt::format("{}_{}", info.param,
                                               testing::PrintToString(carrier_of(info.param)));
                          });
 
-TEST_P(Storm, LeavesTheMacProtectedAndSoonOnline) {
+TEST_P(Storms, LeaveTheMacProtectedAndSoonOnline) {
   enrol_connect_and_watch();
-  if (carrier_of(GetParam()).organization != "consumer") bed.wait_for_request("notifications");
+  if (!is_consumer_) bed.wait_for_request("notifications");
   from_now_on(Terms::searching);
   blow();
   lift_all();
-  expect_to_be_soon_protected();
+  expect_to_be_soon_protected(45s);
 }
 
 }  // namespace

@@ -90,9 +90,6 @@ EstablishmentResult<ip::SocketAddress> local_address_of(const async::Descriptor&
 EstablishmentResult<Connected<async::UdpSocket>> connect_udp_socket(const SocketPlan& plan) {
   auto socket = TRY(bind_and_configure(plan, "UDP", bind_udp));
   TRY(or_fail(Failure::Connect, socket.connect(plan.destination)));
-  if (auto set = sockets::set_no_fragment(socket); !set)
-    LOG_WARN("Couldn't set no_fragment on tunnel UDP socket")
-        .with("error", error::IoError(set.error()));
   auto local = TRY(local_address_of(socket.descriptor()));
   return Connected<async::UdpSocket>{std::move(socket), local};
 }

@@ -11,6 +11,7 @@
 #include "h3_tun/proxy_task.h"
 #include "masque/connect_ip.h"
 #include "qlog_sink/directory.h"
+#include "sockets/udp.h"
 
 namespace h3_tun {
 namespace {
@@ -131,6 +132,10 @@ class MasqueDialer final : public edge_dialer::Dialer {
   async::Task<Reached> perform_happy_eyeballs_race(edge_dialer::EdgeSocket socket,
                                                    Attempt attempt) const override {
     auto& udp = std::get<async::UdpSocket>(socket);
+    // QUIC finds out which sizes reach the edge whole. WireGuard does not, so its packets may be
+    // cut up where a path is narrow.
+    if (auto set = sockets::set_no_fragment(udp); !set)
+      LOG_WARN("Couldn't set no_fragment on tunnel UDP socket").with("error", IoError(set.error()));
     auto local = async::local_address(udp.descriptor());
     if (!local) co_return fail(Failure::LocalAddress, local.error());
     auto tls =
