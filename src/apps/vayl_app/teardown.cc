@@ -86,7 +86,8 @@ Task<TeardownResult> deactivate(SystemExtensionRequests* extensions) {
 }
 
 // Removes the configurations that the app has made, also one that cannot be disarmed or stopped.
-Task<TeardownResult> remove_configurations(VpnManagerOperations* system) {
+// One that device management has taken over may stay behind when it has no extension any more.
+Task<TeardownResult> remove_configurations(VpnManagerOperations* system, bool has_extension) {
   auto all = co_await system->load_all();
   if (!all) {
     cleanup_log.error("Failed to load VPN configurations: " + all.error().description);
@@ -103,7 +104,8 @@ Task<TeardownResult> remove_configurations(VpnManagerOperations* system) {
       cleanup_log.error("Failed to stop VPN: " + stopped.error().to_text());
     if (auto removed = co_await system->remove(configuration.id); !removed) {
       cleanup_log.error("Failed to remove VPN: " + removed.error().description);
-      result = TeardownResult::indeterminate;
+      const bool is_refusal = removed.error().is(Error::configuration_read_write_failed);
+      if (has_extension || !is_refusal) result = TeardownResult::indeterminate;
     }
   }
   co_return result;
@@ -128,7 +130,7 @@ Task<TeardownResult> run_teardown(TeardownReason reason, int caller,
     TeardownResult deactivated = co_await deactivate(extensions);
     if (deactivated != TeardownResult::safe_to_proceed) co_return deactivated;
   }
-  co_return co_await remove_configurations(preferences);
+  co_return co_await remove_configurations(preferences, reason == TeardownReason::downgrade);
 }
 
 }  // namespace vayl_app

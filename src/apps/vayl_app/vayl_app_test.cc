@@ -216,11 +216,12 @@ ASYNC_TEST(Teardown, IsDoneForTheSignedUpdaterOnly) {
   change_system([](auto& state) { state.tunnels[0].is_managed = true; });
   EXPECT_EQ(co_await tear_down(TeardownReason::downgrade), TeardownResult::indeterminate);
   EXPECT_EQ(mac.state().extensions.size(), 1U);
-  change_system([](auto& state) { state.tunnels[0].is_managed = false; });
   auto held = co_await vpn_lifecycle::acquire_vpn_operation_lock();
   CO_ASSERT(held);
-  for (int round = 0; round < 2; ++round)
+  for (const bool is_managed : {true, false}) {
+    change_system([=](auto& state) { state.tunnels[0].is_managed = is_managed; });
     EXPECT_EQ(co_await tear_down(TeardownReason::uninstall), TeardownResult::safe_to_proceed);
+  }
   EXPECT_THAT(mac.log(), HasSubstr("going on without the VPN operation lock: "));
   EXPECT_TRUE(mac.state().extensions.empty() && !mac.state().find(1) && mac.state().find(2));
 }
