@@ -165,7 +165,9 @@ ErrorMapping ErrorMapping::from_unable_reason(const UnableReason& reason,
   ErrorMapping error = std::visit(Mapping{product, texts}, reason);
   if (is_for_want_of_login(reason, status)) {
     error.title = texts.unableError_networkLogin_title();
-    error.message = texts.unableError_networkLogin_message();
+    const bool is_locked = status.setting_data && status.setting_data->is_switch_locked();
+    error.message = is_locked ? texts.contactAdminObtainOverrideCodeTemporarily()
+                              : texts.unableError_networkLogin_message();
   }
   return error;
 }

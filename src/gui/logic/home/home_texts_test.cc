@@ -96,6 +96,13 @@ TEST(ErrorMapping, NamesTheLoginThatTheNetworkWants) {
   EXPECT_EQ(title_of(HappyEyeballsFailed()), "Network login required");
   EXPECT_EQ(status_reason(Unable{HappyEyeballsFailed()}, hotel, english), "Network login required");
   EXPECT_EQ(title_of(Port53Bound()), "DNS proxy failure");
+
+  const auto advice = [&] {
+    return ErrorMapping::from_unable_reason(HappyEyeballsFailed(), hotel, english).message;
+  };
+  EXPECT_THAT(advice(), testing::HasSubstr("disconnect Vayl, log in"));
+  hotel.setting_data->app_settings.switch_locked = true;
+  EXPECT_THAT(advice(), testing::HasSubstr("obtain your override code"));
 }
 
 ASYNC_TEST(ConnectionProgress, GrowsWithTheStagesAndEndsWithTheConnection) {
