@@ -243,7 +243,7 @@ Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFai
       status = Unable{CaptivePortalTimedOut{}};  // as the next check would say
     }
   }
-  if (lacks_extension(failure)) situation_.settings = stand_in_.begin_after_failure();
+  if (lacks_extension(failure)) situation_.settings = stand_in_.begin_after_failure(failure);
   co_await disconnect(status ? StatusAfterDisconnect(*status) : Derived{});
   if (!situation_.always_on()) co_return;
   awaits_port_ = is_about_a_port(failure) && !host_->can_listen(*situation_.settings);

@@ -432,6 +432,45 @@ ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonUntilTheExtensionIsApproved) {
   EXPECT_EQ(world.extension_tries, 3);
 }
 
+// Whoever clicks again and again would else stay without a network.
+ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonAtOnceForWhoeverAsksAgain) {
+  using enum settings::TunnelProvider;
+  World world;
+  world.settings.tunnel_provider = NetworkExtension;
+  world.host->start_failures = {needs_approval()};
+  world.extension_is_approved = false;
+  co_await world.start();
+  co_await sleep(10s);
+  co_await bus::send(daemon_status::Connect{});
+  co_await sleep(start_takes + 1s);
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+  EXPECT_EQ(world.extension_tries, 1);
+}
+
+// First the extension itself, and then its VPN configuration.
+ASYNC_TEST(PacketTunnel, TellsWhoeverApprovesItWhatItNeedsNext) {
+  using Failure = connection_errors::PacketTunnelStartFailure;
+  World world;
+  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  world.host->start_failures = {needs_approval()};
+  world.extension_is_approved = false;
+  world.extension_failure = {Failure::SetupRequired, PacketTunnelSetup::VpnConfigurationApproval};
+  co_await world.start();
+  co_await sleep(1min);
+  co_await bus::send(daemon_status::Connect{});
+  co_await sleep(10s);
+  EXPECT_EQ(world.attempts(), 2) << "nothing new, and the tunnel stays";
+
+  world.extension_failure.setup = PacketTunnelSetup::BlockedBySystemPolicy;
+  co_await sleep(10min);
+  EXPECT_EQ(world.attempts(), 2) << "nobody is there";
+  world.host->start_failures = {needs_approval()};
+  world.take_story();
+  co_await bus::send(daemon_status::Connect{});
+  co_await sleep(10s);
+  EXPECT_EQ(world.story.back(), "PacketTunnelSetupRequired");
+}
+
 ASYNC_TEST(PacketTunnel, ReplacesTheDaemonsOnlyWhenItCanStart) {
   using enum settings::TunnelProvider;
   World world;

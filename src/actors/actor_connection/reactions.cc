@@ -369,7 +369,7 @@ Task<> ConnectionRunLoop::on_restart(Restart) {
 }
 
 Task<> ConnectionRunLoop::on_connect(Connect) {
-  prefer_extension();
+  stand_in_.hasten();
   if (controller_.has_connection()) {
     // Somebody who asks for the connection does not wait for the end of a long pause.
     const bool pauses = state() == State::Connecting && attempt_context_.facts().is_pausing;

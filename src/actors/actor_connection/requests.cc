@@ -72,7 +72,7 @@ Task<GetDefaultDnsFallbacks::Answer> ConnectionRunLoop::answer(GetDefaultDnsFall
 
 Task<IpcStatus> ConnectionRunLoop::answer(Reconnect) {
   forget_portal();
-  prefer_extension();
+  stand_in_.hasten();
   auto outcome = co_await reconnect({DisconnectReason::ReconnectRequested});
   co_return outcome == ConnectOutcome::Failed ? IpcStatus::ReconnectFailed : IpcStatus::Success;
 }

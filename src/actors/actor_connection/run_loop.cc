@@ -261,16 +261,6 @@ Task<> ConnectionRunLoop::on_extension_tried(std::expected<bool, async::TaskFail
   co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
 }
 
-// Somebody asks for a connection, and may just have approved the extension. A tunnel that works is
-// kept until the extension has started.
-void ConnectionRunLoop::prefer_extension() {
-  if (controller_.has_connection()) {
-    stand_in_.hasten();
-  } else {
-    situation_.settings = stand_in_.end();
-  }
-}
-
 // Once for each time that it is not needed. A connect that is only put off still needs it.
 Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
   bool is_needed =

@@ -143,7 +143,6 @@ class ConnectionRunLoop {
   Task<> run_firewall_watcher_checks();
   Task<> try_extension();
   Task<> on_extension_tried(std::expected<bool, async::TaskFailure> has_started);
-  void prefer_extension();
   Task<> reconcile_packet_tunnel();
 
   void log_state_change(std::string_view event);

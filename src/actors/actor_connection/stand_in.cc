@@ -17,7 +17,9 @@ namespace {
 constexpr async::Duration longest_pause = 6h;
 constexpr auto longest_try = 240s;  // the actor has the app try four times, for a minute at most
 
-async::Task<bool> start_extension(VpnConfiguration configuration) {
+// Returns whether it is to take over. `told_need` is empty unless somebody waits for the next one.
+async::Task<bool> start_extension(VpnConfiguration configuration,
+                                  std::optional<daemon_status::PacketTunnelSetup> told_need) {
   extension_commands::ProviderCycle cycle;
   auto progress = cycle.senders().subscribe_start_status();
   co_await cycle.begin(configuration);
@@ -25,7 +27,11 @@ async::Task<bool> start_extension(VpnConfiguration configuration) {
       longest_try, progress.wait_for([](const std::optional<PacketTunnelStartStatus>& now) {
         return now && now->kind != PacketTunnelStartStatus::Starting;
       }));
-  co_return end && *end && (**end)->kind == PacketTunnelStartStatus::Started;
+  if (!end || !*end) co_return false;
+  const auto& [kind, failure] = ***end;
+  co_return kind == PacketTunnelStartStatus::Started ||
+      (failure.kind == connection_errors::PacketTunnelStartFailure::SetupRequired && told_need &&
+       failure.setup != *told_need);
 }
 
 }  // namespace
@@ -38,7 +44,12 @@ SharedConfiguration DaemonStandIn::follow(SharedConfiguration asked) {
   return in_force;
 }
 
-SharedConfiguration DaemonStandIn::begin_after_failure() { return begin(pause_); }
+SharedConfiguration DaemonStandIn::begin_after_failure(
+    const daemon_status::ConnectionStartupFailure& failure) {
+  const auto* needs = std::get_if<daemon_status::PacketTunnelSetupRequired>(&failure);
+  told_need_ = needs ? std::optional(needs->setup) : std::nullopt;
+  return begin(pause_);
+}
 SharedConfiguration DaemonStandIn::begin_before_change() { return begin(0s); }
 
 SharedConfiguration DaemonStandIn::begin(async::Duration first_try) {
@@ -56,14 +67,16 @@ SharedConfiguration DaemonStandIn::end() {
 }
 
 void DaemonStandIn::hasten() {
-  if (is_on()) next_try_ = async::now();
+  if (!is_on()) return;
+  next_try_ = async::now();
+  is_asked_ = true;
 }
 
 void DaemonStandIn::try_extension() {
   next_try_ = async::after(pause_);
-  try_ =
-      async::spawn("extension try",
-                   start_extension({.on_demand = true, .enforce_routes = asked_->enforce_routes}));
+  try_ = async::spawn("extension try",
+                      start_extension({.on_demand = true, .enforce_routes = asked_->enforce_routes},
+                                      std::exchange(is_asked_, false) ? told_need_ : std::nullopt));
 }
 
 bool DaemonStandIn::finish(const std::expected<bool, async::TaskFailure>& has_started) {

@@ -2,6 +2,7 @@
 
 #include "async/spawn.h"
 #include "async/time.h"
+#include "daemon_status/connection_failure.h"
 #include "settings/receivers.h"
 
 namespace actor_connection {
@@ -11,7 +12,11 @@ namespace actor_connection {
 //
 // The extension is tried every five minutes beside the running tunnel, which it replaces only once
 // it has started. If it does not connect then either, the next try takes twice as long, up to six
-// hours. For the run loop only.
+// hours.
+//
+// Users approve one thing after the other. Somebody who asks for a connection when the extension
+// needs something else than it has last told must learn of that: it then takes the tunnel's place
+// all the same, and its start fails with the new need. For the run loop only.
 class DaemonStandIn {
  public:
   explicit DaemonStandIn(settings::SharedConfiguration asked) : asked_(std::move(asked)) {}
@@ -19,17 +24,19 @@ class DaemonStandIn {
   // Each returns the settings that are in force from then on. Those that need no extension, or no
   // connection, end it.
   settings::SharedConfiguration follow(settings::SharedConfiguration asked);
-  settings::SharedConfiguration begin_after_failure();
+  settings::SharedConfiguration begin_after_failure(
+      const daemon_status::ConnectionStartupFailure& failure);
   settings::SharedConfiguration begin_before_change();  // tries the extension at once
   settings::SharedConfiguration end();
 
-  // Tries the extension now if the daemon stands in for it.
+  // Tries the extension now if the daemon stands in for it. Somebody asks for a connection, and may
+  // have approved the extension; if not, they get the daemon's all the same.
   void hasten();
   async::Sleep next_try() const { return async::sleep_until(try_ ? async::never : next_try_); }
   void try_extension();
   bool is_trying() const { return bool(try_); }
   auto tried() { return try_.wait(); }
-  // Returns whether the extension has started, and can take over.
+  // Returns whether the extension is to take over.
   bool finish(const std::expected<bool, async::TaskFailure>& has_started);
   void on_connected_by_extension() { pause_ = shortest_pause; }
 
@@ -43,6 +50,8 @@ class DaemonStandIn {
   async::Duration pause_ = shortest_pause;
   async::Instant next_try_ = async::never;  // while it is off
   async::TaskHandle<bool> try_;
+  std::optional<daemon_status::PacketTunnelSetup> told_need_;
+  bool is_asked_ = false;  // somebody has asked for a connection since the last try
 };
 
 }  // namespace actor_connection

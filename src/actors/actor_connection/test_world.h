@@ -240,7 +240,7 @@ struct World {
       ++extension_tries;
       if (extension_is_approved)
         command.senders.report_start_status(
-            {*extension_is_approved ? Status::Started : Status::Failed});
+            {*extension_is_approved ? Status::Started : Status::Failed, extension_failure});
     });
     bus.fake([this](snapshots::PathEvidence) { ++evidence; });
     bus.add<ConnectionActor>(
@@ -297,6 +297,7 @@ struct World {
   std::vector<extension_commands::AwaitPacketTunnelRetirement> unsettled;
   int evidence = 0;
   std::optional<bool> extension_is_approved = true;  // none: the app hangs
+  connection_errors::PacketTunnelStartFailure extension_failure;
   int extension_tries = 0;
 
   firewall::TestFirewall firewall;
