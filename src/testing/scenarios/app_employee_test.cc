@@ -26,11 +26,11 @@ TEST_F(AppEmployee, SignsInApprovesTheExtensionAndSignsInAgain) {
   person.leave_page("https://acme.access.quorvane.example");
 
   person.press("Connect");
-  person.see("Network extension required");
+  // The daemon has asked for the installation already, and the system asks the user.
+  person.see("Approval required");
   mac.answer_for_extension("approve");
-  person.press("Install");
   person.see("Connected");
-  person.miss("Network extension required");
+  person.miss("Approval required");
 
   bed.wait_for_request("notifications");
   administrator.let_sign_ins_expire();
