@@ -405,6 +405,9 @@ TEST_F(Service, TheAccessLayerMustSendAToken) {
   }
   bed({"script", "service_token_registration", "302", "--header", "Location: app://x/login"});
   EXPECT_EQ(outcome(ServiceTokenRegistrationRequest{service_token()}), "Ok");  // the second time
+  bed({"script", "service_token_registration", "403"});
+  EXPECT_THAT(outcome(ServiceTokenRegistrationRequest{service_token()}),
+              HasSubstr("ServiceTokenMismatch"));
 }
 
 TEST_F(Service, TheDirectFetchOutlastsAFaultOfTheServerButNoRefusal) {

@@ -93,6 +93,13 @@ CliError CliError::failed_to_open_browser(const std::string& error, const std::s
           {{"error", error}, {"url", url}}};
 }
 
+CliError CliError::unusable_policy() {
+  return {"UnusablePolicy",
+          "The managed policy file cannot be used. What it said before ends within seconds, unless "
+          "the file is corrected. The daemon's log names the mistake: search it for \"Local policy "
+          "file\"."};
+}
+
 CliError CliError::invalid_page_id() {
   return {"InvalidPageId", "Invalid `--page-id` was provided.", {{"error", ""}}};
 }

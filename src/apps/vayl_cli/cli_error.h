@@ -28,6 +28,7 @@ class CliError {
   static CliError invalid_json_output(const json::Error& error);
   static CliError failed_to_open_browser(const std::string& error, const std::string& url);
   static CliError invalid_page_id();
+  static CliError unusable_policy();
   static CliError speed_test_failed(const std::string& message);
 
   const CliOutput& output() const { return output_; }

@@ -34,11 +34,21 @@ Command enhanced_statistics_command() {
                  });
 }
 
+// The daemon keeps the wish of a device that is not registered, which connects once it is.
+Task<CliResult> connect(Run* run) {
+  return run->order(
+      request::SetAlwaysOn{true},
+      run->is_registered == false
+          ? CliOutput::keyed("status",
+                             "The registration is missing. The device connects once it is "
+                             "registered: run \"vayl-cli registration new\".")
+          : CliOutput::success());
+}
+
 }  // namespace
 
 Command connect_command() {
-  return command("connect", "Maintain a connection whenever possible",
-                 orders(request::SetAlwaysOn{true}));
+  return command("connect", "Maintain a connection whenever possible", connect);
 }
 
 Command disconnect_command() {

@@ -104,9 +104,24 @@ ASYNC_TEST(Output, GivesTheTerminalNoOrdersOfOthers) {
 ASYNC_TEST(Output, NeedsTheSettingsOnlyWhereTheyAreShown) {
   TestDaemon daemon;
   daemon.refuses_settings = true;
-  EXPECT_EQ((co_await daemon.run("connect")).output, "Success\n");
+  EXPECT_EQ((co_await daemon.run("disconnect")).output, "Success\n");
   EXPECT_THAT((co_await daemon.run("trusted ssid list")).errors,
               testing::StartsWith("Error: The daemon's answer is too long to be sent."));
+}
+
+ASYNC_TEST(Output, OfConnectingSaysWhatIsMissing) {
+  TestDaemon daemon;
+  EXPECT_THAT((co_await daemon.run("connect")).output, HasSubstr("registration is missing"));
+  daemon.registration.emplace();
+  EXPECT_EQ((co_await daemon.run("connect")).output, "Success\n");
+}
+
+ASYNC_TEST(Output, OfARefreshSaysThatThePolicyCannotBeUsed) {
+  TestDaemon daemon;
+  EXPECT_EQ((co_await daemon.run("mdm refresh")).output, "Success\n");
+  const Ending refused = co_await daemon.run("mdm refresh", {vayl_ipc::IpcStatus::OtherError});
+  EXPECT_EQ(refused.status, 1);
+  EXPECT_THAT(refused.errors, HasSubstr("The managed policy file cannot be used."));
 }
 
 ASYNC_TEST(Output, OfARegistration) {

@@ -48,7 +48,7 @@ Task<CliResult> result_of(const command_line::Invocation* invocation, terminal::
           options,
           *client,
           config ? Config(*config) : std::unexpected(CliError::ipc(config.error())),
-          registration && *registration};
+          registration ? std::optional(registration->has_value()) : std::nullopt};
   CliResult result = co_await std::any_cast<const Action&>(invocation->command().action)(&run);
   if (result && end_of_listening) co_await end_of_listening->notified();
   co_return result;

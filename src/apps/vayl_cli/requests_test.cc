@@ -131,7 +131,7 @@ ASYNC_TEST(Requests, WhatCannotBeSentIsRefusedHere) {
           {"dns gateway-id set " + std::string(65, 'g'), "Gateway IDs are at most 64 bytes long"},
           {"trusted ssid add " + std::string(33, 's'), "SSIDs are at most 32 bytes long"},
           {"trusted ssid reset",
-           R"(Not yet implemented. Run "settings reset" to clear all SSIDs.)"},
+           R"(Not yet implemented. Run "trusted ssid remove" for each SSID.)"},
           {"target list --page-id YWJj", "Invalid `--page-id` was provided.\n"},
           {"debug pcap start --time-limit-min 307445734561825861", "The time limit is at most"},
           {"tunnel endpoint set [fe80:1111:2222:3333:4444:5555:6666:7777%4000000000]:65535",

@@ -20,7 +20,7 @@ struct Run {
   // As the daemon had them before the command began, unless it refused to tell: a long policy does
   // not fit into an answer. Only commands that need them fail then.
   std::expected<settings::SharedConfiguration, CliError> config;
-  bool is_registered = false;
+  std::optional<bool> is_registered;  // unless the daemon refused to tell
 
   // Sends a request that has no answer but success.
   template <vayl_ipc::Request R>

@@ -34,7 +34,18 @@ Task<CliResult> sends_ssid(Run* run, std::string name) {
 }
 
 Task<CliResult> reset_trusted_ssids(Run*) {
-  return fails_with(CliError::not_yet_implemented(R"(Run "settings reset" to clear all SSIDs.)"));
+  return fails_with(CliError::not_yet_implemented(
+      R"(Run "trusted ssid remove" for each SSID. "settings reset" clears them all, but it also )"
+      "deletes the registration."));
+}
+
+Task<CliResult> refresh_policy(Run* run) {
+  auto refreshed = co_await run->client.send(request::RefreshMdm{});
+  if (refreshed) co_return CliOutput::success();
+  const vayl_ipc::IpcStatus* status = refreshed.error().status();
+  if (status && *status == vayl_ipc::IpcStatus::OtherError)
+    co_return std::unexpected(CliError::unusable_policy());
+  co_return std::unexpected(CliError::ipc(refreshed.error()));
 }
 
 }  // namespace
@@ -48,7 +59,9 @@ Command settings_command() {
   return group(
       "settings", "Show or alter general application settings", list,
       {command("list", "Retrieve the current application settings", list),
-       command("reset", "Restore settings to default", orders(request::ResetSettings{})),
+       command("reset",
+               "Restore settings to default and delete the registration, which ends the protection",
+               orders(request::ResetSettings{})),
        command("support-url", "Get the support url for the current Guild organization",
                shows(request::GetSupportUrl{}, support_url)),
        command("mode-switch-allowed",
@@ -68,7 +81,7 @@ Command mdm_command() {
        command("set-config", "Apply config from configs found in MDM file", positional("CONFIG"),
                apply),
        command("refresh", "Immediately refresh MDM configuration from the local policy file",
-               orders(request::RefreshMdm{}))});
+               refresh_policy)});
 }
 
 Command trusted_command() {

@@ -43,7 +43,7 @@ std::optional<std::string> objection_to_enrolling(const Run* run,
         "administrator for details.\n - Desired team: {}\n - Current team: {}",
         desired, current ? current->name : "<could not find a current team>");
   }
-  if (!run->is_registered) return std::nullopt;
+  if (run->is_registered != true) return std::nullopt;
   return R"(Old registration is still around. Try running: "vayl-cli registration delete" and )"
          "re-run this command";
 }
@@ -75,7 +75,7 @@ Task<CliResult> enroll_in_organization(Run* run, std::string typed) {
       "If the browser fails to open, please visit the URL above directly in your browser.\n",
       page));
   std::ignore = co_await open_in_browser(page);
-  run->console.output("Successfully enrolled team, but no further action required.\n");
+  run->console.output("Complete the sign-in in your browser to finish the enrollment.\n");
   co_return std::nullopt;
 }
 

@@ -34,6 +34,8 @@ ASYNC_TEST_ON_THREADS(SignIn, AnOrganizationsPageIsOpenedAndAConsumerNeedsNone) 
   EXPECT_EQ(without_browser.sent, "");
   EXPECT_THAT(without_browser.errors,
               HasSubstr("\n\nhttps://acme.access.quorvane.example/vayl\n\n"));
+  EXPECT_EQ(without_browser.output,
+            "Complete the sign-in in your browser to finish the enrollment.\n");
 
   install_browser(0);
   EXPECT_EQ((co_await daemon.run("registration new other")).status, 0);

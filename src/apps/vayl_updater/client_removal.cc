@@ -111,13 +111,26 @@ error::Result<> remove_property_list(const LaunchDaemon& job) {
   return {};
 }
 
+// The log with the reason is deleted with the client.
+void warn_of_device_that_stays() {
+  std::error_code unreadable;
+  if (!std::filesystem::exists(paths::system_reg_config_path(), unreadable)) return;
+  std::fputs(
+      "warning: the client's service did not delete the registration; remove this device in your "
+      "organization's dashboard\n",
+      stderr);
+}
+
 // Fails only for a daemon that cannot be reached.
 Task<error::Result<>> retire_device() {
   auto client = CO_TRY(co_await vayl_ipc::AsyncIpcClient::connect());
   auto deleted = co_await client.send(vayl_ipc::request::RetireDevice{});
   if (!deleted && std::holds_alternative<vayl_ipc::ChannelError>(deleted.error()))
     co_return std::unexpected(deleted.error().to_text());
-  if (!deleted) LOG_WARN("daemon did not delete registration").with("error", deleted.error());
+  if (!deleted) {
+    LOG_WARN("daemon did not delete registration").with("error", deleted.error());
+    warn_of_device_that_stays();
+  }
   co_return {};
 }
 
@@ -134,8 +147,10 @@ Task<> delete_registration() {
     co_await async::sleep(500ms);
     retired = co_await retire_device();
   }
-  if (!retired)
+  if (!retired) {
     LOG_WARN("could not connect to daemon to delete registration").with("error", retired.error());
+    warn_of_device_that_stays();
+  }
 }
 
 // The settings that are restored next need some room, which a full disk may lack. The log of this

@@ -1,6 +1,7 @@
 // Who and what may switch the connection off.
 
 #include "scenarios/protected.h"
+#include "settings/global_configuration.h"
 
 namespace scenarios {
 namespace {
@@ -45,6 +46,23 @@ TEST_P(ConnectSwitch, ThatIsLockedOpensOnlyToTheAdministratorsCode) {
   wait_for_status("Disabled by Override");
   EXPECT_EQ(way(), "direct");
   connect();
+}
+
+TEST_P(ConnectSwitch, ThatAPolicyUnlocksStaysOnUntilItsUserSwitchesItOff) {
+  bed.set_policy(R"({"switch_locked": true})");
+  enrol_for_carrier();
+  wait_for_protection();
+  bed.wait_for_request("notifications");
+  watch();
+  bed.set_policy(R"({"switch_locked": false})");
+  bed::wait_until("the lock to be lifted",
+                  [] { return !ask(request::GetAppSettings{})->switch_locked; });
+  wait_for_protection();
+  EXPECT_FALSE(can_bypass());
+  stop_watching();
+
+  switch_off();
+  EXPECT_EQ(way(), "direct");
 }
 
 TEST_P(ConnectSwitch, APauseEndsByItself) {

@@ -96,6 +96,12 @@ TEST_F(Organization, IsToldNothingOfTheTimeWithAnother) {
   EXPECT_TRUE(std::ranges::is_partitioned(reports, is_for(acme)));
 }
 
+TEST_F(Organization, ConnectsAMacWhoseResolversItLeavesAlone) {
+  enrol_unattended("<key>switch_locked</key><true/><key>non_primary_dns</key><true/>");
+  mac.wait_for_status("Connected");
+  EXPECT_THAT(mac.fetch("https://site.example").value_or(""), HasSubstr("tunnel"));
+}
+
 TEST_F(Organization, IsToldThePosture) {
   const std::string rule = "00000000-0000-0000-0000-000000000001";
   bed({"org",

@@ -101,6 +101,7 @@ TEST_P(Uninstall, LeavesNothingOfTheProductAndAllThatIsOthers) {
   EXPECT_THAT(leftovers(mac), IsEmpty());
   // Nobody can tell the service when the daemon does not.
   EXPECT_EQ(bed.devices().size(), GetParam().daemon_hangs ? 1 : 0);
+  EXPECT_EQ(uninstalled.errors.contains("remove this device"), GetParam().daemon_hangs);
   EXPECT_EQ(mac.network_state(), before);
   EXPECT_EQ(way(), "direct");
   EXPECT_TRUE(files::exists(precious / "file"));

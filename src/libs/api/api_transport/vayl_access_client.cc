@@ -71,6 +71,22 @@ std::optional<std::string> token_in(std::string_view query) {
   return std::nullopt;
 }
 
+// Whoever looks at a device that does not enrol is told that it is the token.
+Outcome refused_token(const VaylApiError& error) {
+  const Outcome failure = map_access_error("get JWT", error);
+  const api_request::ForceNoRetry refusal{api_request::DetectedInvalidatedRegistration{
+      registration::RegistrationInvalidatedReason::ServiceTokenMismatch}};
+  if (std::holds_alternative<api_request::Transient>(failure.error()))
+    return std::unexpected(api_request::Transient{refusal, std::nullopt});
+  return std::unexpected(api_request::Permanent{refusal});
+}
+
+bool is_refusal(const VaylApiError& error) {
+  const auto* answer = std::get_if<ApiFailure>(&error);
+  return std::holds_alternative<AccessJwtNotIssued>(error) ||
+         (answer && (answer->code == 401 || answer->code == 403));
+}
+
 // The answer sends a browser on to the client's own URL, with the token.
 std::expected<std::string, VaylApiError> jwt_in(const http_client::Response& response) {
   if (response.status.is_server_error()) {
@@ -113,7 +129,9 @@ Task<Outcome> get_jwt(AccessCredentials credentials) {
                                            .redirects = http_client::RedirectPolicy::none()});
   if (!response) co_return map_access_error("get JWT", response.error());
   auto token = jwt_in(*response);
-  if (!token) co_return map_access_error("get JWT", token.error());
+  if (!token)
+    co_return is_refusal(token.error()) ? refused_token(token.error())
+                                        : map_access_error("get JWT", token.error());
 
   auto jwt = registration::AccessJwt::parse(*token);
   secret::wipe(*token);
