@@ -190,7 +190,7 @@ ASYNC_TEST_ON_THREADS(OurClient, WritesATraceThatJqReads) {
   secret.headers.append("authorization", "Bearer open-sesame").value();
   co_await fetch(connection.sender(), std::move(secret));
   auto tunnel = http::Request::create(http::Method::connect(), "visited.example:443").value();
-  std::ignore = co_await connection.sender().send_request(std::move(tunnel));
+  std::ignore = co_await async::timeout(1s, connection.sender().send_request(std::move(tunnel)));
   connection.controller().close_connection({});
   co_await connection.quic().closed();
 
