@@ -104,10 +104,12 @@ void log_in_as_nobody() {
   }
 }
 
+// Empty for the moment in which an installer replaces the app.
 std::string installed_version() {
-  auto list = plist::parse(
-      fs::read_nofollow(platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist"))
-          .value());
+  auto text =
+      fs::read_nofollow(platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist"));
+  if (!text) return "";
+  auto list = plist::parse(*text);
   return *list.value().as_dictionary()->find("CFBundleShortVersionString")->as_string();
 }
 
