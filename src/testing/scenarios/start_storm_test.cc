@@ -63,10 +63,11 @@ void make_a_folder(const std::string& path, std::mt19937&) {
   files::create_directories(path + "/occupied");
 }
 
-// The daemon, as root, may read whatever has no link in its place.
+// The daemon, as root, may read every plain file, and a device like this one has nothing to read.
 void make_unreadable(const std::string& path, std::mt19937&) {
   files::remove_all(path);
-  files::create_symlink("/dev/null", path);
+  if (::mknod(path.c_str(), S_IFCHR | 0600, makedev(1, 3)) != 0)
+    throw std::system_error(errno, std::generic_category(), "mknod");
 }
 
 // Positions of the numbers, booleans and nulls among the members.

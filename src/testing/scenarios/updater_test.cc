@@ -104,6 +104,7 @@ void log_in_as_nobody() {
   }
 }
 
+// Empty for the moment in which an installer replaces the app.
 std::string installed_version() {
   auto text =
       fs::read_nofollow(platform::resolve("/Applications/Quorvane Vayl.app/Contents/Info.plist"));

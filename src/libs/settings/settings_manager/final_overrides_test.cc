@@ -114,12 +114,12 @@ ASYNC_TEST(FinalOverrides, ADeviceStaysOnWhenAPolicyLiftsItsLock) {
 
   // Whoever disconnects with an override code stays disconnected.
   EXPECT_EQ(co_await lock(true), Applied);
-  EXPECT_EQ(co_await manager->set_admin_override_until(1h), Applied);
+  EXPECT_EQ(co_await manager->set_admin_override_for(1h), Applied);
   EXPECT_EQ(source_of_lock(), settings::SettingsSource::Override);
   EXPECT_EQ(co_await manager->update_user_prefs_with(set_always_on(false)), Applied);
   EXPECT_EQ(co_await lock(false), Applied);
   EXPECT_FALSE(is_on());
-  EXPECT_EQ(co_await manager->set_admin_override_until(std::nullopt), Applied);
+  EXPECT_EQ(co_await manager->set_admin_override_for(std::nullopt), Applied);
   EXPECT_FALSE(is_on());
 }
 

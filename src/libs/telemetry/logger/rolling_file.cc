@@ -58,7 +58,8 @@ RollingFile::Begun RollingFile::begin(std::string path, RollingLimits limits, bo
   file.next_attempt_ = std::chrono::steady_clock::now() + between_attempts;
   // An earlier version may have left older files that everybody can read.
   for (int number = 1; is_private && number <= limits.rolled_files; ++number)
-    ::chmod(fmt::format("{}.{}", file.path_, number).c_str(), private_mode);
+    ::fchmodat(AT_FDCWD, fmt::format("{}.{}", file.path_, number).c_str(), private_mode,
+               AT_SYMLINK_NOFOLLOW);
   return begun;
 }
 
