@@ -209,6 +209,26 @@ ASYNC_TEST(FailedStart, IsPutDownToTheNetworkThatHasGoneMeanwhile) {
   EXPECT_EQ(world.take_story(), (Texts{"Connecting", "NoNetwork"}));
 }
 
+// Nobody has switched the connection off.
+ASYNC_TEST(FailedStart, ForAnInternalReasonIsNotPutDownToTheUser) {
+  World world;
+  world.host->start_failures = {{VaylStartupError::FailedToSetDns}};
+  co_await world.start();
+  co_await sleep(1min);
+  EXPECT_EQ(world.take_story(),
+            (Texts{"Connecting", "InternalTunnelError", "Connecting", "Connected"}));
+}
+
+ASYNC_TEST(FailedStart, OverANarrowIpv6PathIsRepeatedAtOnceOverIpv4) {
+  World world;
+  world.host->start_failures = {{VaylStartupError::TunnelInitializationError,
+                                 TunnelConnectionError{TunnelConnectionError::Ipv6PathMtuTooLow}}};
+  co_await world.start();
+  co_await sleep(start_takes * 2);
+  EXPECT_EQ(world.story.back(), "Connected");
+  EXPECT_EQ(world.host->rechecks, 0);
+}
+
 ASYNC_TEST(FailedStart, IsNotFollowedUpOnceARestartHasConnected) {
   World world;
   world.host->start_failures = {failed_check};

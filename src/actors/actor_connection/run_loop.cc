@@ -155,7 +155,12 @@ Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> s
 Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
   if (auto* failed = std::get_if<connection_errors::VaylStartupError>(&result)) {
     LOG_ERROR("Connection startup error").with("error", *failed);
-    co_await handle_connection_startup_failure(failed->to_failure());
+    if (is_low_ipv6_path_mtu(*failed)) {
+      // The next attempt prefers IPv4, which may well work at once.
+      co_await handle_connection_runtime_failure(ConnectionRuntimeFailure::Tunnel);
+    } else {
+      co_await handle_connection_startup_failure(failed->to_failure());
+    }
   } else if (auto* broken = std::get_if<connection_errors::VaylRuntimeError>(&result)) {
     LOG_WARN("Connection experienced runtime error").with("error", *broken);
     const auto failure = broken->to_failure();
