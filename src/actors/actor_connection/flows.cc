@@ -244,7 +244,13 @@ Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFai
     }
   }
   if (lacks_extension(failure)) situation_.settings = stand_in_.begin_after_failure(failure);
-  co_await disconnect(status ? StatusAfterDisconnect(*status) : Derived{});
+  if (status) {
+    co_await disconnect(*status);
+  } else {
+    // A start that will be repeated must not look as if somebody had switched it off.
+    co_await disconnect(DisconnectReason{DisconnectReason::ConnectionRuntimeFailure,
+                                         ConnectionRuntimeFailure::Tunnel});
+  }
   if (!situation_.always_on()) co_return;
   awaits_port_ = is_about_a_port(failure) && !host_->can_listen(*situation_.settings);
   if (awaits_port_) {

@@ -209,6 +209,16 @@ ASYNC_TEST(FailedStart, IsPutDownToTheNetworkThatHasGoneMeanwhile) {
   EXPECT_EQ(world.take_story(), (Texts{"Connecting", "NoNetwork"}));
 }
 
+// Nobody has switched the connection off.
+ASYNC_TEST(FailedStart, ForAnInternalReasonIsNotPutDownToTheUser) {
+  World world;
+  world.host->start_failures = {{VaylStartupError::FailedToSetDns}};
+  co_await world.start();
+  co_await sleep(1min);
+  EXPECT_EQ(world.take_story(),
+            (Texts{"Connecting", "InternalTunnelError", "Connecting", "Connected"}));
+}
+
 ASYNC_TEST(FailedStart, IsNotFollowedUpOnceARestartHasConnected) {
   World world;
   world.host->start_failures = {failed_check};

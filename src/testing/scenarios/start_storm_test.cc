@@ -6,6 +6,8 @@
 // `./test storm` runs any number of them.
 
 #include <fmt/chrono.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 
 #include <cstdlib>
 #include <filesystem>

@@ -69,11 +69,13 @@ TEST_F(Screens, TellTheEndOfARetryOnTheHomePageOnly) {
     app_pictures::settle();
     return count(device, t_.homePage_connectionRestored_toast());
   };
-  ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {t_.navigation_settings_label()}},
-                                  device.window()));
+  ASSERT_EQ(
+      app_pictures::go_to({"", Owner::consumer, {t_.navigation_settings_label()}}, device.window()),
+      "");
   EXPECT_EQ(retry(), 0);
-  ASSERT_TRUE(
-      app_pictures::go_to({"", Owner::consumer, {t_.navigation_home_label()}}, device.window()));
+  ASSERT_EQ(
+      app_pictures::go_to({"", Owner::consumer, {t_.navigation_home_label()}}, device.window()),
+      "");
   EXPECT_EQ(retry(), 1);
 }
 
@@ -154,10 +156,12 @@ TEST_F(Screens, AskForNotificationsOnNewDevicesOnly) {
     device.desktop().wants_permission = true;
     open(device);
     if (owner == Owner::nobody) {
-      ASSERT_TRUE(app_pictures::go_to(
-          {"", owner, {t_.agreeTermsContinue(), t_.notificationsAllowLabel()}}, device.window()));
+      ASSERT_EQ(
+          app_pictures::go_to({"", owner, {t_.agreeTermsContinue(), t_.notificationsAllowLabel()}},
+                              device.window()),
+          "");
     }
-    ASSERT_TRUE(app_pictures::go_to({"", owner, {t_.navigation_about_label()}}, device.window()));
+    ASSERT_EQ(app_pictures::go_to({"", owner, {t_.navigation_about_label()}}, device.window()), "");
     EXPECT_EQ(device.desktop().wants_permission, owner == Owner::consumer);
   }
 }
@@ -189,15 +193,15 @@ TEST_F(Screens, NarrowTheNavigationForWhoeverWantsMoreRoom) {
   const auto press = [&](const QString& name) {
     return app_pictures::go_to({"", Owner::consumer, {name}}, device.window());
   };
-  ASSERT_TRUE(press(t_.navigation_collapseMenu_tooltip()));
+  ASSERT_EQ(press(t_.navigation_collapseMenu_tooltip()), "");
   app_pictures::settle();
   EXPECT_GE(page->width(), width + 100);
-  ASSERT_TRUE(press(t_.navigation_settings_label())) << "its icon has the name";
+  ASSERT_EQ(press(t_.navigation_settings_label()), "") << "its icon has the name";
   device.window().resize(500, 680);  // the drawer slides in there, with its labels
   device.window().resize(900, 680);
   app_pictures::settle();
   EXPECT_GE(page->width(), width + 100);
-  ASSERT_TRUE(press(t_.navigation_expandMenu_tooltip()));
+  ASSERT_EQ(press(t_.navigation_expandMenu_tooltip()), "");
   app_pictures::settle();
   EXPECT_EQ(page->width(), width);
 }
@@ -205,7 +209,7 @@ TEST_F(Screens, NarrowTheNavigationForWhoeverWantsMoreRoom) {
 TEST_F(Screens, SayThatTheServiceIsNotThereAndKeepWhatTheUserTypes) {
   Device device(Owner::nobody);
   open(device);
-  ASSERT_TRUE(app_pictures::go_to({"", Owner::nobody, {t_.continue_()}}, device.window()));
+  ASSERT_EQ(app_pictures::go_to({"", Owner::nobody, {t_.continue_()}}, device.window()), "");
   QTest::keyClicks(device.window().focusWidget(), "acm");
   device.daemon().die();
   app_pictures::settle();
@@ -225,7 +229,7 @@ TEST_F(Screens, ShowNoOldStatusForThePresentOne) {
   for (const QString& page :
        {QString(t_.navigation_connectivity_label()), QString(t_.navigation_diagnostics_label())}) {
     device.daemon().is_running = true;
-    ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {page}}, device.window()));
+    ASSERT_EQ(app_pictures::go_to({"", Owner::consumer, {page}}, device.window()), "");
     ASSERT_TRUE(wait_until([&] { return shows(device, t_.connected()); })) << page.toStdString();
     device.daemon().die();
     EXPECT_TRUE(wait_until([&] { return !shows(device, t_.connected()); })) << page.toStdString();
@@ -251,7 +255,7 @@ TEST_F(Screens, LeaveTheFeedbackByItsOwnButton) {
   Device device(Owner::consumer);
   open(device);
   screens::show_feedback_dialog(&device.window(), device.app().feedback);
-  ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {t_.cancel()}}, device.window()));
+  ASSERT_EQ(app_pictures::go_to({"", Owner::consumer, {t_.cancel()}}, device.window()), "");
   EXPECT_TRUE(wait_until([&] { return count(device, t_.feedbackDialog_title()) == 0; }));
 }
 

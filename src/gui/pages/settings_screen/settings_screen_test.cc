@@ -22,7 +22,7 @@ class SettingsScreen : public gui_testing::GuiTest {
   void open(Device& device, const std::vector<QString>& presses) {
     device.window().resize(900, 680);
     device.window().show();
-    ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, presses}, device.window()));
+    ASSERT_EQ(app_pictures::go_to({"", Owner::consumer, presses}, device.window()), "");
     field_ = qobject_cast<QLineEdit*>(device.window().focusWidget());
     ASSERT_TRUE(field_);
   }
@@ -77,7 +77,7 @@ TEST_F(SettingsScreen, GivesUpAPortThatWasNotSaved) {
   Device device(Owner::consumer);
   open(device, {"Settings", "Modify"});
   field_->setText("41000");
-  ASSERT_TRUE(app_pictures::go_to({"", Owner::consumer, {"Home", "Settings"}}, device.window()));
+  ASSERT_EQ(app_pictures::go_to({"", Owner::consumer, {"Home", "Settings"}}, device.window()), "");
   EXPECT_EQ(field_->text(), "40000");
   EXPECT_TRUE(field_->isReadOnly());
 }
