@@ -1,8 +1,11 @@
 #include "bed/mac.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <future>
+#include <system_error>
 
 #include "bed/waiting.h"
 #include "fs/atomic_write.h"
@@ -13,6 +16,8 @@
 namespace bed {
 
 namespace {
+
+constexpr const char* clock_file = "/var/db/mac_clock";
 
 Words operator+(Words words, const Words& more) {
   words.insert(words.end(), more.begin(), more.end());
@@ -95,7 +100,21 @@ std::string Mac::program(const std::string& name) {
 void Mac::start_daemon() {
   if (daemon_is_job_) return start_launchd();
   if (daemon_) throw std::logic_error("the daemon has been started already");
-  daemon_.emplace(start({program("QuorvaneVayl")}));
+  Words words = {program("QuorvaneVayl")};
+  const std::string clock = platform::resolve(clock_file);
+  if (std::filesystem::exists(clock))
+    words = Words{"env", "LD_PRELOAD=" + build_folder() + "/mac_clock.so", "MAC_CLOCK=" + clock} +
+            words;
+  daemon_.emplace(start(words));
+}
+
+// In place, since the daemon has the file in its memory.
+void Mac::set_clock(std::chrono::seconds ahead) const {
+  const std::int64_t seconds = ahead.count();
+  platform::Descriptor file(
+      open(platform::resolve(clock_file).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+  if (pwrite(file.get(), &seconds, sizeof seconds, 0) != sizeof seconds)
+    throw std::system_error(errno, std::generic_category(), clock_file);
 }
 
 void Mac::stop_daemon(int signal) {

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <optional>
 #include <string>
@@ -58,6 +59,9 @@ class Mac {
   void leave_daemon_to_launchd() { daemon_is_job_ = true; }
   // Expects it to end well: with status 0 after SIGTERM, and not before the signal.
   void stop_daemon(int signal = SIGTERM);
+  // Puts the Mac's clock ahead of this computer's, or behind it, for a daemon that is started after
+  // the first call. That daemon sees each later call at once.
+  void set_clock(std::chrono::seconds ahead) const;
   bool daemon_started() const { return daemon_.has_value(); }
   int daemon_id() const { return daemon_.value().id(); }
   std::string daemon_log() const;

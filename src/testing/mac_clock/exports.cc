@@ -1,0 +1,54 @@
+// Takes the place of the C library's functions for the date. The file that MAC_CLOCK names says by
+// how many seconds the Mac's clock is ahead, and may change at any time. Clocks that only measure
+// durations stay as they are.
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/syscall.h>
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <cstdint>
+#include <cstdlib>
+#include <ctime>
+
+namespace {
+
+const volatile std::int64_t* seconds_ahead = nullptr;
+
+__attribute__((constructor)) void open_clock() {
+  const char* path = std::getenv("MAC_CLOCK");
+  const int file = path ? open(path, O_RDONLY | O_CLOEXEC) : -1;
+  if (file < 0) return;
+  void* shared = mmap(nullptr, sizeof(std::int64_t), PROT_READ, MAP_SHARED, file, 0);
+  if (shared != MAP_FAILED) seconds_ahead = static_cast<const std::int64_t*>(shared);
+  close(file);
+}
+
+}  // namespace
+
+extern "C" {
+
+int clock_gettime(clockid_t clock, timespec* now) noexcept {
+  const auto result = static_cast<int>(syscall(SYS_clock_gettime, clock, now));
+  const bool is_date = clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_COARSE;
+  if (result == 0 && is_date && seconds_ahead) now->tv_sec += *seconds_ahead;
+  return result;
+}
+
+int gettimeofday(timeval* __restrict now, void* __restrict) noexcept {
+  timespec precise;
+  const int result = clock_gettime(CLOCK_REALTIME, &precise);
+  now->tv_sec = precise.tv_sec;
+  now->tv_usec = precise.tv_nsec / 1000;
+  return result;
+}
+
+time_t time(time_t* copy) noexcept {
+  timespec now;
+  clock_gettime(CLOCK_REALTIME, &now);
+  if (copy) *copy = now.tv_sec;
+  return now.tv_sec;
+}
+
+}  // extern "C"
