@@ -15,6 +15,9 @@ struct HandshakeError {
 
   Kind kind = Kind::protocol;
   std::string reason;
+  // The certificate would be trusted on another day: it has expired, or this computer's date is
+  // wrong.
+  bool is_of_dates = false;
 
   std::string to_text() const;
 };

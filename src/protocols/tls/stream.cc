@@ -62,7 +62,11 @@ HandshakeError failure_of(const SSL& ssl, int reason) {
   bool is_refused = ERR_GET_REASON(ERR_peek_error()) == SSL_R_CERTIFICATE_VERIFY_FAILED;
   std::string stack = crypto::ErrorStack::take().to_text();
   if (!is_refused) return {Kind::protocol, stack};
-  return {Kind::certificate, X509_verify_cert_error_string(SSL_get_verify_result(&ssl))};
+  const long why = SSL_get_verify_result(&ssl);
+  return {
+      .kind = Kind::certificate,
+      .reason = X509_verify_cert_error_string(why),
+      .is_of_dates = why == X509_V_ERR_CERT_NOT_YET_VALID || why == X509_V_ERR_CERT_HAS_EXPIRED};
 }
 
 // BoringSSL's reasons as error codes.

@@ -97,6 +97,20 @@ ASYNC_TEST_ON_THREADS(Stream, IsNotMadeWithWhomeverAnswers) {
   }
 }
 
+ASYNC_TEST_ON_THREADS(Stream, TellsWhenOnlyTheDatesOfACertificateAreWrong) {
+  TestAuthority authority, stranger;
+  authority.issue("server", "DNS:localhost");
+  auto server = co_await TestServer::start(&authority, "server");
+  for (const auto* trusted : {&authority, &stranger}) {
+    auto context = context_that_trusts(*trusted);
+    X509_VERIFY_PARAM_set_time(SSL_CTX_get0_param(context.get()), 0);
+    auto stream = co_await connect(server.address(), tls::ClientConfig(std::move(context)));
+    CO_ASSERT(!stream);
+    EXPECT_EQ(stream.error().kind, HandshakeError::Kind::certificate);
+    EXPECT_EQ(stream.error().is_of_dates, trusted == &authority) << stream.error().to_text();
+  }
+}
+
 namespace {
 
 Task<std::string> read_all(ip::SocketAddress server, tls::ClientConfig config,

@@ -103,6 +103,9 @@ struct Mapping {
       case ConnectivityCheckFailureReason::DNSLookupFailed:
         return {"QZ_DNS_LOOKUP_FAILURE", t.unableError_dnsLookupFailure_title(),
                 t.unableError_localDnsProxy_message()};
+      case ConnectivityCheckFailureReason::WrongDate:
+        return {"QZ_WRONG_DATE_CHECK", t.unableError_wrongDate_title(),
+                t.unableError_wrongDate_message()};
       case ConnectivityCheckFailureReason::Unknown:
         break;
     }

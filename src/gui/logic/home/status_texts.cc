@@ -106,6 +106,8 @@ Text problem_text(const ConnectivityCheckFailed& failed, const Texts& t) {
       return t.unableStatus_hostUnreachable_title();
     case ConnectivityCheckFailureReason::DNSLookupFailed:
       return t.unableStatus_dnsLookupFailure_subtitle();
+    case ConnectivityCheckFailureReason::WrongDate:
+      return t.unableStatus_wrongDate_title();
     case ConnectivityCheckFailureReason::Unknown:
       break;
   }

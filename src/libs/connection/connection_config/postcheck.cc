@@ -8,6 +8,7 @@
 #include "events/log.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "tls/handshake_error.h"
 
 namespace connection_config {
 namespace {
@@ -66,7 +67,8 @@ std::optional<Reason> get_inside_tunnel_connectivity_failure_reason(const TraceF
     LOG_WARN("Connectivity check trace failed to parse response").with("err", failure);
     return std::nullopt;
   }
-  if (http_client::find_certificate_error(*error)) return Reason::TLSInterceptionDetected;
+  if (const auto* refused = http_client::find_certificate_error(*error))
+    return refused->is_of_dates ? Reason::WrongDate : Reason::TLSInterceptionDetected;
   return error->is_connect() ? Reason::HostUnreachable : Reason::Unknown;
 }
 
@@ -82,7 +84,9 @@ async::Task<StartupResult<std::optional<edge::TraceResult>>> run_connectivity_po
       trace = std::move(*checked);
       break;
     }
-    last_failure = std::move(checked.error());
+    // With a wrong date names do not resolve either, and each time another check may fail first.
+    const auto reason = last_failure.and_then(get_inside_tunnel_connectivity_failure_reason);
+    if (reason != Reason::WrongDate) last_failure = std::move(checked.error());
     auto delay = backoff.next();
     if (!delay) {
       LOG_WARN("Connectivity checks failed and timeout exhausted")

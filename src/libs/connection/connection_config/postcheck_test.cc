@@ -56,6 +56,23 @@ ASYNC_TEST(Postcheck, GivesUpWithinTenSecondsAndFailsOnlyWithAReason) {
   EXPECT_TRUE(checked && !*checked);
 }
 
+// Names are asked for over TLS too, so with a wrong date any of the checks may be the first to
+// fail.
+ASYNC_TEST(Postcheck, TellsAWrongDateWhicheverCheckFailsLast) {
+  const tls::HandshakeError too_early{tls::HandshakeError::Kind::certificate, "not yet valid",
+                                      true};
+  const http_client::Error refused(http_client::Error::Kind::connect, url::Url(), too_early);
+  const TraceFailed trace{TraceFailed::NetworkTraceInsideTunnel,
+                          connectivity_check::TraceError{refused}};
+  ComponentTasks tasks;
+  auto checked = co_await run_connectivity_postcheck({}, &tasks, [&, count = 0](auto) mutable {
+    return at_once(++count == 2 ? Checked(std::unexpect, trace)
+                                : Checked(std::unexpect, TraceFailed::Dns));
+  });
+  CO_ASSERT(!checked);
+  EXPECT_EQ(checked.error().to_debug(), "FailedConnectivityCheck(WrongDate)");
+}
+
 ASYNC_TEST(Postcheck, EndsWithATaskOfTheComponent) {
   ComponentTasks tasks;
   tasks.spawn("serving", end_after(1s));

@@ -79,6 +79,7 @@ DESCRIBE_ENUMERATION(ConnectivityCheckFailureReason) {
   enumeration.value<HostUnreachable>("HostUnreachable", "Host Unreachable");
   enumeration.value<DNSLookupFailed>("DNSLookupFailed", "DNS Lookup Failed");
   enumeration.value<Unknown>("Unknown");
+  enumeration.value<WrongDate>("WrongDate", "Wrong Date on this Mac");
 }
 
 DESCRIBE_ENUMERATION(SystemResource) {
@@ -113,6 +114,8 @@ std::string_view event_text(ConnectivityCheckFailureReason reason) {
       return "DnsLookup";
     case ConnectivityCheckFailureReason::Unknown:
       return "UnknownInTun";
+    case ConnectivityCheckFailureReason::WrongDate:
+      return "WrongDateInTun";
   }
   return "";
 }

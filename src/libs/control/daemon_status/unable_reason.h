@@ -21,6 +21,7 @@ enum class ConnectivityCheckFailureReason : std::uint8_t {
   HostUnreachable,
   DNSLookupFailed,
   Unknown,
+  WrongDate,  // on this Mac, so that no certificate is valid
 };
 ENUMERATION(ConnectivityCheckFailureReason);
 std::string_view to_text(ConnectivityCheckFailureReason reason);
