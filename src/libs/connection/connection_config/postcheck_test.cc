@@ -4,6 +4,7 @@
 
 #include "async/testing.h"
 #include "events/capture.h"
+#include "tls/handshake_error.h"
 
 namespace connection_config {
 namespace {
