@@ -50,7 +50,8 @@ ASYNC_TEST(HandshakeTimes, AreStoredWhileTheKeyIsInUse) {
   co_await device.start_with(stored);
   co_await async::sleep(1h);
   auto text = (co_await fs::async_::read_to_string_nofollow(paths::handshake_times_path())).value();
-  auto time = json::Value::parse(text)->find("time")->as_string();
+  const auto document = json::Value::parse(text).value();
+  const auto* time = document.find("time")->as_string();
   EXPECT_GT(timing::DateTime::from_text(*time)->time(), async::wall_now() - 10min);
   EXPECT_EQ(device.waiting<api_endpoints::RotateKeysRequest>(), 0u);
 }

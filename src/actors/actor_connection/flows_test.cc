@@ -214,9 +214,10 @@ ASYNC_TEST(FailedStart, ForAnInternalReasonIsNotPutDownToTheUser) {
   World world;
   world.host->start_failures = {{VaylStartupError::FailedToSetDns}};
   co_await world.start();
+  co_await sleep(start_takes + 1s);
+  EXPECT_EQ(world.take_story(), (Texts{"Connecting", "InternalTunnelError"}));
   co_await sleep(1min);
-  EXPECT_EQ(world.take_story(),
-            (Texts{"Connecting", "InternalTunnelError", "Connecting", "Connected"}));
+  EXPECT_EQ(world.story.back(), "Connected");
 }
 
 ASYNC_TEST(FailedStart, IsNotFollowedUpOnceARestartHasConnected) {

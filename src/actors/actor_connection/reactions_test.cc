@@ -388,6 +388,7 @@ ASYNC_TEST(Network, ThatTheRoutesWereNotMadeForIsMadeUpForWhereTheyLeadThere) {
     complete.v6_ifaces[0].network = {{0x2001, 0xdb8, 0, 0, 0, 0, 0, 0}, 64};
     world.network = complete;
     world.network.v4_ifaces.clear();
+    world.network.dns_servers.clear();
     co_await world.start();
     co_await world.move_to(complete);
     EXPECT_EQ(world.attempts(), 1);

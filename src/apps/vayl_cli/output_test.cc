@@ -49,6 +49,7 @@ daemon_status::DaemonStatus degraded() {
 
 ASYNC_TEST(Output, OfSmallAnswers) {
   TestDaemon daemon;
+  daemon.registration.emplace();
   daemon.config.enable_pmtud = true;
   daemon.config.disable_for_networks = {"b", "A"};
   EXPECT_EQ((co_await daemon.run("--json connect")).output, "{\n  \"status\": \"Success\"\n}\n");
@@ -257,6 +258,7 @@ ASYNC_TEST(Output, OfFailures) {
 
 ASYNC_TEST(Listening, PrintsEachEventOnALineAndTheResultWhenTheDaemonIsLost) {
   TestDaemon daemon;
+  daemon.registration.emplace();
   daemon.broadcasts = {vayl_ipc::DnsLog{"{ \"name\": \"a\" }"}, vayl_ipc::DnsLog{"no JSON"},
                        degraded()};
   const Ending ending = co_await daemon.run("--listen --json connect");

@@ -78,7 +78,8 @@ void FieldList::check() const {
 }
 
 void FieldList::expect_members(std::size_t count) const {
-  if (members_.size() != count)
+  check();  // which may name the place of what is wrong
+  if (members_.size() < count)
     refuse("it names " + std::to_string(members_.size()) + " members of", std::to_string(count));
 }
 

@@ -266,7 +266,22 @@ DESCRIBE_RECORD(Repetitive) {
   record.field("second", first);
 }
 
+// The second one fits into the padding behind the first.
+struct Secretive {
+  bool first = false;
+  bool second = false;
+  std::uint64_t third = 0;
+  RECORD(Secretive);
+};
+DESCRIBE_RECORD(Secretive) {
+  record.field("first", first);
+  record.field("third", third);
+}
+
 TEST(RecordDeathTest, RefusesDescriptionsThatDoNotNameAllMembers) {
+#if __has_feature(address_sanitizer)
+  EXPECT_DEATH(to_json(Secretive()), "description of Secretive: it names 2 members of 3");
+#endif
   EXPECT_DEATH(to_json(Forgetful()), "description of Forgetful: a member is missing before third");
   EXPECT_DEATH(to_json(Repetitive()),
                "a member is described twice, or is not of the record: first");
