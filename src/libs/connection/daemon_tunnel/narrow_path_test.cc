@@ -24,15 +24,14 @@ TEST_P(Http2Path, IsLeftToTcpWhenItNarrows) {
 struct WireguardPath : NarrowPath {};
 FOR_PROTOCOLS(WireguardPath, OVER_EITHER_FAMILY("wireguard"));
 
-// WireGuard measures no path, and its datagrams are not fragmented.
-TEST_P(WireguardPath, CostsThePacketsThatDoNotFitUntilTheMtuIsSet) {
+// WireGuard measures no path, so the system cuts up the datagrams that do not fit.
+TEST_P(WireguardPath, CarriesLargePacketsInFragments) {
   ASSERT_EQ(connect(), "");
   bed({"mtu", over_ipv6() ? "1360" : "1340"});
   EXPECT_TRUE(pings("203.0.113.30", "1252"));
 
   bed({"mtu", "1280"});
-  EXPECT_NE(mac.run({"ping", "-c3", "-i0.2", "-W0.5", "-s1252", "203.0.113.30"}).status, 0);
-  EXPECT_TRUE(pings("203.0.113.30"));
+  EXPECT_TRUE(pings("203.0.113.30", "1252"));
   EXPECT_EQ(failure(), "") << "although the router has complained";
 
   configuration.override_tunnel_mtu = 1200;

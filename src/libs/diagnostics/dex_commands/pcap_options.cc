@@ -9,7 +9,7 @@ DESCRIBE_RECORD(PcapOptions) {
   record.field("packet_size", packet_size);
   record.field("size_limit_mb", size_limit_mb);
   record.field("time_limit", time_limit);
-  record.field("whole_packets_for", whole_packets_for);
+  record.field("whole_packets_for", whole_packets_for).without_key();
 }
 
 }  // namespace dex_commands

@@ -89,15 +89,17 @@ TEST(AdministratorsPage, NamesEveryKeyWithItsValues) {
       const auto policy = read(entry(name, value));
       EXPECT_NE(policy, LocalPolicySettings()) << name << value;
       // A member that no setting is called like would be read and never take effect.
-      EXPECT_EQ(policy.widen({}).fields().empty(), name == "vayl_connector_token") << name;
+      EXPECT_FALSE(policy.widen({}).fields().empty()) << name;
     }
     if (!values.empty()) all += entry(name, values.front());
   }
   const std::string policy = to_debug(read(all));
   EXPECT_THAT(capture.lines(), IsEmpty());
-  // No key sets these.
-  EXPECT_THAT(all_matches(policy, std::regex(R"((\w+): None)")),
-              UnorderedElementsAre("universal_local_policy_settings", "fallback_domains"))
+  // No key sets the first two, and those of the others have no effect.
+  EXPECT_THAT(
+      all_matches(policy, std::regex(R"((\w+): None)")),
+      UnorderedElementsAre("universal_local_policy_settings", "fallback_domains", "onboarding",
+                           "persistent_tunnel_device", "vayl_connector_token"))
       << policy;
 }
 
