@@ -54,6 +54,7 @@ TEST_P(ConnectSwitch, ThatAPolicyUnlocksStaysOnUntilItsUserSwitchesItOff) {
   wait_for_protection();
   bed.wait_for_request("notifications");
   watch();
+  from_now_on(Terms::between_tunnels);  // each change of the policy makes the connection anew
   bed.set_policy(R"({"switch_locked": false})");
   bed::wait_until("the lock to be lifted",
                   [] { return !ask(request::GetAppSettings{})->switch_locked; });
