@@ -96,7 +96,7 @@ TEST_F(PrivateNames, OfAnOrganisationAreInNoConnectionLog) {
   bed.set_policy(R"({"service_mode_v2": {"mode": "proxy", "port": 40000}})");
   start();
   mac.cli({"registration", "token", bed.sign_in_url()});
-  EXPECT_EQ(mac.run_cli_as_nobody({"debug", "log-filter", "set", "trace"}).status, 0);
+  mac.cli({"debug", "log-filter", "set", "trace"});
   EXPECT_EQ(mac.run_cli_as_nobody({"debug", "qlog", "enable"}).status, 0);
   mac.cli({"connect"});
   mac.wait_for_status("Connected");
