@@ -133,7 +133,7 @@ class FieldList {
     add(&member, sizeof(T), alignof(T));
   }
 
-  // Ends the program unless the description names so many members. Their extents alone do not tell
+  // Ends the program if the description names fewer members. Their extents alone do not tell
   // of a member that fits into the padding between others.
   void expect_members(std::size_t count) const;
 
