@@ -29,8 +29,8 @@ type World struct {
 	isDocked bool
 	// Those that each uplink names, in place of its router's.
 	resolvers []string
-	faults   faults
-	distant  []netns.Namespace
+	faults    faults
+	distant   []netns.Namespace
 }
 
 // Build makes the calling process's namespace, which must be a new one, the internet. The root is the
