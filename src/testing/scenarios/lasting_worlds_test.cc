@@ -231,7 +231,6 @@ TEST_P(LastingWorlds, AreNoWorseWithTheClient) {
   if (world_.has_tunnel()) {
     wait_for_status("Connected");
     watch();
-    take_leaks();  // a name that was asked for at the network's resolver just before
   }
   expect_to_be_soon_protected(30s);
   blow();

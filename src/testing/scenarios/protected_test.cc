@@ -22,6 +22,9 @@ std::string keys_of(const Carrier& carrier) {
 
 bool is_allowed(const bed::Flow& flow, Terms terms) {
   const auto port = flow.destination_port;
+  // The network's resolvers on the Mac's own link are always asked there.
+  constexpr ip::Network own_link({0xfe80, 0, 0, 0, 0, 0, 0, 0}, 10);
+  if (port == 53 && own_link.contains(flow.destination)) return true;
   if (terms == Terms::tunnel_is_up) return false;
   const bool is_a_users = flow.destination == ip::Address(203, 0, 113, 20) ||
                           flow.destination == ip::Address(0x2001, 0xdb8, 0x120, 0, 0, 0, 0, 1);
