@@ -69,7 +69,7 @@ Task<Outcome<Registration>> registration_from(Answered<NewRegistrationRequest> a
   co_return build_registration(*std::move(config), std::move(inputs), std::move(pieces));
 }
 
-// What it takes to have the new device deleted, if the answer has that.
+// The secrets with which the new device can be deleted, if the answer has them.
 std::optional<registration::RegistrationSecrets> secrets_for_deletion(
     const Answered<NewRegistrationRequest>& answered) {
   const auto& response = *answered.result;

@@ -39,7 +39,7 @@ enum class Event : std::uint8_t {
 };
 constexpr int events = 12;
 
-// What becomes of an answer.
+// The fates of an answer of the service.
 enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
 
 // Files of this process cannot grow while it exists.

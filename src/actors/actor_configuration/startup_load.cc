@@ -102,7 +102,7 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
   co_return completed;
 }
 
-// What the system has answered instead of an item of the keychain, or null.
+// The answer of the system in place of an item of the keychain, or null.
 const error::IoError* keychain_failure(const StorageError& failure) {
   if (failure.kind != Keyring || !failure.source) return nullptr;
   return failure.source->as<error::IoError>();

@@ -161,7 +161,7 @@ ASYNC_TEST(RemoteCommands, EndInOneReport) {
   }
 }
 
-// Its packets lie where the next daemon clears up.
+// The capture's packets lie where the next daemon clears up.
 ASYNC_TEST(RemoteCommands, ThatACrashHasCutOffAreReportedOnce) {
   const std::string folder = "/Library/Application Support/Quorvane/remote_commands";
   const auto left_behind = [&] {

@@ -19,8 +19,8 @@ struct CertInfo {
 };
 
 // Has the configuration actor renew the certificate of the hardware key once that is 14 days old.
-// It looks soon after the start and then every hour, and asks each time until a registration with a
-// newer one is published.
+// The actor looks soon after the start and then every hour, and asks each time until a registration
+// with a newer one is published.
 class TpmCertRenewalActor : public bus::Actor {
  public:
   explicit TpmCertRenewalActor(

@@ -54,7 +54,7 @@ class Orders {
   bool wants_to_quit_ = false;
 };
 
-// What was asked for, and the captures of that: one for each interface, however often it was named.
+// The request, and its captures: one for each interface, however often it was named.
 class Captures {
  public:
   explicit Captures(const CaptureOptions& options) : options_(options) {

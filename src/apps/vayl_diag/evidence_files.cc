@@ -27,8 +27,8 @@ diagnostic_provider::LogItem whole_file(std::string path) {
 async::Task<Entries> get_capture_files() {
   SPAN_INFO(span, "get_capture_files");
   using captures::CaptureFormat;
-  // Those of others cannot be read, and must not take the places of the user's own. Connection logs
-  // are the daemon's, for everybody.
+  // Captures of others cannot be read, and must not take the places of the user's own. Connection
+  // logs are the daemon's, for everybody.
   const users::UserId self{::geteuid()};
   const auto owner = self == users::UserId() ? std::nullopt : std::optional(self);
   Entries entries;

@@ -1,4 +1,4 @@
-// What a person at a terminal reads while the client is being removed.
+// The lines that a person at a terminal reads while the client is being removed.
 
 #pragma once
 

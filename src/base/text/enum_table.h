@@ -34,8 +34,8 @@ inline constexpr std::size_t value_count = detail::count_values<E>();
 //   constexpr text::EnumTable<Level> names{{"TRACE", "DEBUG", "INFO", "WARN", "ERROR"}};
 //   return names[level];
 //
-// It only compiles with as many rows as there are values, so that nobody can add one and forget its
-// text here.
+// A table only compiles with as many rows as there are values, so that nobody can add one and
+// forget its text here.
 template <class E, class Row = const char*>
 class EnumTable {
  public:

@@ -4,7 +4,7 @@
 // times of a key have to grow even when the computer's clock is set back, and in whatever tunnel or
 // process they are used. They follow the clock once that has caught up.
 //
-// They are kept for the process; whoever keeps a key for longer hands them on with
+// The times are kept for the process; whoever keeps a key for longer hands them on with
 // latest_initiation and initiate_after. Any thread may call these functions.
 
 #pragma once

@@ -102,7 +102,7 @@ class OnboardingKeeper {
   using Stage = decltype(OnboardingState::stage);
   using Step = SignInStage::Step;
 
-  // What the managed policy leaves to the user.
+  // The choices that the managed policy leaves to the user.
   struct Policy {
     bool prescribes_organization = false;
     std::vector<std::string> configurations;

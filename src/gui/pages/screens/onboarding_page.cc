@@ -70,7 +70,7 @@ void OnboardingPage::show_problem(std::optional<ipc_manager::DaemonConnectionPro
   focus_stage();
 }
 
-// What is hidden gets no keyboard.
+// Hidden controls get no keyboard.
 void OnboardingPage::focus_stage() {
   if (problem_) return;
   auto* first = stage_->findChild<QWidget*>("first");

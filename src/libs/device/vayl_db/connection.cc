@@ -64,7 +64,7 @@ error::Result<> make_private(const std::string& path) {
   int created = ::open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
   if (created >= 0) ::close(created);
   for (const char* suffix : {"", "-wal", "-shm"}) {
-    // What a link leads to is left alone.
+    // The target of a link is left alone.
     if (::fchmodat(AT_FDCWD, (path + suffix).c_str(), 0600, AT_SYMLINK_NOFOLLOW) != 0 &&
         errno != ENOENT && errno != EOPNOTSUPP)
       return std::unexpected(std::error_code(errno, std::generic_category()));

@@ -30,8 +30,9 @@ struct LinkResolver {
   ip::Address address;
   ip::Network link;  // whose route to the resolver loses only against those inside this network
 };
-// Those of `resolvers` that share a link with the Mac, and the private addresses that the network
-// has named: such a resolver stands behind the router, and any route of the tunnel would take it.
+// Returns those of `resolvers` that share a link with the Mac, and the private addresses that the
+// network has named: such a resolver stands behind the router, and any route of the tunnel would
+// take it.
 std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> resolvers,
                                                   const network_info::NetworkInfo& network);
 

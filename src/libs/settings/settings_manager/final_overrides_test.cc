@@ -105,7 +105,7 @@ ASYNC_TEST(FinalOverrides, ADeviceStaysOnWhenAPolicyLiftsItsLock) {
   EXPECT_EQ(co_await manager->update_user_prefs_with(set_always_on(false)), Applied);
   EXPECT_FALSE(is_on());
 
-  // Neither does a pause from before the lock switch it off.
+  // A pause from before the lock does not switch it off either.
   EXPECT_EQ(co_await lock(false, 3600), Applied);
   EXPECT_EQ(co_await manager->pause(1h), Applied);
   EXPECT_EQ(co_await lock(true, 3600), Applied);
