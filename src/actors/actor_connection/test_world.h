@@ -15,6 +15,7 @@
 #include "firewall/test_firewall.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
+#include "settings/queries.h"
 #include "vayl_ipc/transient_update.h"
 
 namespace actor_connection::test {
@@ -80,6 +81,7 @@ inline std::string in_short(const daemon_status::DaemonStatus& status) {
 // A host whose connections do what the test has set, and which keeps what they were asked.
 struct PlayedHost : ConnectionHost {
   std::deque<VaylStartupError> start_failures;  // the starts after them succeed
+  std::optional<VaylStartupError> extension_fails;  // always, and the daemon's own tunnel works
   std::optional<bool> tunnel_works = true;      // none: the check hangs
   bool network_works = true;
   bool has_portal = false;    // to which nobody logs in
@@ -119,6 +121,8 @@ struct PlayedHost : ConnectionHost {
       if (host.has_portal) co_return co_await wait_for_login(cancellation);
       if (co_await async::timeout(start_takes, cancellation.cancelled())) co_return std::nullopt;
       lock.reset();
+      if (host.extension_fails && settings::uses_network_extension(*order.settings))
+        co_return std::unexpected(*host.extension_fails);
       if (host.start_failures.empty()) {
         ++host.running;
         co_return connection_errors::StartupResult<>();

@@ -41,6 +41,7 @@ struct State {
   bool has_portal = false;
   Api api = Api::answers;
   std::optional<VaylStartupError> connecting_fails = {};
+  std::optional<VaylStartupError> extension_fails = {};
   async::Duration lasts = 24h;
 
   // The most requests of each kind that the service may get. A report of the device's state is due
@@ -107,6 +108,7 @@ class Mac {
     EXPECT_TRUE(vayl_db::run_migrations(paths::vayl_db_path()));
     std::ofstream(paths::app_settings_path()) << state.settings;
     if (state.connecting_fails) host_->start_failures.assign(100000, *state.connecting_fails);
+    host_->extension_fails = state.extension_fails;
     host_->network_works = state.has_internet;
     host_->has_portal = state.has_portal;
     bus_.fake([this](api_client::ApiActorCommand command) { serve(std::move(command)); });
@@ -326,18 +328,14 @@ const State states[] = {
      .requests = hourly,
      .troubles = 700},
     {.name = "DeviceRemoved", .status = "RegistrationMissing", .api = Api::refuses, .requests = {}},
-    {.name = "ExtensionDenied",
-     .status = "PacketTunnelSetupRequired",
-     .connecting_fails =
-         VaylStartupError{
-             VaylStartupError::NetworkExtension,
-             connection_errors::NetworkExtensionStartupError{
-                 connection_errors::NetworkExtensionStartupError::Connect,
-                 {.kind = connection_errors::NetworkExtensionConnectError::PacketTunnelCannotStart,
-                  .failure = {.kind =
-                                  connection_errors::PacketTunnelStartFailure::SetupRequired}}}},
-     .requests = hourly,
-     .troubles = 2200},  // the tunnel of the daemon, which stands in, fails each minute too
+    {.name = "ExtensionDenied",  // the daemon's own tunnel stands in
+     .status = "Connected",
+     .extension_fails = VaylStartupError{
+         VaylStartupError::NetworkExtension,
+         connection_errors::NetworkExtensionStartupError{
+             connection_errors::NetworkExtensionStartupError::Connect,
+             {.kind = connection_errors::NetworkExtensionConnectError::PacketTunnelCannotStart,
+              .failure = {.kind = connection_errors::PacketTunnelStartFailure::SetupRequired}}}}},
     {.name = "EdgeDown",
      .status = "HappyEyeballsFailed",
      .connecting_fails = edge_is_silent,
