@@ -54,10 +54,11 @@ struct Server {
 class Session {
  public:
   static constexpr std::size_t outbox_size = 32;
-  // A request counts until its reply is in the outbox. One more is answered RateLimited.
+  // A request counts until its reply is in the outbox. Any beyond this number are answered
+  // RateLimited.
   static constexpr std::size_t most_requests_in_flight = 32;
   static constexpr std::size_t most_requests_left_behind = 32;
-  // For a large request to arrive, once it has its buffer.
+  // How long a large request may take to arrive, once it has its buffer.
   static constexpr async::Duration large_request_time = std::chrono::seconds(5);
 
   static Task<> serve(std::shared_ptr<Server> server, std::shared_ptr<Client> client,

@@ -41,7 +41,7 @@ std::size_t occurrences(const std::string& text, const std::string& part) {
 class Endurance : public Protected {
  protected:
   void SetUp() override {
-    // A leak would not show beside the freed memory, frames and call stacks that a sanitizer keeps.
+    // A sanitizer keeps freed memory, frames and call stacks, beside which a leak would not show.
     const char* given = std::getenv("ASAN_OPTIONS");
     const std::string options = std::string(given ? given : "") +
                                 ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"

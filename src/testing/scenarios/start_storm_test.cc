@@ -161,7 +161,7 @@ class StartStorm : public ProtectedMac, public testing::WithParamInterface<Seed>
     if (name.starts_with("qzvayl_")) name = any_file();
     const std::string path = paths::app_data_path() + "/" + name;
     const Damage& damage = damages[random_() % std::size(damages)];
-    // Nobody could tell that from a switch that was never on.
+    // A missing file looks like that of a Mac whose switch was never on.
     if (path == paths::app_settings_path() && damage.inflict == remove) return {"nothing"};
     damage.inflict(path, random_);
     return {fmt::format("{} {}", name, damage.name)};
