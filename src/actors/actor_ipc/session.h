@@ -90,7 +90,6 @@ class Session {
   std::shared_ptr<Client> client_;
   ipc_socket::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
-  async::TaskSet<> answers_;
   // Completes when the client's last request to connect or disconnect has been carried out. Empty
   // until there is one.
   std::optional<async::OneshotReceiver<std::monostate>> last_switch_;
@@ -99,6 +98,7 @@ class Session {
   // The interfaces that a client other than root has switched off. They come on when it goes.
   std::set<std::string> switched_off_;
   std::mutex mutex_;  // guards them while answers are under way
+  async::TaskSet<> answers_;
 };
 
 // The text of a frame, or why the message cannot be sent.
