@@ -7,6 +7,7 @@
 #include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/local_policy.h"
+#include "vayl_ipc/transient_update.h"
 
 namespace actor_configuration {
 

@@ -5,7 +5,6 @@
 #include "registration/registration_state.h"
 #include "settings_manager/settings_manager.h"
 #include "vayl_ipc/messages.h"
-#include "vayl_ipc/transient_update.h"
 #include "vayl_storage/registration_storage.h"
 
 namespace actor_configuration {

@@ -5,6 +5,7 @@
 #include "events/log.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_reauth {
 
