@@ -7,6 +7,7 @@
 #include <fstream>
 #include <limits>
 
+#include "scenarios/flavour.h"
 #include "scenarios/protected.h"
 
 namespace scenarios {
@@ -29,7 +30,6 @@ namespace {
 
 // A few kB a round go into the samples of the statistics and the ring of the DNS log, until those
 // are full. A sanitizer adds up to 40 of its own; it finds smaller leaks when the daemon ends.
-constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
 constexpr std::size_t most_kilobytes_a_round = is_sanitized ? 80 : 12;
 
 std::size_t occurrences(const std::string& text, const std::string& part) {

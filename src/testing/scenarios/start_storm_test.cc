@@ -9,7 +9,6 @@
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -20,6 +19,7 @@
 #include "fs/file.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
+#include "scenarios/flavour.h"
 #include "scenarios/protected.h"
 
 namespace scenarios {
@@ -29,7 +29,6 @@ namespace files = std::filesystem;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
 constexpr std::chrono::seconds longest_start = is_sanitized ? bed::patience : 60s;
 constexpr int starts = 6;
 
@@ -124,11 +123,6 @@ constexpr std::chrono::seconds clock_errors[] = {5min,
                                                  -std::chrono::years(30)};
 
 using Seed = unsigned;
-
-Seed from_environment(const char* name, Seed otherwise) {
-  const char* value = std::getenv(name);
-  return value ? Seed(std::stoul(value)) : otherwise;
-}
 
 const std::vector<Carrier> carriers = {
     {"h3", "daemon"},        {"wireguard", "daemon", "consumer"}, {"h3", "network_extension"},
