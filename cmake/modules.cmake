@@ -72,7 +72,7 @@ function(program executable)
   endif()
   set_target_properties(${name}_program PROPERTIES OUTPUT_NAME "${executable}"
                                                    RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
-  if(arg_INSTALL)
+  if(arg_INSTALL AND NOT (APPLE AND layer STREQUAL "stand_ins"))
     install_signed(${name}_program "${arg_INSTALL}" "${arg_IDENTIFIER}")
   endif()
 endfunction()

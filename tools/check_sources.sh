@@ -43,10 +43,10 @@ refuse "Helpers for tests in the product's own code:" "$(
     grep -vE '^src/testing/|_(test|bench|fuzz|speed)\.cc$|/(test_[^/]*|testing|fake_[^/]*)\.(cc|h)$' |
     xargs -r grep -nE '#include ".*/(test_[^/]*|testing|fake_[^/]*)\.h"')"
 
-refuse "A new value of the enumeration would have no row; use text::EnumTable:" "$(
+refuse "A new value would have no row; use text::EnumTable, or assert the size of a variant's array:" "$(
   sources 'src/*.cc' 'src/*.h' |
     grep -vE '^src/(platform|testing|stand_ins)/|_(test|bench|fuzz|speed)\.cc$|/test_[^/]*$' |
-    xargs -r grep -nE '[a-z](\[|\.at\()std::to_underlying\(|(const char\*|std::string_view) (names|texts|kinds)\[\] = '
+    xargs -r grep -nE '[a-z](\[|\.at\()std::to_underlying\(|(const char\*|std::string_view) (names|texts|kinds)\[\] = |variant_size_v<.*>> \w+ = '
 )"
 
 refuse "Too slow to compile for a header; include it in a source file:" "$(

@@ -62,7 +62,7 @@ Task<RequestOutcome> Execution::attempt_once() {
   co_return Success{std::move(*outcome), attempt_.new_registration};
 }
 
-// Gives the failure as it counts: a rate limit too many is final.
+// Records the failure, and returns it as it counts: after too many rate limits it is permanent.
 BackoffError Execution::note_failure(BackoffError failure) {
   status_.record_error(failure);
   if (!std::holds_alternative<RateLimited>(failure.error())) {

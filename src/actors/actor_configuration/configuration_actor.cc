@@ -9,6 +9,7 @@
 #include "events/log.h"
 #include "settings_manager/messages.h"
 #include "users/user_session_event_stream.h"
+#include "vayl_ipc/transient_update.h"
 
 namespace actor_configuration {
 namespace {

@@ -28,9 +28,9 @@ Task<vayl_ipc::Outcome<>> ConnectSwitch::set_always_on(bool always_on) {
   auto settings = state_.settings();
   const auto& manager = state_.manager;
   if (settings->switch_locked) {
-    bool is_locked_off =
-        settings->emergency_disconnect && settings->emergency_disconnect->disconnect;
-    if (always_on == is_locked_off) co_return std::unexpected(vayl_ipc::IpcStatus::NotAuthorized);
+    const auto& emergency = settings->emergency_disconnect;
+    const bool locked_position = !(emergency && emergency->disconnect);
+    if (always_on != locked_position) co_return std::unexpected(vayl_ipc::IpcStatus::NotAuthorized);
     co_return {};
   }
   if (!settings->auto_connect) {

@@ -221,8 +221,9 @@ Task<std::optional<managed_policy::LocalPolicySettings>> Enrolment::read_policy(
   co_return policy ? *std::move(policy) : std::nullopt;
 }
 
-// The service may take each enrolment and then refuse the device, or may name another organisation
-// than the policy does. The first time may be an administrator's doing.
+// Makes the service token wait if enrolments with it do not last: the service may accept each one
+// and then refuse the device, or it may name another organisation than the policy does. The first
+// time does not count, since an administrator may have deleted the device.
 void Enrolment::review_last_enrolment(const api_session::ServiceTokenCredentials& token) {
   const auto began = std::exchange(enrolled_at_, std::nullopt);
   if (!began || token != token_before_) return;

@@ -45,12 +45,8 @@ cert_utils::CertPem certificate_that_ends(timing::WallTime end) {
 
 // Enrolled unattended. The daemon is not started yet.
 Task<registration::Registration> enrol(async::Duration certificate_lasts) {
-  EXPECT_TRUE(co_await fs::async_::write(
-      paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string>" +
-                                      service_token +
-                                      "<key>hardware_backed_registration</key><true/></dict>"));
-  auto stored = registration_with("acme");
-  stored.secrets.stored_auth_method = registration::ServiceToken{"id", secret::Text("secret")};
+  co_await prescribe("acme", service_token + "<key>hardware_backed_registration</key><true/>");
+  auto stored = registration_by_token("acme");
   stored.secrets.registration_persistence =
       registration::Hardware{(co_await tpm::TpmStore().create_key()).value().key_id(),
                              certificate_that_ends(async::wall_now() + certificate_lasts)};

@@ -84,7 +84,8 @@ Task<> KeyRotation::begin_repair() {
   co_await spawn(*active);
 }
 
-// Stores a pair beside the one in force. Only those of rotations without an answer can pile up.
+// Stores a pair beside the one in force. If there are too many, the oldest whose rotation is over
+// goes.
 Task<bool> KeyRotation::keep(TunnelClientKeys keys) {
   auto changed = *state_.any_registration();
   auto& spare = changed.secrets.spare_keys;
@@ -276,8 +277,8 @@ Task<> KeyRotation::use_keys_alone(std::shared_ptr<const Request> request,
   co_await active_.update(std::move(changed));
 }
 
-// The service may have the new key although we have not, and the tunnel has ended then without a
-// word. The fetch beside the next attempt to connect finds that out.
+// The service may have the new key although its answer is lost. The tunnel has then ended without a
+// word, and the fetch that accompanies the next attempt to connect finds that out.
 void KeyRotation::doubt_keys() {
   if (state_.is<registration::Registered>())
     state_.set_silently(registration::Registered{due_for_refresh(*state_.any_registration())});

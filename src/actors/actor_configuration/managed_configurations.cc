@@ -7,6 +7,7 @@
 #include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/local_policy.h"
+#include "vayl_ipc/transient_update.h"
 
 namespace actor_configuration {
 
@@ -69,8 +70,9 @@ Task<std::optional<settings_manager::MdmConfig>> ManagedConfigurations::find(Con
 Served ManagedConfigurations::switch_to(Config name, Organization organization) {
   const std::uint64_t number = ++switches_;
   auto current = state_.settings();
-  // Without a registration, that of the organisation may wait: a restart forgets a switch to one
-  // that the Mac has not joined yet.
+  // Without a registration, goes on also for the configuration in force: its organisation's
+  // registration may be parked, because a restart forgets a switch to an organisation that the Mac
+  // has not joined.
   if (current->config_name == name && !state_.is<registration::Missing>()) {
     LOG_INFO("Config to switch to is the same as current config. Returning...");
     co_return IpcStatus::Success;
@@ -141,7 +143,7 @@ Task<IpcResponse> ManagedConfigurations::on_fetched(Answered<Request> answered,
   if (!answered.result) {
     auto reason = invalidation_in(answered.result.error());
     if (!reason) co_return IpcStatus::of(answered.result.error());
-    // The switch goes on as if none had been waiting.
+    // If this fails, the switch goes on as if no registration had been parked.
     if (!co_await put_active_aside()) co_return IpcStatus::StorageError;
     co_await active_.handle_invalidated(parked, name, *reason);
     co_return IpcStatus::Success;

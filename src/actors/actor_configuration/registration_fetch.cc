@@ -160,7 +160,8 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
     const auto& error = answered.result.error();
     bool is_superseded = is_cancelled(error) && number != fetches_;
     attempts_.has_fetch_failed |= !is_superseded;
-    // An invalidation comes by a command of its own, unless the freeze drops that.
+    // If the service has refused the registration, a command of its own ends it, unless a freeze
+    // drops that.
     bool is_going = invalidation_in(error) && !state_.is_frozen;
     if (!is_superseded && !is_going)
       state_.end_refresh(due_for_refresh(*state_.any_registration()));
@@ -180,7 +181,8 @@ Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse respon
     co_return IpcStatus::InvalidApiResponse;
   }
   if (is_outdated(*updated, keys.in_force)) co_return IpcStatus::Success;
-  // The service would have had the others by then, if they had arrived.
+  // Drops the spare keys of lost rotations: if one of them had arrived, the service would name its
+  // key.
   std::erase_if(updated->secrets.spare_keys, [&](const auto& spare) {
     return spare.public_key != updated->config.own_public_key &&
            std::ranges::count(keys.in_doubt, spare.public_key) > 0;

@@ -106,10 +106,7 @@ ASYNC_TEST(Enrolment, OfAConsumerOutlastsWhatAFailedSignInHasLeft) {
 
 ASYNC_TEST(Enrolment, WithAHardwareKeyWantsACertificateForThatKey) {
   TestDevice device;
-  CO_ASSERT(co_await fs::async_::write(
-      paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string>" +
-                                      service_token +
-                                      "<key>hardware_backed_registration</key><true/></dict>"));
+  co_await prescribe("acme", service_token + "<key>hardware_backed_registration</key><true/>");
   co_await device.start();
   // Another network is another chance.
   device.take<ServiceTokenRegistrationRequest>().fail(api_request::Timeout());
@@ -269,12 +266,8 @@ ASYNC_TEST(Enrolment, WhoseAnswerCannotBeReadLeavesNoDeviceBehind) {
 ASYNC_TEST(Enrolment, DoesNotFollowTheDeletionByWhoeverRemovesTheClient) {
   for (bool is_removed : {false, true}) {
     TestDevice device;
-    CO_ASSERT(co_await fs::async_::write(
-        paths::mdm_path_override(),
-        "<dict><key>organization</key><string>acme</string>" + service_token + "</dict>"));
-    auto stored = registration_with("acme");
-    stored.secrets.stored_auth_method = ServiceToken{"id", secret::Text("secret")};
-    co_await device.start_with(stored);
+    co_await prescribe("acme", service_token);
+    co_await device.start_with(registration_by_token("acme"));
     if (is_removed) {
       EXPECT_TRUE(co_await bus::ask(ConfigRequest<request::RetireDevice>{{}, false}, 1h));
     } else {
@@ -309,10 +302,7 @@ ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
     auto starting = async::spawn("start", device.start());
     co_await async::sleep(14s);
     EXPECT_FALSE(starting.ended());
-    if (it_comes) {
-      CO_ASSERT(co_await fs::async_::write(
-          paths::mdm_path_override(), "<dict><key>organization</key><string>acme</string></dict>"));
-    }
+    if (it_comes) co_await prescribe("acme");
     EXPECT_TRUE(co_await starting.wait());
     EXPECT_EQ(is<RefreshInProgress>(device), it_comes);
     EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), it_comes ? 0u : 1u);
@@ -340,12 +330,8 @@ ASYNC_TEST(StartUp, WaitsUntilTheManagedPolicyCanBeRead) {
 ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
   for (bool has_registration : {true, false}) {
     TestDevice device;
-    CO_ASSERT(co_await fs::async_::write(
-        paths::mdm_path_override(),
-        "<dict><key>organization</key><string>acme</string>" + service_token + "</dict>"));
-    auto stored = registration_with("acme");
-    stored.secrets.stored_auth_method = ServiceToken{"id", secret::Text("secret")};
-    CO_ASSERT(co_await device.storage.write_active(stored));
+    co_await prescribe("acme", service_token);
+    CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
     const std::filesystem::path item =
         platform::resolve("/var/db/platform/keychain/passwords/VAYL/VAYLSecret");
     CO_ASSERT(std::filesystem::is_regular_file(item));
@@ -536,6 +522,18 @@ TunnelClientPublicKey accept_rotation(Call call, Registration known) {
   return known.secrets.public_key;
 }
 
+// A consumer's device whose user has asked for new keys. The request waits for the test's answer.
+struct RotatingDevice : TestDevice {
+  Task<> begin() {
+    co_await start_with(stored);
+    rotation = client_asks(request::RotateKeys{});
+    co_await settle();
+  }
+
+  const registration::Registration stored = registration_with("");
+  async::TaskHandle<std::string> rotation;
+};
+
 ASYNC_TEST(Rotation, FollowsTheLastOfTwoChangesOfTheProtocolAndKeepsTheToken) {
   TestDevice device;
   auto stored = registration_with("");
@@ -556,13 +554,10 @@ ASYNC_TEST(Rotation, FollowsTheLastOfTwoChangesOfTheProtocolAndKeepsTheToken) {
 }
 
 ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
-  TestDevice device;
-  auto stored = registration_with("");
-  co_await device.start_with(stored);
-  auto rotation = device.client_asks(request::RotateKeys{});
-  co_await settle();
+  RotatingDevice device;
+  co_await device.begin();
   auto lost = device.take<RotateKeysRequest>();
-  auto at_the_service = response_for(stored);
+  auto at_the_service = response_for(device.stored);
   at_the_service.key = lost.request.as<RotateKeysRequest>()->secrets.keys.public_key.to_text();
   lost.fail(api_request::Timeout());
 
@@ -570,21 +565,18 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
   co_await bus::send_update(daemon_status::ConnectionInProgress{});
   co_await settle();
   answer(device.take<Fetch>(), at_the_service);
-  EXPECT_EQ(co_await rotation.wait(), "Success");
+  EXPECT_EQ(co_await device.rotation.wait(), "Success");
   EXPECT_EQ(device.active()->secrets.public_key.to_text(), at_the_service.key);
   EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
 }
 
 // Also if the Mac loses its power before the answer, and the device API stays down.
 ASYNC_TEST(Rotation, StoresTheNewKeysBesideTheOldOnesBeforeTheServiceHasThem) {
-  TestDevice device;
-  auto stored = registration_with("");
-  co_await device.start_with(stored);
-  auto rotation = device.client_asks(request::RotateKeys{});
-  co_await settle();
+  RotatingDevice device;
+  co_await device.begin();
   auto sent = device.take<RotateKeysRequest>().request.as<RotateKeysRequest>()->secrets.keys;
   auto kept = (co_await device.storage.load({}, {}, RegistrationKind::System)).value().secrets;
-  EXPECT_EQ(kept.public_key, stored.secrets.public_key);
+  EXPECT_EQ(kept.public_key, device.stored.secrets.public_key);
   CO_ASSERT(kept.spare_keys.size() == 1);
   EXPECT_EQ(kept.spare_keys[0].public_key, sent.public_key);
   EXPECT_EQ(kept.spare_keys[0].secret_key, sent.secret_key);
@@ -668,20 +660,17 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsLookedIntoAlsoRightAfterAnOutage) {
 }
 
 ASYNC_TEST(Rotation, WhoseRepairGetsNoAnswerEitherIsToldAsAFailure) {
-  TestDevice device;
-  auto stored = registration_with("");
-  co_await device.start_with(stored);
-  auto rotation = device.client_asks(request::RotateKeys{});
-  co_await settle();
+  RotatingDevice device;
+  co_await device.begin();
   device.take<RotateKeysRequest>().fail(api_request::Timeout());
   co_await async::sleep(11s);
-  auto with_another_key = response_for(stored);
+  auto with_another_key = response_for(device.stored);
   with_another_key.key = registration_with("").secrets.public_key.to_text();
   answer(device.take<Fetch>(), with_another_key);
   co_await settle();
-  EXPECT_FALSE(rotation.ended());
+  EXPECT_FALSE(device.rotation.ended());
   device.take<RotateKeysRequest>().fail(api_request::Timeout());
-  EXPECT_EQ(co_await rotation.wait(), "Timeout");
+  EXPECT_EQ(co_await device.rotation.wait(), "Timeout");
 }
 
 ASYNC_TEST(Rotation, ThatHasNotReachedTheServiceIsToldAsAFailure) {
@@ -757,14 +746,11 @@ ASYNC_TEST(Rotation, IsNotRepeatedForARefreshThatItCrosses) {
 }
 
 ASYNC_TEST(Rotation, WhoseKeysCannotBeStoredIsStoredLater) {
-  TestDevice device;
-  auto stored = registration_with("");
-  co_await device.start_with(stored);
-  auto rotation = device.client_asks(request::RotateKeys{});
-  co_await settle();
+  RotatingDevice device;
+  co_await device.begin();
   break_keychain("VAYL");
-  auto key = accept_rotation(device.take<RotateKeysRequest>(), stored);
-  EXPECT_EQ(co_await rotation.wait(), "Success");
+  auto key = accept_rotation(device.take<RotateKeysRequest>(), device.stored);
+  EXPECT_EQ(co_await device.rotation.wait(), "Success");
   EXPECT_EQ(device.active()->secrets.public_key, key);
 
   co_await async::sleep(1h);

@@ -82,7 +82,7 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
 
 Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReason reason) {
   bool is_kept = may_return(*old) && reason == RegistrationInvalidatedReason::AccountMismatch;
-  // A switch has put it aside already, an edited policy has not.
+  // After a switch the registration is parked already, after a change of the policy it is not.
   if (is_kept && !co_await active_.is_place_taken(old) && !co_await active_.put_aside(old))
     co_return false;
   co_await active_.force_new_registration(reason);
@@ -92,8 +92,9 @@ Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidated
   co_return true;
 }
 
-// While a policy named the organisation, the preferences could not forget it. Whoever changes the
-// environment signs in to the same organisation there.
+// Whether the user's preferences may still name an organisation that the device has left: they keep
+// it while a policy names it too. After a change of the environment the user signs in to the same
+// organisation there, so the name stays.
 bool SettingsSync::has_left_organization() const {
   const auto state = state_.registration.value();
   const auto* missing = std::get_if<registration::Missing>(&state);
@@ -111,8 +112,8 @@ bool SettingsSync::may_return(const registration::Registration& old) const {
   return std::ranges::count(offered, *organization) > 0;
 }
 
-// After a change and its reversal the registration seems to fit, while the service may have the key
-// of the rotation in between. So a change counts too.
+// Rotates the keys for another tunnel protocol, also when a change has been taken back: the
+// registration fits again then, but the service may have the key of the rotation in between.
 Task<> SettingsSync::follow_tunnel_protocol(settings::SharedConfiguration settings) {
   auto active = state_.any_registration();
   auto protocol = settings->vayl_tunnel_protocol;

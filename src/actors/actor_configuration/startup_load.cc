@@ -54,7 +54,8 @@ Task<bool> mdm_file_appears() {
 }
 
 // The lost file knew for which managed configuration the registration was made, and the settings
-// have begun with the first. If that is another organisation's, one of its own takes the place.
+// have begun with the first. If that belongs to another organisation, this chooses one of the
+// registration's own organisation.
 std::optional<settings::Config> own_config_name(const State& state,
                                                 const registration::RegistrationConfig& config) {
   auto organization = config.organization();
@@ -65,7 +66,8 @@ std::optional<settings::Config> own_config_name(const State& state,
   return config.config_name();
 }
 
-// Stored, the config of another registration would make the next start erase the secrets.
+// Joins the secrets with the config in the device API's answer. Refuses the config of another
+// registration: once stored, it would make the next start erase the secrets.
 Loaded complete(const State& state, vayl_storage::SecretsWithoutConfig found,
                 api_endpoints::VaylRegistrationResponse response) {
   auto config = std::move(response).into_registration_config(found.config_name);
@@ -135,7 +137,8 @@ Task<Loaded> load(Subjects* subjects) {
   co_return loaded;
 }
 
-// A registration that was made under a managed policy does not outlast that.
+// Returns the registration, unless it was made under a managed policy that is gone. Then it is
+// deleted.
 Task<Loaded> verify(Subjects* subjects, Registration loaded) {
   const auto& config = loaded.config;
   if (!config.config_name() || co_await mdm_file_appears()) co_return loaded;

@@ -4,6 +4,7 @@
 #include "events/log.h"
 #include "settings/global_configuration.h"
 #include "tpm/messages.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_configuration {
 

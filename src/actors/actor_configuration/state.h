@@ -5,7 +5,6 @@
 #include "registration/registration_state.h"
 #include "settings_manager/settings_manager.h"
 #include "vayl_ipc/messages.h"
-#include "vayl_ipc/transient_update.h"
 #include "vayl_storage/registration_storage.h"
 
 namespace actor_configuration {
@@ -33,7 +32,7 @@ struct State {
   Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
   // Every request that changes the registration checks this first.
   Outcome<> ensure_not_frozen() const;
-  // What would be deleted is not known while the keychain is silent.
+  // Refuses deletions while the keychain is silent: it is unknown what they would have to delete.
   Outcome<> ensure_keychain_has_answered() const;
   // The same as ensure_not_frozen() for a command, which is to be dropped then. Logs that.
   bool is_frozen_for(std::string_view command) const;

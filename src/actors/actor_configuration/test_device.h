@@ -47,6 +47,13 @@ inline registration::Registration registration_with(std::string organization) {
   return made;
 }
 
+// Enrolled without a user, by the service_token below.
+inline registration::Registration registration_by_token(std::string organization) {
+  auto made = registration_with(std::move(organization));
+  made.secrets.stored_auth_method = registration::ServiceToken{"id", secret::Text("secret")};
+  return made;
+}
+
 // The device API's answer for a registration that has not changed, without a token.
 inline VaylRegistrationResponse response_for(const registration::Registration& known) {
   VaylRegistrationResponse response{
@@ -82,6 +89,13 @@ inline std::string configuration(const std::string& name, const std::string& org
 inline Task<> offer(std::string configurations) {
   EXPECT_TRUE(co_await fs::async_::write(paths::mdm_path_override(),
                                          "<array>" + configurations + "</array>"));
+}
+
+// A policy of one configuration, without a choice.
+inline Task<> prescribe(std::string organization, std::string more = "") {
+  EXPECT_TRUE(co_await fs::async_::write(
+      paths::mdm_path_override(),
+      "<dict><key>organization</key><string>" + organization + "</string>" + more + "</dict>"));
 }
 
 struct TestDevice {

@@ -4,6 +4,7 @@
 #include "bus/send.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "vayl_ipc/transient_update.h"
 
 namespace actor_configuration {
 

@@ -20,7 +20,7 @@ namespace {
 
 std::int64_t in_milliseconds(async::Duration duration) { return duration / 1ms; }
 
-// Whether a start fails so when its network goes meanwhile.
+// Whether a start that loses its network can fail in this way.
 bool is_how_a_lost_network_shows(const ConnectionStartupFailure& failure) {
   return std::holds_alternative<HappyEyeballsFailed>(failure) ||
          std::holds_alternative<ConnectivityCheckFailed>(failure) ||

@@ -418,14 +418,19 @@ bool is_carried_by(settings::TunnelProvider provider, const World& world) {
          world.host->orders.back().settings->tunnel_provider == provider;
 }
 
+// Connects by the extension, which still needs the user's approval.
+Task<> start_unapproved(World* world) {
+  world->settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  world->host->start_failures = {needs_approval()};
+  world->extension_is_approved = false;
+  co_await world->start();
+}
+
 // The approval may come over the network.
 ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonUntilTheExtensionIsApproved) {
   using enum settings::TunnelProvider;
   World world;
-  world.settings.tunnel_provider = NetworkExtension;
-  world.host->start_failures = {needs_approval()};
-  world.extension_is_approved = false;
-  co_await world.start();
+  co_await start_unapproved(&world);
   co_await sleep(29s);
   EXPECT_EQ(world.take_story(), (Texts{"Connecting", "PacketTunnelSetupRequired"}));
   co_await sleep(5s);
@@ -447,10 +452,7 @@ ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonUntilTheExtensionIsApproved) {
 ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonAtOnceForWhoeverAsksAgain) {
   using enum settings::TunnelProvider;
   World world;
-  world.settings.tunnel_provider = NetworkExtension;
-  world.host->start_failures = {needs_approval()};
-  world.extension_is_approved = false;
-  co_await world.start();
+  co_await start_unapproved(&world);
   co_await sleep(10s);
   co_await bus::send(daemon_status::Connect{});
   co_await sleep(start_takes + 1s);
@@ -462,11 +464,8 @@ ASYNC_TEST(PacketTunnel, IsCarriedByTheDaemonAtOnceForWhoeverAsksAgain) {
 ASYNC_TEST(PacketTunnel, TellsWhoeverApprovesItWhatItNeedsNext) {
   using Failure = connection_errors::PacketTunnelStartFailure;
   World world;
-  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
-  world.host->start_failures = {needs_approval()};
-  world.extension_is_approved = false;
   world.extension_failure = {Failure::SetupRequired, PacketTunnelSetup::VpnConfigurationApproval};
-  co_await world.start();
+  co_await start_unapproved(&world);
   co_await sleep(1min);
   co_await bus::send(daemon_status::Connect{});
   co_await sleep(10s);

@@ -19,7 +19,8 @@ bool begins_with_address(const std::vector<Interface>& interfaces, const ip::Add
   return !interfaces.empty() && interfaces.front().addr == address;
 }
 
-// A tunnel outlasts a change in the other family, and one that leaves it its address.
+// Whether the tunnel's local address is gone. A tunnel survives a change of the other address
+// family, and any change that leaves its address in place.
 bool has_lost_its_source(const NetworkChanges& changes, const std::optional<ip::Address>& source) {
   bool v4_changed = changes.contains(Ipv4PrimaryInterfaceChanged);
   bool v6_changed = changes.contains(Ipv6PrimaryInterfaceChanged);
@@ -77,7 +78,7 @@ NetworkResponse respond_to_network_changes(const NetworkChanges& changes,
       (changes.contains(DnsServersChanged) || changes.contains(RemovedVaylDnsServers)))
     return NetworkResponse::EndDnsRestoreDelay;
   if (settings.operation_mode == OperationMode::VaylProxy) return NetworkResponse::Nothing;
-  // The connect that follows is refused, and says why.
+  // The connect that follows is refused, and its status says that the network is trusted.
   if (changes.to.is_trusted(settings.disable_for_networks)) return NetworkResponse::Reconnect;
   return NetworkResponse::ReapplyDns;
 }

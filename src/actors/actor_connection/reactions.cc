@@ -12,7 +12,7 @@
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 #include "text/enum_table.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_connection {
 

@@ -1,6 +1,7 @@
 // Following the settings, the registration, the network and the virtual network.
 
 #include "actor_connection/test_world.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_connection::test {
 namespace {

@@ -21,9 +21,9 @@ class ConnectivityRecheck {
   void arm(async::Duration delay);
   // The same after an attempt that has failed. The pauses between such attempts grow to a minute.
   void arm_after_failure(async::Duration delay);
-  // Has the check made again, and leaves the time of the next attempt as it is.
+  // Repeats the check, and does not change the time of the next attempt.
   void repeat() { deadline_ = async::after(between_checks); }
-  // Checks after `delay`, and has nothing attempted before.
+  // Checks after `delay`, and makes no attempt before the check succeeds.
   void arm_check_only(async::Duration delay);
   void disarm() { deadline_ = attempt_at_ = async::never; }
   bool is_pending() const { return deadline_ != async::never || task_; }  // armed or running

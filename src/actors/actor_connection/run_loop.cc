@@ -261,7 +261,8 @@ Task<> ConnectionRunLoop::on_extension_tried(std::expected<bool, async::TaskFail
   co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
 }
 
-// Once for each time that it is not needed. A connect that is only put off still needs it.
+// Retires the packet tunnel once when it is no longer needed. A connect that is only delayed still
+// needs it.
 Task<> ConnectionRunLoop::reconcile_packet_tunnel() {
   bool is_needed =
       stand_in_.is_trying() || (state() != State::Down && state() != State::ShuttingDown &&

@@ -29,8 +29,8 @@ class DaemonStandIn {
   settings::SharedConfiguration begin_before_change();  // tries the extension at once
   settings::SharedConfiguration end();
 
-  // Tries the extension now if the daemon stands in for it. Somebody asks for a connection, and may
-  // have approved the extension; if not, they get the daemon's all the same.
+  // Called when somebody asks for a connection, and so may have approved the extension: tries it
+  // now if the daemon stands in for it. If it still cannot start, the daemon's tunnel stays.
   void hasten();
   async::Sleep next_try() const { return async::sleep_until(try_ ? async::never : next_try_); }
   void try_extension();

@@ -102,7 +102,7 @@ bool VirtualNetworkChoice::calls_for_reconnect(const registration::VnetChanged& 
   bool asked_for_it = requested_.state == VnetRequest::Requested && announced == requested_.network;
   if (update.user_selection) return !(is_in_one && asked_for_it);
 
-  // The same again must not undo the fall back to the default.
+  // A repeated announcement must not undo the fallback to the default.
   if (!is_in_one || (is_announced_for(id) && announcement_->virtual_network == announced))
     return false;
   return requested_.state == VnetRequest::NotRequested ? announced.has_value() : !asked_for_it;

@@ -28,10 +28,11 @@ class VirtualNetworkChoice {
   // Asks for an announcement if there is none for this registration, and goes without meanwhile.
   async::Task<std::optional<Id>> choose_for_attempt(SharedRegistration registration);
 
-  // Reports it, and tells when to try again: at once, if there is the default to fall back to.
+  // Reports the refusal, and returns the pause before the next attempt: none if the default is left
+  // to try.
   async::Task<async::Duration> handle_vnet_refusal(SharedRegistration registration);
 
-  // Whether that calls for a new connection. `registration` may be null.
+  // Whether the update calls for a new connection. `registration` may be null.
   bool on_vnet_changed(const registration::VnetChanged& update,
                        const registration::Registration* registration, bool has_connection);
 

@@ -117,7 +117,7 @@ Task<> CrashReportingActor::upload_next() {
   }
 }
 
-// A failure is not logged under a target whose events become crash events themselves.
+// Failures are not logged under a target whose events become crash events themselves.
 Task<> CrashReportingActor::on_uploaded(std::string name, Response response) {
   std::optional<Failure> failure;
   if (response.result) {

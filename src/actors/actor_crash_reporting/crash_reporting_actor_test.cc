@@ -13,7 +13,7 @@
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "record/describe.h"
-#include "registration/registration.h"
+#include "registration/test_registered.h"
 #include "settings/global_configuration.h"
 
 namespace actor_crash_reporting {
@@ -23,14 +23,9 @@ using namespace std::chrono_literals;
 using namespace testing;
 using api_client::FakeApi;
 using panic_logger::EventSource;
+using registration::registered;
 
 constexpr uid_t nobody = 65534;
-
-registration::RegistrationState registered(std::uint8_t number) {
-  auto made = std::make_shared<registration::Registration>();
-  made->secrets.registration_id = identifiers::GuildRegistrationId{{{number}}};
-  return registration::Registered{made};
-}
 
 // The actor at work, in a daemon that has this registration.
 struct Reporting {

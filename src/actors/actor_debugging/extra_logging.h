@@ -7,8 +7,8 @@
 
 namespace actor_debugging {
 
-// A session of extra logging. It knows what it has switched on and how that was before, so its end
-// takes nothing away that the user had wanted anyhow.
+// A session of extra logging. It remembers what it has switched on and the state before, so its end
+// does not switch off anything that the user had wanted anyway.
 class ExtraLogging {
  public:
   static constexpr async::Duration length = std::chrono::seconds(600);

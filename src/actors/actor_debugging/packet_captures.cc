@@ -17,7 +17,7 @@ constexpr std::uint64_t most_megabytes = 500;  // of one capture
 constexpr std::uint64_t longest_packet = 512;  // in the captures of users: enough for the headers
 constexpr async::Duration longest_capture = std::chrono::hours(24);
 constexpr std::uint64_t largest_folder = std::uint64_t{1} << 30;
-// In which the tool ends when it finds none of the interfaces.
+// The tool ends within this time if it finds none of the interfaces.
 constexpr async::Duration time_to_begin = std::chrono::milliseconds(500);
 
 std::set<std::string> files_of(users::UserId user, const std::string& folder) {

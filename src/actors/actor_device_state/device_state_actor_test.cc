@@ -8,7 +8,7 @@
 #include "daemon_status/messages.h"
 #include "load_meter/messages.h"
 #include "platform/temporary_root.h"
-#include "registration/registration.h"
+#include "registration/test_registered.h"
 #include "settings/global_configuration.h"
 
 namespace actor_device_state {
@@ -18,14 +18,9 @@ using namespace std::chrono_literals;
 using api_client::FakeApi;
 using api_uploads::DeviceStateBuilder;
 using machine::PowerStatus;
+using registration::registered;
 using registration::RegistrationChanged;
 using registration::RegistrationState;
-
-RegistrationState registered(std::uint8_t number) {
-  auto made = std::make_shared<registration::Registration>();
-  made->secrets.registration_id = identifiers::GuildRegistrationId{{{number}}};
-  return registration::Registered{made};
-}
 
 network_info::NetworkInfo wifi_with_both_families() {
   const network_info::Interface v4{.name = "en0",

@@ -103,7 +103,8 @@ Task<> EmergencyDisconnectActor::start() {
   watch_local_file();
   start_external_polls();
   co_await on_local_file_changed();
-  // None of those who have ordered it is left to take it back.
+  // Publishes the end of a stored order if none of the sources that gave it is left to take it
+  // back.
   if (stored && stored->disconnect && !signals_.any_disconnects()) co_await publish_if_changed();
   request_disconnect_state_from_api();
 }
@@ -274,7 +275,7 @@ Task<> EmergencyDisconnectActor::on_api_signal(Signal signal) {
 
 // ---- The organisation's own server ----
 
-// Answers whether what it had said is forgotten.
+// Returns whether the earlier orders of that server are forgotten.
 bool EmergencyDisconnectActor::update_external_configuration(
     std::optional<ExternalConfiguration> configuration) {
   if (external_ == configuration) return false;

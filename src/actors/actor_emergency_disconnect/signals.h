@@ -29,7 +29,7 @@ struct Signals {
 
   bool any_disconnects() const { return !active_sources().empty(); }
   settings::EmergencyDisconnectSources active_sources() const;
-  // Whoever says disconnect wins over those who do not.
+  // If one source says disconnect, the device disconnects, whatever the others say.
   settings::EmergencyDisconnectUpdate decide() const;
 };
 

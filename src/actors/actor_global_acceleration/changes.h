@@ -10,7 +10,8 @@ struct GlobalConfiguration;
 
 namespace actor_global_acceleration {
 
-// Whether what the service or the user has said of the endpoints calls for its decision anew.
+// Whether the service has to decide anew, because its own or the user's settings for the endpoints
+// have changed.
 bool needs_fetch(const settings::GlobalConfiguration& before,
                  const settings::GlobalConfiguration& after);
 // Whether the device API or the tunnel goes to endpoints of the other kind now.

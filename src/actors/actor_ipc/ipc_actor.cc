@@ -7,7 +7,7 @@
 #include "settings/global_configuration.h"
 #include "settings_manager/messages.h"
 #include "vayl_ipc/answers.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_ipc {
 

@@ -19,7 +19,7 @@
 #include "settings/queries.h"
 #include "user_jobs/messages.h"
 #include "vayl_ipc/answers.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_ipc {
 namespace {

@@ -18,8 +18,8 @@ using settings::SplitConfig;
 
 constexpr std::size_t longest_domain = 253;
 
-// A status may carry two whole configurations, and no client can read it beyond the size of a
-// frame. So additions take turns, and each is measured with what the one before it has left.
+// Additions take turns, and each is measured together with the ones before it. A status may carry
+// two whole configurations, and clients can only read it up to the size of a frame.
 template <class R>
 Task<Outcome<>> add_if_room(R request, Call call, Task<Outcome<>> (*add)(R, Call),
                             std::shared_ptr<async::Semaphore> turns) {

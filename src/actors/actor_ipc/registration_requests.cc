@@ -4,7 +4,7 @@
 #include "actor_ipc/topics.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_ipc {
 namespace {

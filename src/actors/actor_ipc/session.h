@@ -54,10 +54,11 @@ struct Server {
 class Session {
  public:
   static constexpr std::size_t outbox_size = 32;
-  // A request counts until its reply is in the outbox. One more is answered RateLimited.
+  // A request counts until its reply is in the outbox. Any beyond this number are answered
+  // RateLimited.
   static constexpr std::size_t most_requests_in_flight = 32;
   static constexpr std::size_t most_requests_left_behind = 32;
-  // For a large request to arrive, once it has its buffer.
+  // How long a large request may take to arrive, once it has its buffer.
   static constexpr async::Duration large_request_time = std::chrono::seconds(5);
 
   static Task<> serve(std::shared_ptr<Server> server, std::shared_ptr<Client> client,
@@ -89,7 +90,6 @@ class Session {
   std::shared_ptr<Client> client_;
   ipc_socket::ClientInfo info_;
   async::Semaphore in_flight_{most_requests_in_flight};
-  async::TaskSet<> answers_;
   // Completes when the client's last request to connect or disconnect has been carried out. Empty
   // until there is one.
   std::optional<async::OneshotReceiver<std::monostate>> last_switch_;
@@ -98,6 +98,7 @@ class Session {
   // The interfaces that a client other than root has switched off. They come on when it goes.
   std::set<std::string> switched_off_;
   std::mutex mutex_;  // guards them while answers are under way
+  async::TaskSet<> answers_;
 };
 
 // The text of a frame, or why the message cannot be sent.

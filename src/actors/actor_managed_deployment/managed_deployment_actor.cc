@@ -30,12 +30,12 @@ namespace {
 // Other settings may follow, and a Mac that has just started or woken has better things to do.
 constexpr auto delay_after_start = 300s;
 constexpr auto delay_after_change = 120s;
-// By which further changes put an evaluation off that is due, so that none does so for ever.
+// Settings that keep changing postpone an evaluation by this time at most.
 constexpr auto longest_postponement = 600s;
 constexpr auto package_update_timeout = 600s;
 // More than the updater needs for all its attempts to download, and for its wait for the daemon.
 constexpr auto download_timeout = 1h;
-// After a version has failed to come or to install. Doubles with each further installation that
+// After a version could not be downloaded or installed. Doubles with each further installation that
 // fails.
 constexpr auto first_pause = 30min;
 constexpr async::Duration longest_pause = 24h;
@@ -53,7 +53,7 @@ error::Result<> touch_request_sentinel() {
   return {};
 }
 
-// Until a version may be tried again that has failed to install.
+// How long a version that has failed to install must wait before it is tried again.
 async::Duration remaining_pause(const FailedRequests& failed) {
   if (failed.last == 0) return {};
   const auto doublings = std::clamp<std::int64_t>(failed.count - 1, 0, 10);

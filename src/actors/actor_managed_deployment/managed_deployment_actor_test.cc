@@ -127,6 +127,17 @@ ASYNC_TEST(ManagedDeployment, TakesTheUpdaterFromTheRequestToTheEnd) {
   EXPECT_EQ(world.is_active, false);
 }
 
+// Returns the request for version 2027.1, which the policy replaces by 2027.2 before the download
+// has ended.
+Task<UpdateRequestRow> overtake_download(World* world) {
+  world->start(wanting("2027.1"));
+  co_await async::sleep(301s);
+  const auto request = world->request();
+  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
+  co_await async::sleep(121s);
+  co_return request.value();
+}
+
 ASYNC_TEST(ManagedDeployment, StartsOnlyWhatThePolicyWantsAndCancelsTheRest) {
   const std::string running(product::version);
   const settings::SharedConfiguration idle[] = {wanting({}), wanting("2027.1", false),
@@ -139,14 +150,9 @@ ASYNC_TEST(ManagedDeployment, StartsOnlyWhatThePolicyWantsAndCancelsTheRest) {
   }
 
   World world;
-  world.start(wanting("2027.1"));
-  co_await async::sleep(301s);
-  const auto first = world.request();
-  CO_ASSERT(first);
-  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
-  co_await async::sleep(121s);
+  const auto first = co_await overtake_download(&world);
   EXPECT_EQ(world.request()->action, UpdateAction::Cancel);
-  world.write(*first, UpdateStatus::Cancelled);
+  world.write(first, UpdateStatus::Cancelled);
   co_await async::sleep(121s);
   EXPECT_EQ(world.request()->target_version, "2027.2");
 }
@@ -184,15 +190,10 @@ ASYNC_TEST(ManagedDeployment, IsNotPutOffForEver) {
 
 ASYNC_TEST(ManagedDeployment, ReturnsToAVersionWhoseDownloadWasCancelled) {
   World world;
-  world.start(wanting("2027.1"));
-  co_await async::sleep(301s);
-  const auto first = world.request();
-  CO_ASSERT(first);
-  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.2")});
-  co_await async::sleep(121s);
+  const auto first = co_await overtake_download(&world);
   co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.1")});
   co_await async::sleep(200s);
-  world.write(*first, UpdateStatus::Cancelled);
+  world.write(first, UpdateStatus::Cancelled);
   co_await async::sleep(121s);
   EXPECT_EQ(world.request()->target_version, "2027.1");
 }

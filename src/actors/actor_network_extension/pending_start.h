@@ -48,7 +48,8 @@ class PendingStart {
   // ---- What the extension's events tell ----
 
   void taken() { next_attempt_ = async::never; }
-  // Forgets the answer that it awaits: events overtake answers, and that one is about the past.
+  // Forgets the answer that it awaits, and tries again later. Events overtake answers, so that
+  // answer is outdated.
   void retry_later();
 
  private:

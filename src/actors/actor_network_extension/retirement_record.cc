@@ -13,7 +13,8 @@ namespace {
 
 namespace table = vayl_db::packet_tunnel_retirement;
 
-// A clear that a power cut took back would leave a tunnel armed that nobody retires.
+// Waits until the change is on the disk: if a power cut took back a clear, nobody would retire an
+// armed tunnel.
 template <class Operation>
 auto with_db(Operation operation) {
   using Result = std::invoke_result_t<Operation, vayl_db::Connection&>;

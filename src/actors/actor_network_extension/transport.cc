@@ -33,9 +33,10 @@ std::optional<ProviderEvent::Kind> kind_of(auto report) { return std::move(repor
 }  // namespace
 
 std::string_view ProviderEvent::name() const {
-  static constexpr std::array<std::string_view, std::variant_size_v<Kind>> names = {
+  static constexpr std::array names = {
       "StateChanged",        "StatsReported",           "SourceAddressChanged",
       "ConnectionIdChanged", "ConnectionStatusChanged", "ConnectionInterrupted"};
+  static_assert(names.size() == std::variant_size_v<Kind>);
   return names[kind.index()];
 }
 

@@ -6,7 +6,7 @@
 #include "notifications/messages.h"
 #include "registration/messages.h"
 #include "url/passwords.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_notification::dispatch {
 

@@ -5,6 +5,7 @@
 #include "events/log.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_reauth {
 
@@ -124,7 +125,7 @@ Task<> ReauthActor::on_authenticate(notifications::ReauthGFNotification update) 
   co_await notify_guild_reauth();
 }
 
-// The user is not asked, even if it fails: the device signs in by itself.
+// Signs the device in by itself. The user is not asked, even if this fails.
 void ReauthActor::reauthenticate_by_service_token() {
   next_token_attempt_ = async::never;
   // The policy may have taken the token away since the last attempt.

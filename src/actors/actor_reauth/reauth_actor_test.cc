@@ -7,6 +7,7 @@
 #include "async/testing.h"
 #include "bus/testing.h"
 #include "settings/global_configuration.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace actor_reauth {
 namespace {

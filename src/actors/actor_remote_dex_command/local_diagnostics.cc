@@ -33,7 +33,8 @@ DiagnosticsCollectionState LocalDiagnostics::start(const Runner& runner,
       task_ = {};
       running_.reset();
     } else if (running_->collection == collection && running_->user == client.user) {
-      // The Wi-Fi is off, and the collection must switch it on again. The user gets its archive.
+      // A captive-portal collection has switched the Wi-Fi off and must run on to switch it on
+      // again. This client gets its archive.
       running_->process = client.process;
       running_->is_forgotten = false;
     }

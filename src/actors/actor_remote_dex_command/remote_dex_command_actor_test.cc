@@ -12,7 +12,7 @@
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
-#include "registration/registration.h"
+#include "registration/test_registered.h"
 
 namespace actor_remote_dex_command {
 namespace {
@@ -20,14 +20,9 @@ namespace {
 using namespace std::chrono_literals;
 using api_dex::RemoteDexCmdStatusRequest;
 using api_dex::RemoteDexCmdUploadRequest;
+using registration::registered;
 using registration::RegistrationState;
 using enum api_dex::RemoteDexCommandErrorName;
-
-RegistrationState registered() {
-  auto made = std::make_shared<registration::Registration>();
-  made->secrets.registration_id = identifiers::GuildRegistrationId{{{1}}};
-  return registration::Registered{made};
-}
 
 CommandArtifact archive(ExecutionStatus status = ExecutionStatus::Success) {
   return {fs::TemporaryFile::create(platform::root()).value(), status};
@@ -69,7 +64,7 @@ struct FakeRunner : CommandRunner {
 class World {
  public:
   explicit World(
-      const RegistrationState& state = registered(), const std::function<void()>& before = [] {}) {
+      const RegistrationState& state = registered(1), const std::function<void()>& before = [] {}) {
     before();
     bus_.add<RemoteDexCommandActor>(async::watch(state).receiver, Runner(runner));
     bus_.start();
@@ -173,7 +168,7 @@ ASYNC_TEST(RemoteCommands, ThatACrashHasCutOffAreReportedOnce) {
           << uuid::Uuid{{static_cast<std::uint8_t>(registration)}}.to_text();
     }
   };
-  World world(registered(), left_behind);
+  World world(registered(1), left_behind);
   auto call = co_await world.api.next();
   const auto cut_off = call.request.as<RemoteDexCmdStatusRequest>();
   CO_ASSERT(cut_off);

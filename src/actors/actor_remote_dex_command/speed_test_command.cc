@@ -94,7 +94,7 @@ class ProgressRun {
   SpeedTestRequester requester_;
 };
 
-// Short-lived ones, unless the tool fetches its own.
+// Gets short-lived credentials from the service, unless the tool fetches its own.
 async::Task<Executed<std::optional<secret::Text>>> turn_credentials(
     settings::SpeedTestServersSettings servers, GuildSessionContext session) {
   if (servers.turn_cred_request_url) co_return std::nullopt;

@@ -5,7 +5,7 @@
 #include "api_client/testing.h"
 #include "api_uploads/aggregate_stats.h"
 #include "async/testing.h"
-#include "registration/registration.h"
+#include "registration/test_registered.h"
 
 namespace actor_statistics {
 namespace {
@@ -13,14 +13,9 @@ namespace {
 using namespace std::chrono_literals;
 using api_client::FakeApi;
 using api_uploads::ReportAggregateStats;
+using registration::registered;
 using registration::RegistrationChanged;
 using registration::RegistrationState;
-
-RegistrationState registered(std::uint8_t number) {
-  auto made = std::make_shared<registration::Registration>();
-  made->secrets.registration_id = identifiers::GuildRegistrationId{{{number}}};
-  return registration::Registered{made};
-}
 
 struct World {
   explicit World(const RegistrationState& state) : registration(state) {

@@ -5,7 +5,7 @@
 #include "api_client/testing.h"
 #include "api_uploads/reports.h"
 #include "async/testing.h"
-#include "registration/registration.h"
+#include "registration/test_registered.h"
 
 namespace actor_structured_log {
 namespace {
@@ -13,14 +13,9 @@ namespace {
 using namespace std::chrono_literals;
 using api_client::FakeApi;
 using api_uploads::StructuredLogsRequest;
+using registration::registered;
 using registration::RegistrationChanged;
 using registration::RegistrationState;
-
-RegistrationState registered(std::uint8_t number) {
-  auto made = std::make_shared<registration::Registration>();
-  made->secrets.registration_id = identifiers::GuildRegistrationId{{{number}}};
-  return registration::Registered{made};
-}
 
 class World {
  public:

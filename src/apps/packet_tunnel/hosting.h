@@ -12,7 +12,7 @@ inline constexpr std::chrono::seconds longest_hang{30};
 // Runs a provider from the system's start until its stop, or until the system is gone. For
 // Runtime::block_on.
 async::Task<> host_provider(network_extension::ProviderHost host, supervision::Watchdog* watchdog);
-// A meal takes the provider's thread and the engine's.
+// Feeds the watchdog while the provider's thread and the engine's run tasks.
 async::Task<> feed(supervision::Watchdog* watchdog, async::Duration pause);
 
 }  // namespace packet_tunnel

@@ -34,7 +34,8 @@ Command enhanced_statistics_command() {
                  });
 }
 
-// The daemon keeps the wish of a device that is not registered, which connects once it is.
+// The order also works on a device that is not registered: the daemon keeps it, and connects after
+// the registration.
 Task<CliResult> connect(Run* run) {
   return run->order(
       request::SetAlwaysOn{true},

@@ -164,6 +164,23 @@ TEST(Capture, OfTheLoopbackInterfaceIsForRoot) {
   EXPECT_TRUE(std::holds_alternative<CaptureOutput>(allowed.results().front()));
 }
 
+// Whether the capture has the words of a program that speaks to 10.7.0.2. The headers of its
+// packets are there in any case.
+bool hears_another_user(platform::TemporaryNetwork& network, const CaptureOptions& options) {
+  Capture capture(options);
+  const auto talk = [&] {
+    network.run(
+        "bash -c 'echo illness >/dev/udp/10.7.0.2/53; echo >/dev/tcp/10.7.0.2/80' & "
+        "sleep 0.1; kill $!");
+  };
+  EXPECT_TRUE(capture.grows_while(talk));  // it has begun
+  EXPECT_TRUE(capture.grows_while(talk));
+  const std::string file = std::get<CaptureOutput>(capture.results().front()).pcap;
+  const std::string find_headers = "tcpdump -nr " + file + " | grep -q '10.7.0.2.80: Flags .S.'";
+  EXPECT_EQ(std::system(find_headers.c_str()), 0);
+  return text::characters_of(fs::read_nofollow(file).value()).contains("illness");
+}
+
 // But for the time in which whoever sits at the Mac needs it.
 TEST(Capture, OfALinkHasNothingThatOtherUsersSay) {
   Network network;
@@ -177,21 +194,7 @@ TEST(Capture, OfALinkHasNothingThatOtherUsersSay) {
   for (auto [owner, whole_for, hears] : cases) {
     CaptureOptions options = capture_of("en7", owner);
     options.whole_for = whole_for;
-    Capture capture(options);
-    const auto talk = [&] {
-      network.run(
-          "bash -c 'echo illness >/dev/udp/10.7.0.2/53; echo >/dev/tcp/10.7.0.2/80' & "
-          "sleep 0.1; kill $!");
-    };
-    EXPECT_TRUE(capture.grows_while(talk));  // it has begun
-    EXPECT_TRUE(capture.grows_while(talk));
-    const auto* output = std::get_if<CaptureOutput>(&capture.results().front());
-    ASSERT_TRUE(output);
-    EXPECT_EQ(text::characters_of(fs::read_nofollow(output->pcap).value()).contains("illness"),
-              hears);
-    EXPECT_EQ(std::system(
-                  ("tcpdump -nr " + output->pcap + " | grep -q '10.7.0.2.80: Flags .S.'").c_str()),
-              0);
+    EXPECT_EQ(hears_another_user(network, options), hears);
   }
 }
 
@@ -206,21 +209,7 @@ TEST(Capture, OfATunnelHasNothingThatOtherUsersSay) {
   const std::string name = device.name().value();
   network.run("ip route add 10.7.0.2 dev " + name);
   for (auto [owner, hears] : {std::pair(65534u, false), {0u, true}}) {
-    Capture capture(capture_of(name.c_str(), owner));
-    const auto talk = [&] {
-      network.run(
-          "bash -c 'echo illness >/dev/udp/10.7.0.2/53; echo >/dev/tcp/10.7.0.2/80' & "
-          "sleep 0.1; kill $!");
-    };
-    EXPECT_TRUE(capture.grows_while(talk));  // it has begun
-    EXPECT_TRUE(capture.grows_while(talk));
-    const auto* output = std::get_if<CaptureOutput>(&capture.results().front());
-    ASSERT_TRUE(output);
-    const auto packets = fs::read_nofollow(output->pcap).value();
-    EXPECT_EQ(text::characters_of(packets).contains("illness"), hears);
-    EXPECT_EQ(std::system(
-                  ("tcpdump -nr " + output->pcap + " | grep -q '10.7.0.2.80: Flags .S.'").c_str()),
-              0);
+    EXPECT_EQ(hears_another_user(network, capture_of(name.c_str(), owner)), hears);
   }
 }
 

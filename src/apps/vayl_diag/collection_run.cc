@@ -86,7 +86,7 @@ Task<error::Result<int>> CollectionRun::run() {
   LOG_INFO("Gathering data from VAYL service...");
   if (!console_.output(""))
     co_return std::unexpected("Failed to flush stdout while gathering VAYL service data");
-  // Begun first, so that nobody waits for minutes to hear that it cannot be saved there.
+  // Checked first, so that nobody waits for minutes to hear that the archive cannot be saved there.
   if (!gives_feedback()) CO_TRY(destination_.check(), destination_.failure());
   archive_.emplace(CO_TRY(
       co_await Archive::create(gives_feedback() ? std::filesystem::temp_directory_path().string()

@@ -71,7 +71,7 @@ Task<DaemonState> ask_daemon(Daemon* daemon) {
 }
 
 Entries daemon_state_files(const DaemonState& state) {
-  // Settings may hold URLs that open something.
+  // Settings may hold URLs with credentials.
   auto text = [&](auto DaemonAnswers::* field) -> std::string {
     if (!state) return state.error();
     const auto& answer = (*state).*field;

@@ -183,7 +183,7 @@ Task<> VaylService::stop() {
   co_await running_bus_.wait();
 }
 
-// A meal takes this thread, the bus and a thread of the runtime.
+// Feeds the watchdog while this thread, the bus and the runtime's threads do their work.
 Task<> VaylService::feed_watchdog() {
   for (;;) {
     if (co_await bus::ask(actor_watchdog::WatchdogTick{}, bus::no_timeout)) watchdog_->feed();

@@ -47,7 +47,7 @@ struct LaunchDaemon {
 };
 const LaunchDaemon updater = {"com.quorvane.vayl.updater", "vayl-updater"};
 const LaunchDaemon daemon = {"com.quorvane.mirrowan.macos.vayl.daemon", "QuorvaneVayl"};
-// Finishes an installation that a power cut has ended: would bring a version back.
+// The script that finishes an installation after a power cut, and so would bring a version back.
 const LaunchDaemon installation = {"com.quorvane.vayl.installation", "settle"};
 
 class CleanupFailures {
@@ -282,7 +282,7 @@ Task<error::Result<>> remove_client() {
   const auto daemon_ended = co_await end_launch_daemon(daemon);
   waiting.reset();
   failures.check("retire system/" + daemon.label, daemon_ended);
-  // Until then, the daemon could start them again.
+  // Before their processes end, the daemon could start these jobs again.
   for (const LaunchDaemon& job : {updater, installation}) {
     const auto ended = co_await end_launch_daemon(job);
     failures.check("retire system/" + job.label, ended ? remove_property_list(job) : ended);

@@ -39,8 +39,8 @@ struct Launched {
   platform::Descriptor socket;  // closed when the child has ended
 };
 
-// As a user it is started by tools of the system, so only the file can be checked. That does for a
-// program without root's rights.
+// A user's app is started by tools of the system, so only its file can be checked. That suffices
+// for a program without root's rights.
 Task<error::Result<>> require_entitled_executable() {
   co_return co_await async::blocking([]() -> error::Result<> {
     const std::string path = platform::resolve(gui_executable);

@@ -101,7 +101,7 @@ Task<error::Result<>> run_installer(std::string package, uuid::Uuid request_id) 
   co_return {};
 }
 
-// Twice, if need be.
+// Runs the installer, and a second time if it fails.
 Task<error::Result<>> run_installer_with_retry(ServiceContext* context, std::string package,
                                                UpdateRequestRow request) {
   auto installed = co_await run_installer(package, request.request_id);

@@ -23,8 +23,8 @@ error::Result<std::vector<std::uint8_t>> decode(const std::string& text, const s
                          std::to_string(bytes.size()));
 }
 
-// The library wants the message in one piece, and a package is too large for memory of its own.
-// Nobody may shorten the file meanwhile.
+// Maps a file into memory: the library wants the message in one piece, and a package is too large
+// for a copy. The file must not be shortened meanwhile.
 class MappedFile {
  public:
   static platform::Result<MappedFile> map(const fs::File& file) {

@@ -34,9 +34,9 @@ class RequestHandler {
       std::string folder);
   async::Task<error::Result<RequestOutcome>> wait_for_install();
 
-  // An order to install that comes before the package counts only when `is_downloaded`.
+  // Waits for the next interruption. An order to install counts only if `is_downloaded`.
   async::Task<error::Result<Interruption>> next_interruption(bool is_downloaded);
-  // For all but an order to install.
+  // Ends the request for any reason but an order to install.
   error::Result<RequestOutcome> stop_for(Interruption reason);
   error::Result<RequestOutcome> fail(vayl_db::updater::UpdateError kind, const error::Error& why);
 

@@ -55,7 +55,8 @@ class Service {
       auto outcome = request ? co_await handle_request(**request)
                              : error::Result<RequestOutcome>(std::unexpected(request.error()));
       exit_reason = conclude(outcome ? *outcome : Rejected{outcome.error().to_debug()});
-      // The daemon waits for the last status, which a full disk or a lock may have held up.
+      // The last status may not have been recorded, because the disk was full or the database
+      // locked. The daemon still waits for it.
       if (!outcome) next_check = async::after(database_retry_delay);
       if (request && is_replaced(**request)) next_check = async::now();
     }

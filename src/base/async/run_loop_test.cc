@@ -1,5 +1,5 @@
-// How the system's components are built on tasks: a front that others call from any thread, and a
-// run loop that alone touches the state. ARCHITECTURE.md shows this file.
+// A component that is built on tasks: a front that others call from any thread, and a run loop that
+// alone touches the state.
 
 #include <variant>
 

@@ -73,7 +73,7 @@ bool AppInstance::claim(const std::vector<std::string>& links) {
 void start_anew(const char* program, const char* argument) {
   std::error_code failure;
   std::string file = std::filesystem::read_symlink("/proc/self/exe", failure);
-  // As the system shows a file that another one has replaced.
+  // The system shows the path of a replaced file with this ending.
   constexpr std::string_view replaced = " (deleted)";
   if (file.ends_with(replaced)) file.resize(file.size() - replaced.size());
   ::execl(file.c_str(), program, argument, nullptr);

@@ -149,7 +149,7 @@ class VirtualInterface::Applied {
   Result<> set_link(const TunnelNetworkSettings& settings) {
     if (settings.addresses == addresses_ && settings.mtu == mtu_) return {};
     auto done = remove_routes_and_addresses();
-    // First, so that nobody takes the device for another network's.
+    // Published first, so that nobody takes the device for that of another network.
     if (done) done = publish_service(provider_, name_, settings.addresses);
     if (done) done = device_.set_mtu(settings.mtu);
     if (done) done = device_.start();

@@ -197,7 +197,8 @@ class Nftables final : public Control {
       if (loaded = run_nft(whole); !loaded) return loaded;
     }
     if (::rename(next.c_str(), script_path(anchor).c_str()) != 0) return last_failure();
-    // Had there been more, somebody else might have changed the rules since.
+    // If the count has risen by more than our own changes, somebody else may have changed the rules
+    // too.
     if (changes && count_changes() == *changes + own_changes)
       known->second.changes = *changes + own_changes;
     return {};

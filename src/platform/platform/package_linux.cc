@@ -1,5 +1,5 @@
 // Here a package is a line with these two, after the word "package", and a tar archive behind it.
-// It is made by tools/make_package.py, and installed by the stand-in for the installer.
+// tools/package/make_package.py makes it, and the stand-in for the installer installs it.
 
 #include "platform/package.h"
 

@@ -25,7 +25,7 @@ class Image {
         const std::vector<std::string>& environment)
       : arguments_{program}, environment_(environment) {
     arguments_.insert(arguments_.end(), arguments.begin(), arguments.end());
-    // Whatever else a program is not told, it must find the same files.
+    // A program must find the same files, whatever else it is not told.
     if (root() != "/") environment_.push_back("PLATFORM_ROOT=" + root());
     point_to(arguments_, argument_pointers_);
     point_to(environment_, environment_pointers_);

@@ -50,8 +50,8 @@ class Pmtud {
 
   std::optional<std::size_t> largest_succeeded_;
   bool is_stale_ = false;  // that was in an earlier search
-  std::size_t largest_acked_ =
-      0;  // packet of data, since a search has settled or fallen back to it
+  // The largest acknowledged packet of data since a search has settled or fallen back to it.
+  std::size_t largest_acked_ = 0;
   std::optional<std::size_t> smallest_failed_;
   std::optional<std::size_t> settled_pmtu_;
   bool has_verdict_ = false;

@@ -8,24 +8,19 @@
 #include <fmt/ranges.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <iostream>
 #include <random>
 
 #include "json/value.h"
 #include "scenarios/administrator.h"
 #include "scenarios/configurations.h"
+#include "scenarios/flavour.h"
 #include "scenarios/person.h"
 #include "settings/config.h"
 #include "settings/global_configuration.h"
 
 namespace scenarios {
 namespace {
-
-unsigned from_environment(const char* name, unsigned otherwise) {
-  const char* value = std::getenv(name);
-  return value ? static_cast<unsigned>(std::stoul(value)) : otherwise;
-}
 
 // The buttons that bring somebody nearer to a connection, the best first.
 const std::vector<std::string> ways_on = {"Install",

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <limits>
 
+#include "scenarios/flavour.h"
 #include "scenarios/protected.h"
 
 namespace scenarios {
@@ -29,7 +30,6 @@ namespace {
 
 // A few kB a round go into the samples of the statistics and the ring of the DNS log, until those
 // are full. A sanitizer adds up to 40 of its own; it finds smaller leaks when the daemon ends.
-constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
 constexpr std::size_t most_kilobytes_a_round = is_sanitized ? 80 : 12;
 
 std::size_t occurrences(const std::string& text, const std::string& part) {
@@ -41,7 +41,7 @@ std::size_t occurrences(const std::string& text, const std::string& part) {
 class Endurance : public Protected {
  protected:
   void SetUp() override {
-    // A leak would not show beside the freed memory, frames and call stacks that a sanitizer keeps.
+    // A sanitizer keeps freed memory, frames and call stacks, beside which a leak would not show.
     const char* given = std::getenv("ASAN_OPTIONS");
     const std::string options = std::string(given ? given : "") +
                                 ":quarantine_size_mb=1:thread_local_quarantine_size_kb=64"

@@ -3,12 +3,12 @@
 
 #include <fmt/format.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <thread>
 
 #include "platform/paths.h"
+#include "scenarios/flavour.h"
 #include "scenarios/levels.h"
 #include "scenarios/person.h"
 #include "scenarios/protected.h"
@@ -19,7 +19,6 @@ namespace {
 using Clock = std::chrono::steady_clock;
 
 // Tolerances: the memory that the heap keeps varies, and a periodic job may be under way.
-constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
 constexpr std::size_t passing_kilobytes = 4'000;
 constexpr std::size_t passing = 5;  // descriptors or threads
 
@@ -75,8 +74,7 @@ class OpenApp : public Protected {
 TELL_WITH(OpenApp, any_protocol());
 
 TEST_P(OpenApp, LeavesEveryProcessLevel) {
-  const char* minutes = std::getenv("ENDURANCE_MINUTES");
-  const std::chrono::seconds time = std::chrono::minutes(minutes ? std::stoi(minutes) : 1);
+  const std::chrono::seconds time = std::chrono::minutes(from_environment("ENDURANCE_MINUTES", 1));
   enrol_connect_and_watch();
   from_now_on(Terms::searching);  // an overloaded machine may lose the tunnel for a moment
   Person user(mac);

@@ -59,7 +59,8 @@ TEST_F(PostureOnly, KeepsItsIdentityUntilItHasAnother) {
 
 TEST_F(PostureOnly, RenewsItsIdentityUndisturbedByFetchesThatFail) {
   bed({"org", R"({"certificate_seconds": 100})"});
-  // Each puts an equal registration in the place of the last, which nobody else needs any more.
+  // Each failed fetch replaces the registration by an equal copy, and nobody else needs the earlier
+  // one any more.
   auto fail_a_fetch = [&] {
     bed({"script", "get_registration_config", "--body", "<html>"});
     EXPECT_NE(status_of(request::RefreshRegistration{}), "Success");

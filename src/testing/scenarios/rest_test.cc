@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "scenarios/flavour.h"
 #include "scenarios/product.h"
 
 namespace scenarios {
@@ -22,8 +23,7 @@ class Rest : public Product, public testing::WithParamInterface<State> {};
 
 TEST_P(Rest, CostsLittle) {
   const State& state = GetParam();
-  const char* asked = std::getenv("ENDURANCE_MINUTES");
-  const int minutes = asked ? std::stoi(asked) : 1;
+  const int minutes = static_cast<int>(from_environment("ENDURANCE_MINUTES", 1));
   enrol();
   mac.cli({"connect"});
   mac.wait_for_status("Connected");

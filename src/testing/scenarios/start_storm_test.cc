@@ -9,7 +9,6 @@
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -20,6 +19,7 @@
 #include "fs/file.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
+#include "scenarios/flavour.h"
 #include "scenarios/protected.h"
 
 namespace scenarios {
@@ -29,7 +29,6 @@ namespace files = std::filesystem;
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
 constexpr std::chrono::seconds longest_start = is_sanitized ? bed::patience : 60s;
 constexpr int starts = 6;
 
@@ -125,11 +124,6 @@ constexpr std::chrono::seconds clock_errors[] = {5min,
 
 using Seed = unsigned;
 
-Seed from_environment(const char* name, Seed otherwise) {
-  const char* value = std::getenv(name);
-  return value ? Seed(std::stoul(value)) : otherwise;
-}
-
 const std::vector<Carrier> carriers = {
     {"h3", "daemon"},        {"wireguard", "daemon", "consumer"}, {"h3", "network_extension"},
     {"wireguard", "daemon"}, {"h2", "daemon", "consumer"},
@@ -161,7 +155,7 @@ class StartStorm : public ProtectedMac, public testing::WithParamInterface<Seed>
     if (name.starts_with("qzvayl_")) name = any_file();
     const std::string path = paths::app_data_path() + "/" + name;
     const Damage& damage = damages[random_() % std::size(damages)];
-    // Nobody could tell that from a switch that was never on.
+    // A missing file looks like that of a Mac whose switch was never on.
     if (path == paths::app_settings_path() && damage.inflict == remove) return {"nothing"};
     damage.inflict(path, random_);
     return {fmt::format("{} {}", name, damage.name)};

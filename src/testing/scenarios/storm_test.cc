@@ -4,10 +4,10 @@
 // `./test storm` has any number of them.
 
 #include "scenarios/storm.h"
+#include "scenarios/flavour.h"
 
 #include <fmt/chrono.h>
 
-#include <cstdlib>
 #include <iostream>
 #include <thread>
 
@@ -106,11 +106,6 @@ const std::vector<Carrier> carriers = {
     {"h2", "network_extension", "consumer"},
 };
 
-Seed from_environment(const char* name, Seed otherwise) {
-  const char* value = std::getenv(name);
-  return value ? Seed(std::stoul(value)) : otherwise;
-}
-
 // What a command of the test bed or of vayl-cli changes, so that another one can undo it.
 std::string subject_of(const bed::Words& command) {
   if (command[0] == "dns") return "dns " + command[1];
@@ -176,7 +171,6 @@ void Storm::expect_to_be_soon_protected(std::chrono::seconds limit) {
   });
   const std::chrono::duration<double> recovery = looked - lifted;
   tell(fmt::format("protected after {:.1f} s", recovery.count()));
-  constexpr bool is_sanitized = __has_feature(address_sanitizer) || __has_feature(thread_sanitizer);
   EXPECT_LE(recovery, is_sanitized ? bed::patience : limit);
 }
 

@@ -8,7 +8,6 @@
 
 #include <fmt/format.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <random>
@@ -18,6 +17,7 @@
 #include "fs/file.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
+#include "scenarios/flavour.h"
 #include "scenarios/protected.h"
 #include "scenarios/updates.h"
 
@@ -31,11 +31,6 @@ using namespace std::chrono_literals;
 constexpr auto longest_recovery = 3min;
 
 using Seed = unsigned;
-
-Seed from_environment(const char* name, Seed otherwise) {
-  const char* value = std::getenv(name);
-  return value ? Seed(std::stoul(value)) : otherwise;
-}
 
 struct Release {
   std::string version;

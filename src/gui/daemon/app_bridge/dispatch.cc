@@ -113,15 +113,6 @@ void dispatch_primary(std::int32_t function, std::int64_t port, Arguments argume
 #define GET(...)
 #define SET(...)
 #include "api_wire/functions.inc"
-#undef CALL
-#undef TAKES
-#undef SENDS
-#undef GIVES
-#undef FUNCTION
-#undef PART
-#undef SYNC
-#undef GET
-#undef SET
     default:
       break;
   }

@@ -29,14 +29,5 @@ using TextResult = std::expected<T, std::string>;
 #define FUNCTION(number, name, Result, ...) async::Task<Result> name(__VA_ARGS__);
 #define SYNC(number, name, Result, ...) Result name(__VA_ARGS__);
 #include "api_wire/functions.inc"
-#undef CALL
-#undef TAKES
-#undef SENDS
-#undef GIVES
-#undef PART
-#undef GET
-#undef SET
-#undef FUNCTION
-#undef SYNC
 
 }  // namespace app_bridge::functions

@@ -64,12 +64,6 @@ constexpr auto request() {
 #define GET(...)
 #define SET(...)
 #include "api_wire/functions.inc"
-#undef CALL
-#undef TAKES
-#undef SENDS
-#undef GIVES
-#undef FUNCTION
-#undef SYNC
 
 }  // namespace table
 
@@ -79,16 +73,10 @@ constexpr auto request() {
 #define GIVES CALL
 #define FUNCTION CALL
 #define SYNC CALL
+#define PART(...)
+#define GET(...)
+#define SET(...)
 #include "api_wire/functions.inc"
-#undef CALL
-#undef TAKES
-#undef SENDS
-#undef GIVES
-#undef FUNCTION
-#undef SYNC
-#undef PART
-#undef GET
-#undef SET
 
 // ---- The app's connection to the daemon ----
 

@@ -34,8 +34,6 @@ struct DaemonCalls {
 #define READS(name) detail::CallOf<decltype(bridge_client::name)>::Type name;
 #define CHANGES READS
 #include "ipc_manager/calls.inc"
-#undef READS
-#undef CHANGES
 };
 
 template <class Call>

@@ -32,8 +32,6 @@ DaemonCalls calls_of(const bridge_client::AsyncIpcClient& client) {
 #define READS(name) .name = bind(bridge_client::name, client),
 #define CHANGES READS
 #include "ipc_manager/calls.inc"
-#undef READS
-#undef CHANGES
   };
 }
 

@@ -49,8 +49,6 @@ IpcManager::IpcManager(DaemonLink& link)
 #define READS(name) calls_.name = with_rules<false>(&DaemonCalls::name);
 #define CHANGES(name) calls_.name = with_rules<true>(&DaemonCalls::name);
 #include "ipc_manager/calls.inc"
-#undef READS
-#undef CHANGES
 }
 
 Task<> IpcManager::initialize() { std::ignore = co_await session(); }

@@ -18,8 +18,6 @@ DaemonCalls refusing_calls() {
 #define READS(name) calls.name = [](auto&&...) { return refuse<ResultOf<decltype(calls.name)>>(); };
 #define CHANGES READS
 #include "ipc_manager/calls.inc"
-#undef READS
-#undef CHANGES
   return calls;
 }
 

@@ -8,7 +8,6 @@ namespace repositories {
 
 using async::Task;
 using registration::RegistrationInfo;
-using registration::VaylDevice;
 using vayl_ipc::GlobalAccelerationStatus;
 using vayl_ipc::IpcError;
 using vayl_ipc::IpcResult;
@@ -44,7 +43,6 @@ Repositories::Repositories(const ipc_manager::IpcManager& manager)
                          [this] { return calls_.get_mdm_configurations(); }),
       support_url("support URL", [this] { return calls_.get_support_url(); }),
       fallback_domains("fallback domains", [this] { return calls_.get_fallback_domains(); }),
-      devices("devices", [this] { return fetch_devices(); }),
       global_acceleration("global acceleration", [this] { return fetch_global_acceleration(); }),
       manager_(manager),
       calls_(manager.calls()),
@@ -71,7 +69,6 @@ void Repositories::on_update(const vayl_ipc::TransientUpdate& told) {
   // The status that one organisation had is not shown for another.
   if (is_registration) global_acceleration.put(std::nullopt);
   global_acceleration.mark_dirty();
-  if (is_registration) devices.mark_dirty();
 }
 
 Task<IpcResult<ProductType>> Repositories::product() {
@@ -137,11 +134,6 @@ Task<IpcResult<ClientSplitTunnelConfig>> Repositories::fetch_split_tunnel() {
   co_return ClientSplitTunnelConfig{
       CO_TRY(std::move(include_hosts)), CO_TRY(std::move(include_ips)),
       CO_TRY(std::move(exclude_hosts)), CO_TRY(std::move(exclude_ips))};
-}
-
-Task<IpcResult<std::vector<VaylDevice>>> Repositories::fetch_devices() {
-  if (CO_TRY(co_await product()) == ProductType::gatefold) co_return std::vector<VaylDevice>();
-  co_return co_await calls_.get_devices();
 }
 
 Task<IpcResult<std::optional<GlobalAccelerationStatus>>> Repositories::fetch_global_acceleration() {

@@ -33,7 +33,6 @@ class Repositories {
   state::Cached<vayl_ipc::MdmConfigurations> mdm_configurations;
   state::Cached<std::string> support_url;
   state::Cached<std::vector<vayl_ipc::DomainWithDescription>> fallback_domains;
-  state::Cached<std::vector<registration::VaylDevice>> devices;  // none in an organisation
   // The status for an organisation's device; absent on other devices.
   state::Cached<std::optional<vayl_ipc::GlobalAccelerationStatus>> global_acceleration;
 
@@ -60,7 +59,6 @@ class Repositories {
   Result<CompositeAppSettings> fetch_settings();
   Result<DerivedClientAppSettings> fetch_derived_settings();
   Result<ClientSplitTunnelConfig> fetch_split_tunnel();
-  Result<std::vector<registration::VaylDevice>> fetch_devices();
   Result<std::optional<vayl_ipc::GlobalAccelerationStatus>> fetch_global_acceleration();
 
   void on_update(const vayl_ipc::TransientUpdate& update);

@@ -14,9 +14,9 @@ class FrequentStats {
 
   void start() { asking_.start(); }
   void stop();
-  // The daemon refuses them without a tunnel, and a new tunnel knows nothing of them: asks again
-  // when there is one that they are not in force for. Its age is the time since its handshake;
-  // there is none without a tunnel.
+  // Asks again when there is a tunnel that does not measure often: the daemon refuses that without
+  // a tunnel, and forgets it with each new one. `seconds_old` is the time since the tunnel's
+  // handshake, and nothing without a tunnel.
   async::Task<> follow_tunnel(std::optional<std::int64_t> seconds_old);
 
  private:

@@ -23,8 +23,8 @@ struct ErrorMapping {
   std::string help_url() const;  // the page that explains the code
 };
 
-// Whether the failure is what a network does that wants a login first: it answers in the place of
-// the service, or not at all.
+// Whether the failure looks as if the network wanted a login first: such a network answers in place
+// of the service, or not at all.
 bool is_for_want_of_login(const daemon_status::UnableReason& reason,
                           const UIStatusMessageState& status);
 

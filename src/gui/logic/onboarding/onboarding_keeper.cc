@@ -90,7 +90,8 @@ void OnboardingKeeper::stop() {
 
 void OnboardingKeeper::enter(Stage stage) {
   const bool can_go_back = !earlier_.empty();
-  // Whoever is registered already loses that while the next registration is made.
+  // A device that was registered loses its registration while the new one is made, so its user
+  // cannot leave this stage.
   if (auto* sign_in = std::get_if<SignInStage>(&stage))
     sign_in->can_be_left = sign_in->step == SignInStage::registering && can_go_back &&
                            !std::holds_alternative<Initializing>(earlier_.back());

@@ -6,7 +6,8 @@ namespace shell {
 
 namespace {
 
-// A version whose daemon does not go on is replaced by the one before within some seconds.
+// If the daemon of a new version does not start, the installation brings back the version before
+// within some seconds.
 constexpr auto pause = std::chrono::seconds(10);
 
 }  // namespace
@@ -17,7 +18,7 @@ Renewal::Renewal(const ipc_manager::IpcManager& manager, App app)
       own_version_(app_.installed_version()),
       connections_(manager.problem().follow_changes([this](const auto&) { on_connection(); })) {}
 
-// An update ends the daemon, so the app connects anew after each.
+// Called whenever the app has connected to the daemon, as it must after each update.
 void Renewal::on_connection() {
   if (manager_.problem().value() || !is_replaced() || (waiting_ && !waiting_.ended())) return;
   LOG_INFO("Another version of the app is installed; starting anew when nobody uses this one");

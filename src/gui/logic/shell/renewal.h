@@ -8,13 +8,13 @@
 
 namespace shell {
 
-// Starts the app anew when an update has replaced it: otherwise the old one would go on until the
-// user logs out, with a daemon of another version. Waits until nobody types or signs in.
+// Relaunches the app after an update has replaced its files. Otherwise the old program would run
+// until the user logs out, with a daemon of another version. Waits until nobody types or signs in.
 class Renewal {
  public:
   struct App {
-    // Of the bundle, which may say another version than the running program. Nothing when that
-    // cannot be told.
+    // Returns the version that the bundle states now, which differs from the running program's
+    // after an update. Nothing if it cannot be read.
     std::function<std::optional<std::string>()> installed_version;
     std::function<bool()> is_in_use;
     std::function<void()> relaunch;

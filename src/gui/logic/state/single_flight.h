@@ -20,7 +20,8 @@ class SingleFlight {
  public:
   bool is_running() const { return work_ && !work_.ended(); }
 
-  // Gives what the running work will give, or begins it. It goes on when nobody waits for it.
+  // Returns the result of the running work, or begins the work. It goes on when nobody waits for
+  // it.
   async::Task<T> join(std::string name, std::function<async::Task<T>()> begin) {
     if (!is_running()) {
       async::WatchSender<std::optional<T>> sender(std::nullopt);

@@ -82,14 +82,15 @@ void SysexLogic::on_daemon_status(const daemon_status::DaemonStatus& status) {
       return on_setup_required(needs->setup);
   if (!std::holds_alternative<daemon_status::Connected>(status)) return reset_to_unknown();
 
-  // The daemon carries the tunnel itself while the extension cannot start. So what it has needed is
-  // still missing, unless it was asked to reconnect since then.
+  // The device may be connected although the extension cannot start, because the daemon then
+  // carries the tunnel itself. Only after a request to reconnect does a connection show that
+  // nothing is missing any more.
   reconnect_pauses_.reset();
   if (has_requested_reconnect_) return reset_to_unknown();
   const bool is_missing = pending_.has_value();
   const bool is_at_work = is_running(refreshing_) || is_running(installing_);
   if (is_at_work || (is_missing && !is_pending(Setup::SystemExtensionApproval))) return;
-  // This app may have been opened after the daemon has said what it needs.
+  // The daemon may have told what it needs before this app was opened, so the system is asked.
   auto show_missing = [this, generation = generation_](const SysexInstallState& now) {
     if (generation != generation_ || now.kind != SysexInstallState::awaitingUserApproval) return;
     pending_ = Setup::SystemExtensionApproval;
@@ -156,7 +157,8 @@ void SysexLogic::retry_vpn_config() {
   approve_vpn_config();
 }
 
-// The daemon tries again. If it still needs the extension, that may have another state by now.
+// The caller has the daemon connect again. If the daemon then still needs the extension, its state
+// is read anew.
 void SysexLogic::retry() {
   retry_vpn_config();
   if (is_pending(Setup::SystemExtensionApproval)) has_requested_reconnect_ = true;
@@ -164,7 +166,7 @@ void SysexLogic::retry() {
 
 void SysexLogic::on_app_activated() {
   if (std::exchange(has_opened_vpn_settings_, false)) retry_vpn_config();
-  // The system tells of an approval only those whose request for it is still open.
+  // The system reports an approval only to a program whose request for it is still open.
   if (is_pending(Setup::SystemExtensionApproval) && !is_running(refreshing_) &&
       !is_running(installing_))
     refreshing_ = async::spawn_local("state of the extension", refresh_status());
@@ -172,8 +174,8 @@ void SysexLogic::on_app_activated() {
 
 // ---- What the system does ----
 
-// The answer to refresh_status() may be told as an event too. A second request to reconnect would
-// interrupt the connection that the daemon is making.
+// The answer to refresh_status() may also come as an event. It must not lead to a second request to
+// reconnect, which would interrupt the connection that the daemon is making.
 void SysexLogic::on_extension_state(const SysexInstallState& told) {
   state_.set(state_of(told.kind));
   const std::pair now(generation_, told);
@@ -187,7 +189,8 @@ Task<> SysexLogic::refresh_status() {
   if (generation != generation_) co_return;
   on_extension_state(now);
   if (now.kind != SysexInstallState::needsReplacement) co_return;
-  // The daemon has given it up for that. The new one's state comes as an event.
+  // The installed extension is outdated, which is why the daemon does not use it. The state of the
+  // new one comes as an event.
   if (auto done = co_await channel_.replace(); !done) {
     LOG_ERROR("SysexLogic: replacement failed").with("err", done.error());
     if (generation == generation_) state_.set(install_failed);
@@ -204,7 +207,7 @@ Task<> SysexLogic::run_install() {
   if (generation == generation_) co_await refresh_status();
 }
 
-// The system asks the user once at a time; the answer counts for the latest request.
+// The system shows one question at a time. The user's answer to it counts for the latest request.
 void SysexLogic::approve_vpn_config() {
   state_.set(awaiting_vpn_approval);
   if (!is_running(approving_))

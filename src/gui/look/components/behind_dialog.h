@@ -7,8 +7,8 @@ namespace components {
 // A dialog disables the page behind it, and marks it by this property.
 inline constexpr const char* behind_dialog_property = "behind_dialog";
 
-// Whether the widget is to be painted as enabled. What only an open dialog disables keeps its look,
-// or all of the page would change at once while the veil is still coming or going.
+// Whether the widget is painted as enabled. A widget that only an open dialog disables keeps its
+// look, or the whole page would change at once while the veil is still appearing or leaving.
 inline bool looks_enabled(const QWidget& widget) {
   if (widget.isEnabled()) return true;
   for (const QWidget* part = &widget; part; part = part->parentWidget()) {

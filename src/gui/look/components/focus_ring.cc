@@ -93,8 +93,8 @@ class FocusFollower : public QObject {
   }
 
  private:
-  // The event's reason tells nothing: Qt gives that of the Tab key also when a button that was
-  // clicked is disabled, and the next one gets the keyboard.
+  // The event's reason cannot be used: Qt also reports the Tab key when a clicked button is
+  // disabled and the focus moves on.
   void focus_came(QWidget* widget) {
     delete ring_;
     if (keys_used_last_ && dynamic_cast<HasFocusRing*>(widget)) ring_ = new Ring(widget);

@@ -49,7 +49,8 @@ const theme::ColorOf traffic_out = [](const ColorTokens& colors) {
 const theme::ColorOf cpu = [](const ColorTokens& colors) {
   const theme::Color purple = colors.bg.badge.purple;
   if (colors.high_contrast) return colors.legible(purple, colors.bg.base);
-  // Some themes have it as a pale or dark background: a line has the same hue, but shines.
+  // Some themes only have a pale or dark purple, for backgrounds. A line has the same hue, but a
+  // brighter shade.
   const float lightness = colors.brightness == theme::Brightness::Dark ? 0.7F : 0.52F;
   return theme::Color{QColor::fromHslF(QColor(purple).hslHueF(), 0.9F, lightness).rgba()};
 };

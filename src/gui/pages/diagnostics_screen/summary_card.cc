@@ -41,7 +41,7 @@ void SummaryCard::show_connection(const DiagnosticsState& state) {
   show_verdict();
 }
 
-// What the connection was like is no verdict on one that has ended.
+// Shows no verdict without a connection, since the history is that of an earlier one.
 void SummaryCard::show_verdict() {
   const auto& t = texts::current();
   const auto health = is_connected_ ? health_ : std::nullopt;

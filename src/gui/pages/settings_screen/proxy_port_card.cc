@@ -32,7 +32,8 @@ class ProxyPortCard : public Surface {
   explicit ProxyPortCard(app_state::AppState& app) : ProxyPortCard(app, new QWidget) {}
 
  protected:
-  // Whoever goes to another page gives up what was not saved. Closing the window is no such thing.
+  // A user who goes to another page gives up what was not saved. One who only closes the window
+  // does not.
   void hideEvent(QHideEvent*) override {
     if (is_editing_ && !save_->is_loading() && window()->isVisible()) show_editing(false);
   }

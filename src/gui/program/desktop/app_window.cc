@@ -21,7 +21,8 @@ namespace {
 
 constexpr QSize usual_size(900, 680);
 constexpr QSize least_size(380, 520);
-// How long somebody is still at work who touches nothing, and who has begun to write something.
+// The window counts as in use for so long after the last input. The second time holds while it has
+// a text that the user has changed.
 constexpr auto pause_in_use = std::chrono::seconds(30);
 constexpr auto longest_draft = std::chrono::minutes(30);
 

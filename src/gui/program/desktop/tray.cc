@@ -28,7 +28,8 @@ Tray::Tray() {
                    });
   QObject::connect(&icon_, &QSystemTrayIcon::messageClicked, &menu_, [this] {
     if (on_notice_clicked_) return std::exchange(on_notice_clicked_, nullptr)();
-    // Only the latest notice's action is known, and the window tells of the others too.
+    // The system does not say which notice was clicked, so only the latest one's action is known.
+    // Any click opens the window, which shows the other notices too.
     if (logic_) logic_->select({.kind = shell::TrayItem::open});
   });
 }

@@ -1,5 +1,5 @@
-// How actors make requests to the device API. The API actor sends and repeats them; nothing here
-// takes one back.
+// How actors make requests to the device API. The API actor sends and repeats them; a request that
+// it has cannot be withdrawn.
 
 #pragma once
 

@@ -17,7 +17,7 @@ struct InFlightRequest {
   api_endpoints::ApiRequest request;
   api_request::RequestStatus request_status;  // shared with the running request
   timing::WallTime spawn_time;
-  async::Instant began;  // the same moment, whatever becomes of the calendar
+  async::Instant began;  // spawn_time on the clock that nobody can set
   machine::WakeState spawn_wake_state;
 };
 

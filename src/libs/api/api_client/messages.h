@@ -12,7 +12,7 @@ namespace api_client {
 // Details about the request that a result belongs to.
 struct ResponseContext {
   uuid::Uuid request_id = {};  // nil when the actor has not answered
-  std::optional<api_session::MaybeSessionContext> session_ctx = {};  // not of one that was refused
+  std::optional<api_session::MaybeSessionContext> session_ctx = {};  // not set when it was refused
   std::optional<api_request::PageResponseInfo> page_response_info = {};
   std::optional<api_endpoints::NewRegistrationAttemptContext> attempt_context = {};
 };

@@ -20,7 +20,8 @@ struct CaptureOutput {
 
 // An error of one interface, or of the whole run.
 struct CaptureError {
-  // The tool may send the number in place of the name. Three are those of another system.
+  // The tool may send the number in place of the name. Three of the codes only occur on another
+  // system.
   enum class Code : std::uint8_t {
     OutputPathMustBeDirectory,
     FailedToFetchInterfaceInfo,
@@ -37,7 +38,7 @@ struct CaptureError {
   };
 
   Code code{};
-  std::string interface;  // each is empty where the code has none
+  std::string interface;  // this and the next are empty if the code has none
   std::string error;
 
   std::string to_text() const;

@@ -15,7 +15,7 @@ std::string device_path(const api_session::GuildSessionContext& session, std::st
   return path_of("dex/v1/accounts/{account}/devices/{uuid}/", session).append(rest);
 }
 
-// The result of a command is owed also when another registration has come into force meanwhile.
+// The result is delivered even if another registration has become active in the meantime.
 RequestTraits result_traits(const api_session::GuildSessionContext& session) {
   return {.session_ctx = session,
           .expect_registration_mismatch = true,

@@ -17,8 +17,8 @@ struct GetPostureRulesRequest {
   static Read<Answer> read_answer(const json::Value& result);
 };
 
-// Reports results. Whoever sends another while one is under way has to put the results of that into
-// it: the newer takes its place.
+// Reports results. A newer request takes the place of one that is under way, so it must also
+// contain the results of that one.
 struct PatchPostureRulesRequest {
   static constexpr std::string_view name = "patch_posture_rules";
   using Answer = Done;

@@ -105,7 +105,8 @@ registration::DeviceIdentifiers device_identifiers_of(const VaylRegistrationResp
   return user;
 }
 
-// The members without which the answer of a request that has changed something would be lost.
+// The members that read_what_counts() reads: without them, a registration that the request has
+// changed would be lost.
 struct WhatCounts {
   std::string id;
   std::string key;

@@ -87,12 +87,12 @@ struct VaylRegistrationResponse {
   std::optional<settings::VersionConfig> version_config;
   std::optional<registration::EntraProperties> entra_properties;
   std::optional<registration::RegistrationTunnelKeys> tunnel_key_data;
-  // Why all but `id`, `key`, `token`, `config`, `mtls` and `tunnel_key_data` is missing, if it is.
+  // Why only `id`, `key`, `token`, `config`, `mtls` and `tunnel_key_data` could be read, if so.
   std::optional<std::string> fault = {};
   RECORD(VaylRegistrationResponse);
 
-  // For requests that have changed the registration once they are answered. Of an answer that
-  // cannot be read as a whole, it reads what the device cannot do without.
+  // For answers to requests that have changed the registration at the service. If the whole cannot
+  // be read, this reads only the members that the device cannot do without.
   static VaylRegistrationResponse read_what_counts(const json::Value& result);
 
   // Changes what a tunnel needs, with the device's own key. False if that is not in the response.
@@ -124,7 +124,7 @@ struct RegistrationInputs {
   std::optional<registration::RegistrationAuthMethod> auth_method;
   std::optional<users::UserId> user_id;
   settings::ComplianceEnvironment compliance_environment = settings::ComplianceEnvironment::Normal;
-  // Stays when the response has none: the one of the registration whose keys were rotated.
+  // Kept if the response has no token: it is that of the registration whose keys were rotated.
   identifiers::ApiToken api_token = {};
 };
 

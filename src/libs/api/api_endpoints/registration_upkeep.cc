@@ -154,7 +154,8 @@ Endpoint PatchRegistrationRequest::to_endpoint(const Attempt&) const {
 
 // ---- Deleting ----
 
-// The device has forgotten the registration, so that nobody could ask for this again.
+// Repeated until the service answers: the device has already forgotten the registration, so nobody
+// could ask for this again.
 RequestTraits DeleteRegistrationRequest::traits() const {
   const api_request::Custom until_answered{
       .backoff = backoff::Exponential{.min_delay = std::chrono::seconds(2),

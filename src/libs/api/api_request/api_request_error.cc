@@ -11,7 +11,7 @@ namespace api_request {
 namespace {
 
 // By the order of the variants.
-constexpr std::array<std::string_view, std::variant_size_v<ApiRequestError::variant>> kinds = {
+constexpr std::array kinds = {
     "api_client_error",
     "channel_closed",
     "channel_timeout",
@@ -38,6 +38,7 @@ constexpr std::array<std::string_view, std::variant_size_v<ApiRequestError::vari
     "active_user_query_failed",
     "other",
 };
+static_assert(kinds.size() == std::variant_size_v<ApiRequestError::variant>);
 
 struct Text {
   std::string operator()(const ApiClientError& e) const { return "API client error: " + e.error; }

@@ -9,8 +9,8 @@ namespace api_transport {
 
 using ClientAuth = std::shared_ptr<const tls::ClientCertificate>;
 
-// By which the service recognises the device besides its token: opens the registration's key in
-// the hardware. Null for a registration that has none.
+// Opens the registration's key in the hardware, by which the service recognises the device in
+// addition to its token. Null for a registration that has none.
 async::Task<std::expected<ClientAuth, ClientCreationError>> client_auth_for_session(
     api_session::MaybeSessionContext context);
 

@@ -17,7 +17,8 @@ class ClientCache {
     return find_locked(context);
   }
 
-  // Gives the one that is kept, which another task may have made meanwhile.
+  // Keeps the client, unless another task has made an equal one in the meantime. Returns the one
+  // that is kept.
   std::shared_ptr<Client> keep(ClientContext context, std::shared_ptr<Client> client) {
     std::list<Entry> evicted;  // its connections end without the lock
     std::lock_guard lock(mutex_);

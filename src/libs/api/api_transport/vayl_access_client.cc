@@ -71,7 +71,7 @@ std::optional<std::string> token_in(std::string_view query) {
   return std::nullopt;
 }
 
-// Whoever looks at a device that does not enrol is told that it is the token.
+// The error says that the token was refused, for whoever examines a device that does not enrol.
 Outcome refused_token(const VaylApiError& error) {
   const Outcome failure = map_access_error("get JWT", error);
   const api_request::ForceNoRetry refusal{api_request::DetectedInvalidatedRegistration{

@@ -87,7 +87,8 @@ std::optional<std::chrono::sys_seconds> parse_date(std::string_view text) {
   return zone[0] == '+' ? time - offset : time + offset;
 }
 
-// By up to a half, so that the devices that were refused together do not come back together.
+// Lengthens a pause by up to a half, so that devices that were refused together do not return
+// together.
 nanoseconds stretched(nanoseconds pause) {
   pause = std::min<nanoseconds>(pause, longest_pause);
   return backoff::random_between(pause, pause * 3 / 2);
@@ -153,7 +154,8 @@ bool VaylApiError::is_retryable() const {
   return std::holds_alternative<AccessJwtNotIssued>(*this);
 }
 
-// A status alone asks for nothing: it may come from anything on the way.
+// Only an error code of the API asks for an action. A mere status may come from any server on the
+// way.
 std::optional<ApiFailureRequiredAction> VaylApiError::required_action() const {
   auto* failure = std::get_if<ApiFailure>(this);
   if (!failure || !failure->message) return std::nullopt;

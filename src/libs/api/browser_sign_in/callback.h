@@ -27,7 +27,7 @@ class Callback {
   const std::optional<std::string>& host() const { return url_.host(); }
   std::optional<std::string> query_value(std::string_view key) const;
   std::optional<std::string> reauth_result() const { return query_value("reauth_result"); }
-  // Or why there is none.
+  // The token, or why the link has none.
   std::expected<secret::Text, std::string> token() const;
 
  private:

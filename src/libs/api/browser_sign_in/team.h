@@ -15,7 +15,7 @@ namespace browser_sign_in {
 // password.
 std::optional<std::string> team_from_text(std::string_view typed);
 
-// Below this the organisations' hosts are named.
+// The domain to which the organisations' sign-in hosts belong.
 std::string_view access_domain(settings::ComplianceEnvironment environment);
 // Where the organisation's users sign in.
 std::string access_host(std::string_view team, settings::ComplianceEnvironment environment);
@@ -26,7 +26,7 @@ struct Team {
 };
 // The organisation to which a host of the access layer belongs; nothing for any other host.
 std::optional<Team> team_of_host(std::string_view host);
-// Whether that is the host, letter case of the team's name aside.
+// Whether `host` is the team's sign-in host. The letter case of the team's name does not matter.
 bool is_access_host(std::string_view host, std::string_view team,
                     settings::ComplianceEnvironment environment);
 

@@ -9,7 +9,7 @@
 #include "events/log.h"
 #include "events/repetition.h"
 #include "network_info/same_network.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace captive_retry {
 namespace {

@@ -7,7 +7,7 @@
 #include "bus/testing.h"
 #include "connection_config/test_surroundings.h"
 #include "daemon_status/messages.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace captive_retry {
 namespace {

@@ -3,7 +3,7 @@
 #include "async/time.h"
 #include "bus/send.h"
 #include "events/log.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 
 namespace captive_retry {
 namespace {

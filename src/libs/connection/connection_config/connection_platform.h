@@ -21,7 +21,7 @@ struct TunInterfaceConfig {
 };
 
 // A tunnel device with its addresses, and its entry among the system's network services. The entry
-// goes first.
+// is removed before the device.
 struct PreparedTunnel {
   vayl_tun::PacketIo device;
   std::string interface_name;

@@ -2,7 +2,7 @@
 
 #include "bus/send.h"
 #include "snapshots/messages.h"
-#include "vayl_ipc/transient_update.h"
+#include "vayl_ipc/broadcast.h"
 #include "vayl_stats/messages.h"
 
 namespace daemon_tunnel {

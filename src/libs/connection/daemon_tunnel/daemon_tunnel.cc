@@ -22,7 +22,8 @@ using tunnel_protocol::TunnelConnectionError;
 
 constexpr auto loop_task_name = "Tunnel in/out loop";
 
-// For a session that is gone without a word: it has thrown, which is in the log.
+// The error for a session that has ended without a report. It has thrown an exception, which is in
+// the log.
 TunnelConnectionError session_lost() { return {TunnelConnectionError::TunDriverStopped}; }
 
 Task<VaylRuntimeError> wait_for_end(async::OneshotReceiver<TunnelConnectionError> end) {

@@ -56,7 +56,7 @@ class DaemonTunnel final : public tunnel_data_plane::TunnelDataPlane {
   std::optional<std::string> tunnel_name_;
   std::optional<async::WatchReceiver<split_tunnel::IpRange>> include_range_;
   std::unique_ptr<system_dns::TunSettings> tun_settings_;
-  tunnel_loop::ConnectionCommander loop_;  // until then, of a loop that is gone
+  tunnel_loop::ConnectionCommander loop_;  // until then, no command is answered
 
   std::optional<vayl_edge::TunnelTask> session_;
   connection_config::ComponentTasks tasks_;

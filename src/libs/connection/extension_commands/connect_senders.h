@@ -18,7 +18,7 @@ using packet_tunnel_types::ProviderState;
 struct PacketTunnelStartStatus {
   enum Kind : std::uint8_t { Starting, Started, Failed };
   Kind kind;
-  connection_errors::PacketTunnelStartFailure failure = {};  // of the last, which is final
+  connection_errors::PacketTunnelStartFailure failure = {};  // of Failed, which is final
 
   bool operator==(const PacketTunnelStartStatus&) const = default;
 };

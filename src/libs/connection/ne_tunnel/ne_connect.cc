@@ -32,7 +32,7 @@ std::optional<PacketTunnelConnectionStatus> latest_connection_status(
   return std::nullopt;
 }
 
-// Only of a status that the receiver has not seen.
+// The error in the latest status, if the receiver has not seen that status yet.
 std::optional<std::string> provider_error(const Latest<std::string>& receiver) {
   auto status = receiver.has_changed() ? latest_connection_status(receiver) : std::nullopt;
   const auto* ended = as<start_document::Ended>(status);
@@ -65,7 +65,7 @@ provider::Connected logged(std::string_view news, const provider::Connected& con
   return connected;
 }
 
-// Hears only what is reported after it was made.
+// Receives only the reports that come after it was made.
 class ProviderWait {
  public:
   ProviderWait(const extension_commands::NeConnectSenders& senders,

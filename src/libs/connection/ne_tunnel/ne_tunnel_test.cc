@@ -170,19 +170,29 @@ ASYNC_TEST(RouteUpdater, FoldsAddressesIntoOneUpdateAndTellsThoseWhoWaitOfAFailu
             VaylRuntimeError::NetworkExtensionSettingsUpdateFailed);
 }
 
+struct Installing {
+  Installing() { bus.start(); }
+
+  Task<NeConnectSenders> begin() {
+    running = async::spawn("install", session.install({}, {}));
+    co_return (co_await cycles.receive())->senders;
+  }
+
+  bus::TestBus bus;
+  async::Receiver<BeginConnectCycle> cycles = bus.listen<BeginConnectCycle>();
+  DnsOnlySession session{ip::Address(172, 16, 0, 2), ip::Address(0xfd00, 0, 0, 0, 0, 0, 0, 2),
+                         true};
+  async::TaskHandle<error::Result<>> running;
+};
+
 ASYNC_TEST(DnsOnlySession, HearsAtOnceThatTheExtensionHasFailed) {
   for (ProviderState state : {ProviderState(Failed{PacketTunnelFailureReason::SetupFailed}),
                               ProviderState(Disconnected{})}) {
-    bus::TestBus bus;
-    auto cycles = bus.listen<BeginConnectCycle>();
-    bus.start();
-    DnsOnlySession session(ip::Address(172, 16, 0, 2), ip::Address(0xfd00, 0, 0, 0, 0, 0, 0, 2),
-                           true);
-    auto installing = async::spawn("install", session.install({}, {}));
-    NeConnectSenders senders = (co_await cycles.receive())->senders;
+    Installing test;
+    NeConnectSenders senders = co_await test.begin();
     senders.report_start_status({Status::Started});
     senders.report_state(senders.connect_cycle_id(), state);
-    auto installed = co_await async::timeout(1s, installing.wait());
+    auto installed = co_await async::timeout(1s, test.running.wait());
     CO_ASSERT(installed && *installed);
     const auto* failure = (*installed)->error().as<connection_errors::DnsOnlySessionFailure>();
     EXPECT_TRUE(failure && !failure->error.connect.is_timeout());
@@ -190,22 +200,17 @@ ASYNC_TEST(DnsOnlySession, HearsAtOnceThatTheExtensionHasFailed) {
 }
 
 ASYNC_TEST(DnsOnlySession, TellsWhyItCannotStartAndIsNotLostOnceWithdrawn) {
-  bus::TestBus bus;
-  auto cycles = bus.listen<BeginConnectCycle>();
-  bus.start();
-  DnsOnlySession session(ip::Address(172, 16, 0, 2), ip::Address(0xfd00, 0, 0, 0, 0, 0, 0, 2),
-                         true);
-  auto installing = async::spawn("install", session.install({}, {}));
-  NeConnectSenders senders = (co_await cycles.receive())->senders;
+  Installing test;
+  NeConnectSenders senders = co_await test.begin();
   senders.report_start_status({Status::Failed});
-  auto installed = (co_await installing.wait()).value();
+  auto installed = (co_await test.running.wait()).value();
   const auto* failure = installed.error().as<connection_errors::DnsOnlySessionFailure>();
   EXPECT_TRUE(failure && failure->error.connect.kind == Error::PacketTunnelCannotStart);
 
   senders.report_state(senders.connect_cycle_id(), Disconnected{});
-  EXPECT_TRUE(co_await async::timeout(1s, session.loss()));
-  co_await session.withdraw();
-  EXPECT_FALSE(co_await async::timeout(1s, session.loss()));
+  EXPECT_TRUE(co_await async::timeout(1s, test.session.loss()));
+  co_await test.session.withdraw();
+  EXPECT_FALSE(co_await async::timeout(1s, test.session.loss()));
 }
 
 }  // namespace

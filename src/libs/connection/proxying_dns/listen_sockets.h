@@ -8,7 +8,8 @@
 
 namespace proxying_dns {
 
-// The interface has the addresses while this lives. What fails is only logged: binding tells.
+// The interface has the addresses while this lives. Failures are only logged, since binding the
+// sockets will fail then.
 class LocalhostAliases {
  public:
   LocalhostAliases();

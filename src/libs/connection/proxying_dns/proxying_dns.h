@@ -72,7 +72,7 @@ class ProxyingDns {
   const dns_proxy::SharedFlag tls_interception_seen_ = std::make_shared<std::atomic<bool>>();
   const std::shared_ptr<async::WatchSender<system_dns::FallbackServers>> fallback_servers_;
 
-  // From the connect on.
+  // Set by connect().
   std::optional<LocalhostAliases> aliases_;
   std::shared_ptr<split_tunnel::SplitUpdateCoordinator> split_updates_;  // with a tunnel
   std::optional<async::UnboundedSender<DnsStatsRequest>> stats_requests_;

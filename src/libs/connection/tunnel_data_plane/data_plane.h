@@ -32,7 +32,7 @@ struct ConnectParameters {
 // The parts of a running tunnel that the DNS proxy needs, and what it was made for.
 struct TunnelConnectionInfo {
   split_tunnel::LanRangeConfig lan;       // when the routes were made
-  split_tunnel::IpRange fixed_addresses;  // that stay in or outside, whatever it learns
+  split_tunnel::IpRange fixed_addresses;  // never rerouted, whatever names resolve to
   std::unique_ptr<system_dns::SystemDnsWriter> dns_writer;  // null: the daemon writes itself
   std::unique_ptr<split_tunnel::RouteManager> route_manager;
 };

@@ -67,7 +67,7 @@ class VaylConnection {
 
   // ---- Its life ----
 
-  // Unless it has Started, it has been stopped again when this completes.
+  // Unless the result is Started, the connection has been stopped again when this completes.
   async::Task<VaylConnectionStart> start(ConnectionStartParameters parameters,
                                          async::CancellationToken token);
   // Completes when a task of a component ends, and the connection with it. Safe to drop.

@@ -20,7 +20,8 @@ using tunnel_loop::ConnectionCommander;
 using tunnel_loop::ConnectionMessage;
 using tunnel_protocol::TunnelConnectionError;
 
-// For a session that is gone without a word: it has thrown, which is in the log.
+// The error for a session that has ended without a report. It has thrown an exception, which is in
+// the log.
 TunnelConnectionError session_lost() { return {TunnelConnectionError::ConnectionDriverStopped}; }
 
 std::unexpected<VaylStartupError> invalid_key(std::string why) {

@@ -19,8 +19,8 @@ namespace {
 
 constexpr const char* log_target = "actor_framework::bus";
 
-// An actor that lived no longer than this waits as long before it runs again. What is sent to it
-// meanwhile is kept.
+// An actor that has lived no longer than this waits as long before it is restarted. Messages to it
+// are kept meanwhile.
 constexpr async::Duration short_life = 1s;
 
 ActorRunResult outcome_of(std::expected<ActorRunResult, async::TaskFailure> ended) {

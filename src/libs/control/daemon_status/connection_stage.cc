@@ -30,7 +30,7 @@ DESCRIBE_UNION(ConnectionStage) {
 }
 
 std::string ConnectionStage::to_text() const {
-  constexpr std::array<std::string_view, std::variant_size_v<variant>> texts = {
+  constexpr std::array texts = {
       "Initializing connection settings",
       "Checking network settings",
       "Performing happy eyeballs to ",
@@ -51,6 +51,7 @@ std::string ConnectionStage::to_text() const {
       "Validating SOCKS proxy configuration",
       "Ensuring mTLS identity",
   };
+  static_assert(texts.size() == std::variant_size_v<variant>);
   std::string text(texts[index()]);
   if (const auto* race = std::get_if<PerformingHappyEyeballs>(this)) {
     text += race->v4.to_text() + " and " + race->v6.to_text();

@@ -28,12 +28,13 @@ DESCRIBE_UNION(DisconnectedReason) {
 }
 
 std::string DisconnectedReason::to_text() const {
-  constexpr std::array<std::string_view, std::variant_size_v<variant>> texts = {
+  constexpr std::array texts = {
       "Manual Disconnection", "Disabled for WiFi",     "Disabled for Ethernet",
       "Disabled for Network", "Disabled by Override",  "Paused",
       "Internal DNS Error",   "Internal Tunnel Error", "Internal mTLS Error",
       "Settings Changed",     "Registration Changed",  "Admin directed disconnect",
   };
+  static_assert(texts.size() == std::variant_size_v<variant>);
   return std::string(texts[index()]);
 }
 

@@ -1,4 +1,4 @@
-// The bus messages of the IPC actor, except BroadcastTransientUpdate.
+// The bus messages of the IPC actor, except that of broadcast.h.
 
 #pragma once
 

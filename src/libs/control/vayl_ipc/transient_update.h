@@ -9,7 +9,6 @@
 #include <variant>
 #include <vector>
 
-#include "bus/names.h"
 #include "machine/network_interface.h"
 #include "record/record.h"
 
@@ -103,12 +102,6 @@ struct TransientUpdate
   UNION(TransientUpdate);
 
   std::string to_text() const;
-};
-
-// In the daemon: co_await bus::send(BroadcastTransientUpdate{update::RotatingKey{}});
-struct BroadcastTransientUpdate {
-  static constexpr auto kind = bus::ActorCommand::Ipc;
-  TransientUpdate update;
 };
 
 }  // namespace vayl_ipc

@@ -24,8 +24,8 @@ std::optional<std::chrono::seconds> unit_of(std::string_view text) {
 }
 
 // The service sends an object of inputs also for a kind that has none, and its members are ignored.
-// The record library takes an empty struct for a variant without content and would refuse that
-// object, so the struct is made the content by hand.
+// For a variant without content the record library would refuse that object, so this gives the
+// variant its empty struct as content.
 template <class Kind>
 void without_inputs(record::UnionOf<PostureCheckType>& choice, std::string_view tag) {
   record::UnionVariant& variant = choice.variant<Kind>(tag);

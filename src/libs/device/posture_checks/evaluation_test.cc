@@ -86,7 +86,7 @@ async::Task<Measurement> while_running(std::string program, PostureCheck check) 
   co_return co_await run_inner(check);
 }
 
-// Whatever were reported in the place of a measurement, a Mac that complies would be locked out.
+// A value reported in place of a failed measurement would lock out a Mac that complies.
 TEST_F(Mac, AMeasurementThatFailsIsNone) {
   const std::pair<std::string, PostureCheckType> cases[] = {
       {"usr/libexec/ApplicationFirewall/socketfilterfw", rule::Firewall{}},

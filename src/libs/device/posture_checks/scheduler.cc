@@ -116,7 +116,8 @@ struct Scheduler::Shared {
     }
   }
 
-  // Empty while the last full run counts. Rules that are added during a run need another.
+  // The number of rules that were added since the last full run; empty while that run is recent
+  // enough. Rules that are added during a run need another.
   std::optional<int> additions_to_measure() const {
     std::lock_guard lock(mutex);
     return async::now() < full_run_counts_until ? std::nullopt : std::optional(additions);

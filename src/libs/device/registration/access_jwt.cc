@@ -95,7 +95,7 @@ std::expected<DecodedJwt, std::string> decode(std::string_view token) {
   if (!header) return std::unexpected(header.error().to_text());
   auto claims = record::from_value<AccessJwtClaims>(claims_part);
   if (!claims) return std::unexpected(claims.error().to_text());
-  // When it expires does not matter, but a token that never does is none of the service's.
+  // The time of expiry does not matter here, but the service issues no token without one.
   const json::Value* expiry = claims_part.find("exp");
   if (!expiry) return std::unexpected("missing field `exp`");
   if (auto time = expiry->as_double(); !time || *time < 0)

@@ -29,8 +29,8 @@ struct Registration {
 
   std::string to_text() const;  // several lines for logs, without secrets
 
-  // Why the registration does not fit the settings, if it does not. Those of another organisation
-  // are no reason.
+  // Why the registration no longer fits the settings, if so. Settings of another organisation are
+  // no reason.
   std::optional<RegistrationInvalidatedReason> invalidated_by_settings(
       const settings::GlobalConfiguration& settings) const;
 

@@ -19,7 +19,7 @@ class TpmBackend {
  public:
   virtual ~TpmBackend() = default;
 
-  // The id is all that is needed to use the key later.
+  // The returned id is all that is needed to use the key later.
   virtual Result<device_keys::KeyId> create_key() = 0;
   virtual Result<> open_key(const device_keys::KeyId& key) = 0;    // whether it can be used
   virtual Result<> delete_key(const device_keys::KeyId& key) = 0;  // NotFound when it is gone

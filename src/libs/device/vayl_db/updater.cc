@@ -172,8 +172,8 @@ error::IoResult<> notify_request_change() {
   return fs::atomic_write_with(paths::updater_request_sentinel_path(), std::to_string(now()));
 }
 
-// A request fails with its error, or reaches the installation without bringing the version: whoever
-// asks does not run it, or only a part of it.
+// Counts the requests that ended with an error, and those that reached the installation and still
+// did not bring the version.
 error::Result<FailedRequests> failed_requests(Connection& database,
                                               const std::string& target_version) {
   auto rows = TRY(database.query(

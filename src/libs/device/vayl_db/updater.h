@@ -80,8 +80,8 @@ struct FailedRequests {
   // Without those that ended before there was a package, or an order to install it: the network may
   // be at fault, or the Mac has slept.
   std::int64_t count = 0;
-  // When the newest of all was heard of last, or 0 when there is none. Times in the future are left
-  // out: the clock was ahead then, and may have been for years.
+  // When any of them last had a status, or 0 when there is none. Times in the future are left out:
+  // the clock was ahead then, and may have been for years.
   std::int64_t last = 0;
 };
 error::Result<FailedRequests> failed_requests(Connection& database,

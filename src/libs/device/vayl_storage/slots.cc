@@ -182,7 +182,8 @@ Result<bool> write_active(const Registration& registration) {
       .with("config_name", debug_text(registration.config.config_name()))
       .with("username", account);
   TRY(replace_active_secrets(account, registration.secrets));
-  // An older one of this registration stays: a start without a network could fetch none.
+  // If this fails, an older config of the same registration stays: a start without a network could
+  // fetch none.
   auto written = persist_config(registration.config);
   if (!written) {
     LOG_ERROR_TO(target, "Failed to store registration config to disk")

@@ -18,8 +18,8 @@ async::Task<> capture_cleanup_task(std::string qlog_directory);
 
 async::Task<> cleanup_capture(CaptureFormat format);
 
-// The buffers of the QUIC log that is always on are directories. One is as old as the newest file
-// in it, or as itself when it has none.
+// The QUIC log that is always on has directories as its buffers. A directory is as old as its
+// newest file, or as itself when it has none.
 async::Task<> cleanup_always_on_qlog_buffers();
 async::Task<> cleanup_always_on_qlog_buffers_before(std::string directory, timing::WallTime cutoff);
 

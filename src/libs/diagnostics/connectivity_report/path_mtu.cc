@@ -47,7 +47,7 @@ error::IoResult<Fate> fate_of(EchoProbe& probe, std::size_t size, std::chrono::n
   return Fate{Fate::Lost};
 }
 
-// Held while this process measures.
+// Held by the one measurement of this process that runs.
 class MeasurementGuard {
  public:
   static std::optional<MeasurementGuard> try_acquire() {

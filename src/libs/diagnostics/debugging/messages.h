@@ -36,22 +36,22 @@ struct StopPacketCapture {
   users::UserId user;
 };
 
-// For ten minutes: connection logs, DNS logs, a packet capture, traceroutes, connectivity checks,
-// and for whoever may set it the log's filter.
+// Switches on, for ten minutes: connection logs, DNS logs, a packet capture, traceroutes,
+// connectivity checks, and the log's filter for whoever may set it.
 struct StartExtraLogging {
   static constexpr auto kind = bus::ActorRequest::Debugging;
   using Answer = vayl_ipc::IpcStatus;
   users::UserId user;
 };
 
-// Leaves all as it was before.
+// Restores the state from before StartExtraLogging.
 struct StopExtraLogging {
   static constexpr auto kind = bus::ActorRequest::Debugging;
   using Answer = vayl_ipc::IpcStatus;
   users::UserId user;
 };
 
-// Only during extra logging, unless it is forced.
+// Makes the connection anew. Only during extra logging, unless it is forced.
 struct ReconnectExtraLogging {
   static constexpr auto kind = bus::ActorRequest::Debugging;
   using Answer = vayl_ipc::IpcStatus;

@@ -44,7 +44,7 @@ struct DexTestDefData : std::variant<TracerouteTest, HttpTest, UnknownTest> {
   DexTestDefData redacted() const;
 };
 
-// Two are equal, and have one hash, when all fields are: also the time of the last change.
+// Equality and hash cover all fields, also the time of the last change.
 struct DexTestDefinition {
   uuid::Uuid test_id;
   secret::Text name;

@@ -23,8 +23,8 @@ struct DexInterface
   using variant::variant;
   UNION(DexInterface);
 
-  // "default" and "tunnel" are the first two, also in the tool's spelling "_default" and "_tun", by
-  // which the command line has them. Any other text is a name, even "all".
+  // "default" and "tunnel", or "_default" and "_tun" as the tool's command line spells them, become
+  // the first two kinds. Any other text is an interface's name, even "all".
   static DexInterface from(std::string_view text);
   std::string name() const;
 };

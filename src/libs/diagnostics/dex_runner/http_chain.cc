@@ -57,7 +57,8 @@ std::uint64_t get_header_bytes(const http::HeaderMap& headers) {
   return size;
 }
 
-// Results are uploaded together, and a value that is no text would keep all of them back.
+// Results are uploaded together, and one value that is no text would keep all of them from being
+// sent.
 http::HeaderMap with_texts_only(const http::HeaderMap& headers) {
   http::HeaderMap texts;
   for (const http::Header& header : headers) {

@@ -12,7 +12,7 @@ namespace dex_runner {
 // connection of its own.
 class HttpChain {
  public:
-  // `config` is why there is none if the computer's certificates could not be read.
+  // `config` holds the error if the computer's certificates could not be read.
   HttpChain(CollectHttpParams params, error::Result<tls::ClientConfig> config)
       : params_(std::move(params)), config_(std::move(config)) {}
 

@@ -14,7 +14,7 @@ namespace dex_runner {
 
 namespace {
 
-// The service seals with the same.
+// The service uses the same text when it seals the headers.
 constexpr std::string_view info = "vayl dex http test secret headers v1";
 
 constexpr const char* x_wing_key_type = "2";

@@ -87,7 +87,7 @@ Task<Result<>> HelpDesk::create(Ticket ticket) const {
                      .header("content-type", "application/json")
                      .timeout(ticket_limit);
   auto answer = co_await answer_to(std::move(request), ticket.to_json());
-  // The ticket exists, whatever else is said of it.
+  // The ticket exists even if the text of the answer cannot be read.
   if (!answer && answer.error().kind != Failure::Kind::unreadable_answer)
     co_return std::unexpected(answer.error());
   co_return {};

@@ -12,7 +12,7 @@
 
 namespace packet_capture {
 
-// The directory for users' captures, which exists from then on. Blocks.
+// Creates the directory for users' captures if necessary, and returns it. Blocks.
 fs::Result<std::string> create_capture_directory();
 
 // A capture that a user has started. It ends by itself at its limits; dropping this ends it too, in

@@ -49,7 +49,8 @@ Requests& requests() {
   return all;
 }
 
-// Keeps a user from asking again before the answer. Root may, and whoever asks on behalf.
+// Refuses a second request of a user until the first is answered. Root may ask again, and so may a
+// process that asks on behalf of others.
 class Admission {
  public:
   static std::optional<Admission> of(const Requester& requester) {
@@ -71,7 +72,7 @@ class Admission {
   std::optional<users::UserId> user_;
 };
 
-// Nothing for a process that asks for itself.
+// The scope of the user for whom the process asks; nothing for a process that asks for itself.
 std::optional<Scope> behalf_of(std::uint32_t process) {
   std::lock_guard lock(requests().mutex);
   auto found = requests().on_behalf.find(process);

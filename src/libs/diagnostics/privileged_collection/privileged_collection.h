@@ -41,8 +41,8 @@ struct Requester {
   users::UserId user;
 };
 
-// The user whom a process asks for: its own, unless it asks on behalf of another. Who may see what
-// all users have counts as root.
+// The user for whom a process asks: its own, unless it asks on behalf of another. Root if it may
+// see what all users have.
 users::UserId user_behind(const Requester& requester);
 
 // The client gives up after 31 seconds.

@@ -25,8 +25,8 @@ struct SpeedTestRunning {
 struct SpeedTestFailed {
   std::string error;
 };
-// The state of the last test. Each client that has started it or asked for it while it ran is told
-// its outcome once; from then on there is none.
+// The state of the last test. Its outcome is told once to each client that has started it or asked
+// for it while it ran; for that client there is none from then on.
 using SpeedTestLocalState = std::variant<std::monostate, SpeedTestRunning,
                                          speed_results::SpeedTestDexData, SpeedTestFailed>;
 
@@ -70,8 +70,8 @@ struct GetLocalDiagnosticsState {
   async::OneshotSender<vayl_ipc::DiagnosticsCollectionState> reply;
 };
 
-// Whoever has asked for any of this needs it no more: its archive goes, and a speed test that
-// nobody else follows ends.
+// A client that had asked for a job has gone: its archive is deleted, and its speed test ends
+// unless another client follows it.
 struct ClientGone {
   static constexpr auto kind = bus::ActorCommand::RemoteDexCommand;
   std::uint32_t process = 0;

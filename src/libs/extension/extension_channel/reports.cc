@@ -24,7 +24,7 @@ std::optional<PacketTunnelAddr> address_at(const xpc::Dictionary& message, std::
   return PacketTunnelAddr::from_wire_parts(*family, *bytes, *port);
 }
 
-// Each writes what a report carries, and answers its type.
+// Each overload writes the contents of one report into the message and returns the report's type.
 struct ReportWriter {
   Type operator()(const StateChanged& change) {
     put_number(message, "state", state_of(change.state));

@@ -6,7 +6,7 @@ using namespace packet_tunnel_types;
 
 namespace {
 
-// Each writes what a request carries, and answers its type.
+// Each overload writes the contents of one request into the message and returns the request's type.
 struct RequestWriter {
   Type operator()(ProviderReady) { return Type::ProviderReady; }
   Type operator()(StopPacketTunnel) { return Type::StopPacketTunnel; }

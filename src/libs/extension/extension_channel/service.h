@@ -8,7 +8,7 @@
 
 namespace extension_channel {
 
-// As the extension's bundle declares it now. Reads a small file.
+// The service's name, as the extension's bundle declares it now. Reads a small file.
 error::Result<std::string> mach_service_name();
 
 }  // namespace extension_channel

@@ -19,8 +19,8 @@ struct WriteOutcome {
   std::string error = {};  // the system's
 };
 
-// Every write of the tunnel's settings goes through it: one is in flight, and only the newest other
-// one waits. Whichever has a newer one behind it ends as superseded. On the provider's thread.
+// Makes all writes of the tunnel's settings. One write is in flight, and only the newest of the
+// others waits; the rest end as superseded. On the provider's thread.
 class NetworkSettingsWriter {
  public:
   explicit NetworkSettingsWriter(System& system) : system_(system) {}

@@ -224,7 +224,7 @@ Task<> PacketTunnelProvider::finish_update(Attempt attempt, VaylPacketTunnel tun
   applied(false);
 }
 
-// The system has taken settings that the engine has not.
+// Makes the system use the engine's settings again, after an update that only the system has taken.
 Task<> PacketTunnelProvider::restore_network_settings() {
   if (!tunnel_ || pending_) co_return;  // those of a new attempt must not be superseded
   auto settings = tunnel_->network_settings();

@@ -8,7 +8,7 @@
 
 namespace tunnel_provider {
 
-// Nothing withdraws them.
+// No value withdraws the settings.
 using SystemSettings = std::optional<network_extension::TunnelNetworkSettings>;
 
 // The provider's calls to the system that has launched it.

@@ -10,7 +10,7 @@ namespace vayl_packet_tunnel {
 
 // A start document that has passed the engine's checks.
 struct ParsedConfig : start_document::PacketTunnelRegistrationData {
-  // Logs why it refuses the document.
+  // Logs the reason when it refuses a document.
   static std::expected<ParsedConfig, FfiResult> parse(std::string_view document);
 
   packet_tunnel_types::ProviderNetworkSettings network_settings() const;

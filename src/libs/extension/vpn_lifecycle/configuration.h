@@ -14,7 +14,7 @@ enum class OnDemandPolicy { arm, disarm };
 struct DesiredVpnConfig {
   std::optional<bool> enforce_routes;  // none: as it is
 
-  // Each leaves on-demand alone when it is given no policy.
+  // Without a policy, neither function looks at on-demand.
   void apply_to(VpnConfiguration& configuration, std::optional<OnDemandPolicy> policy = {}) const;
   bool is_met_by(const VpnConfiguration& configuration,
                  std::optional<OnDemandPolicy> policy = {}) const;

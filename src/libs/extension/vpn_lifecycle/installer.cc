@@ -171,7 +171,7 @@ Task<SysexInstallState> SysexInstaller::refresh_status(Purpose purpose) {
 
 Task<> SysexInstaller::query() {
   auto copies = co_await system_->properties();
-  // An answer that nobody waits for any more may be an old one.
+  // No caller waits for this answer any more, so it may be outdated.
   if (std::ranges::all_of(waiters_, [](const auto& waiter) { return waiter.is_closed(); }))
     co_return;
   if (copies) {

@@ -70,7 +70,7 @@ Task<Result<>> Preferences::save(VpnConfiguration* configuration, bool strict) {
   auto stored = co_await within_deadline(reloading, system_->reload(CO_TRY(id)));
   if (strict && !stored && (is_cancelled() || stored.error().kind == VpnError::timedOut))
     co_return fail(VpnError::indeterminate, reloading);
-  // Not to be taken for a refusal of the save.
+  // Callers take a code for a refusal of the save, which has succeeded.
   if (!stored) stored.error().vpn_code = 0;
   *configuration = CO_TRY(std::move(stored));
   co_return {};

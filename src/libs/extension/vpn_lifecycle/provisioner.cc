@@ -76,7 +76,7 @@ Task<Result<>> VpnConfigProvisioner::start_tunnel() {
   co_return co_await preferences_.start(found->id, [] { return true; });
 }
 
-// The configuration changes only when the system has been asked what it has.
+// Changes `configuration` only to what the system has stored.
 Task<Result<>> VpnConfigProvisioner::disarm(VpnConfiguration* configuration, bool strict) {
   VpnConfiguration disarmed = *configuration;
   set_on_demand(disarmed, OnDemandPolicy::disarm);
@@ -86,7 +86,7 @@ Task<Result<>> VpnConfigProvisioner::disarm(VpnConfiguration* configuration, boo
   co_return {};
 }
 
-// Tries all, unless it is cancelled, and fails as the first did.
+// Tries to stop all, unless it is cancelled. Returns the first failure.
 Task<Result<>> VpnConfigProvisioner::stop_all(std::vector<VpnConfiguration> configurations) {
   Result<> first;
   for (const VpnConfiguration& configuration : configurations) {

@@ -13,8 +13,9 @@ class VpnConfigProvisioner {
                        async::CancellationToken cancellation = {})
       : desired_(desired), preferences_(system, std::move(cancellation)) {}
 
-  // Without a policy it is the user's approval, and makes a configuration if there is none. With
-  // one it runs unattended: it makes none, and checks what the system has kept.
+  // Without a policy, the user has asked for this: a configuration is made if there is none, which
+  // the user approves. With a policy it runs unattended: it makes none, and checks what the system
+  // has stored.
   async::Task<Result<>> provision_configuration(std::optional<OnDemandPolicy> policy);
   async::Task<Result<>> start_tunnel();
 
@@ -23,8 +24,9 @@ class VpnConfigProvisioner {
   enum class Stopped { down, disconnect_unconfirmed };
   async::Task<Result<Stopped>> stop_and_disarm_on_demand();
 
-  // Disarms and stops every tunnel, for as long as it should continue. An administrator's cannot be
-  // disarmed: the system ends its extension when it replaces that, and starts the next one.
+  // Disarms and stops every tunnel while `should_continue` is true. An administrator's
+  // configuration cannot be disarmed: the system ends its extension when it replaces that, and
+  // starts the next one.
   async::Task<Result<>> prepare_for_system_extension_replacement(
       std::function<bool()> should_continue, bool strict);
 

@@ -16,8 +16,8 @@ using system::RequestResult;
 
 std::string extension() { return std::string(product::packet_tunnel_identifier); }
 
-// Tells of what changes in the system from its construction on. Without a watch it has the caller
-// look now and then.
+// Waits for changes in the system since its construction. If they cannot be watched, it wakes the
+// caller periodically to look for itself.
 class Changes {
  public:
   Task<> next() {

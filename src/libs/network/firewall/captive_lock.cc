@@ -38,7 +38,7 @@ async::Task<std::optional<CaptiveLock>> CaptiveLock::allow_captive_detection(
     LOG_ERROR("Encountered error while configuring allow-captive-detection").with("e", Error());
     co_return std::nullopt;
   }
-  // Before the wait, so that whoever gives up during it leaves nothing open.
+  // Made before the wait, so that nothing stays open if the caller gives up during it.
   CaptiveLock lock(commander);
   auto state = co_await state_of(commander.send(
       FirewallTransactionBuilder().allow_captive_portal_detection(lock.number_, true).changes_));

@@ -17,7 +17,8 @@ async::Task<Result<EdgeFirewallWindow>> EdgeFirewallWindow::open(
       if (!each.address.is_unspecified()) addresses.push_back(each);
     }
   }
-  // The window has its holes before the engine does, which keeps also what it failed to load.
+  // The window records its holes first, because the engine keeps them even if it fails to load the
+  // rules.
   EdgeFirewallWindow window(firewall);
   for (Protocol transport : transports) {
     if (std::ranges::count(window.holes_, transport) != 0) continue;

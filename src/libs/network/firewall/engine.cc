@@ -52,7 +52,8 @@ class RunLoop {
     for (FirewallTransaction& transaction : batch) transaction.reply.send(answer);
   }
 
-  // Answers the batch's last change of the engine.
+  // Applies the batch to the configuration and the wish. Returns the batch's last change of the
+  // engine.
   std::optional<EngineChange> take_in(const std::vector<FirewallTransaction>& batch) {
     std::optional<EngineChange> last;
     for (const FirewallTransaction& transaction : batch) {

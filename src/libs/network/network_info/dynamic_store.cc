@@ -50,7 +50,7 @@ std::optional<ip::SocketAddress> resolver_of(std::string_view text) {
   return resolver;
 }
 
-// Less is better.
+// The address with the smallest rank is the best source.
 auto rank_of(const IfV6Addr& candidate) {
   using namespace routing::address_flags;
   const ip::Address& address = candidate.address.address();

@@ -63,14 +63,6 @@ network_info::LocalAreaNetworkResult usable_network(const settings::GlobalConfig
              : network.local_area_network();
 }
 
-bool is_private(const ip::Address& address) {
-  constexpr ip::Network ranges[] = {{{10, 0, 0, 0}, 8},
-                                    {{172, 16, 0, 0}, 12},
-                                    {{192, 168, 0, 0}, 16},
-                                    {{0xfc00, 0, 0, 0, 0, 0, 0, 0}, 7}};
-  return std::ranges::any_of(ranges, [&](auto& range) { return range.contains(address); });
-}
-
 // The Mac's neighbours, as far as the policy allows: of a wide network only those around its own
 // address.
 ip::Network granted_range(const settings::GlobalConfiguration& settings,
@@ -104,7 +96,7 @@ std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> r
         if (interface.network.contains(resolver)) found.push_back({resolver, interface.network});
     }
     const bool is_behind_router =
-        found.size() == found_before && is_private(resolver) &&
+        found.size() == found_before && resolver.is_private() &&
         std::ranges::count(network.dns_servers, resolver, &ip::SocketAddress::address) != 0;
     if (is_behind_router) found.push_back({resolver, ip::Network(resolver, 0)});
   }

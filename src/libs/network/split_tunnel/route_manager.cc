@@ -34,7 +34,8 @@ RouteUpdateBarrier applied() { co_return {}; }
 
 RouteUpdateBarrier RouteManager::route_update_barrier() { return applied(); }
 
-// By what is installed, not by how the range has changed: on the local network the two differ.
+// Compares the range with the installed routes, not with the range before: on the local network
+// those differ.
 error::IoResult<> DesktopRouteApplier::apply(const IpRange& range) {
   if (!interface_) return {};
   auto routes = TRY(routing::InterfaceRoutes::open(*interface_));

@@ -17,7 +17,7 @@ struct FixedIps {
 struct TunnelRoutingPlan {
   IpRange include_ranges;                   // what goes into the tunnel
   std::vector<ip::Address> excluded_addrs;  // what was kept out whatever the routing says
-  IpRange fixed_ranges = {};                // that, and what was put in likewise
+  IpRange fixed_ranges = {};                // those, and what was put in likewise
 };
 
 // The range that the routing alone sends into the tunnel.

@@ -30,7 +30,7 @@ class Running {
 Task<error::Result<>> commit(PendingSplitUpdate update, firewall::FirewallCommander firewall) {
   CO_TRY(co_await std::move(update.barrier));
   CO_TRY(co_await update.firewall.commit(firewall));
-  // Before waiting for others, which may be waiting for these.
+  // First, because other updates may wait for these addresses while this one waits for theirs.
   for (auto& completion : update.completions) completion->send(true);
   update.cache.retain_addresses(update.addresses);
   for (auto& earlier : update.waits) {

@@ -56,8 +56,8 @@ std::vector<std::string> without_vayl_stubs(std::vector<std::string> servers) {
   return servers;
 }
 
-// A lock file that is still there holds what an earlier restore failed to put back. The services
-// then show the daemon's own values, or none, and not the user's.
+// `owed` is the lock file, if an earlier restore has failed. The services then show the daemon's
+// own values, or none, and the file has the user's.
 RestoreDNS with_what_is_still_owed(RestoreDNS backup, error::Result<RestoreDNS> owed) {
   if (!owed) return backup;
   for (auto& [id, servers] : owed->name_servers) {

@@ -26,7 +26,7 @@ class DnsSettings {
       const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains);
 
   // Applies the settings again, to the services that are in use now. Servers that somebody has
-  // configured meanwhile are those to put back from now on. A service that stays in use resolves
+  // configured in the meantime become those to put back. A service that stays in use resolves
   // through the daemon all the time. After a failure all is put back.
   std::expected<DnsSettings, DnsRecoveryError> update(
       const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) &&;

@@ -18,8 +18,8 @@ using error::IoResult;
 constexpr std::size_t usual_greeting_size = 1024;
 constexpr std::chrono::seconds parting_time(30);
 
-// Greets and relays in turn. Only plain HTTP comes round again, for each request: one that names
-// another host than the last gets another upstream.
+// Greets and relays in turn. Only a client of plain HTTP sends a further request; one for another
+// host gets a new upstream.
 class ClientSession {
  public:
   ClientSession(async::ByteStream& client, const Connector& connector)

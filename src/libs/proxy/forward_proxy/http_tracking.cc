@@ -22,7 +22,8 @@ constexpr http1::Options lenient = {.max_headers = 1024,
                                     .accept_extra_spaces_in_status_line = true,
                                     .skip_invalid_header_lines = true};
 
-// Also of a line that is not whole, so that other protocols are told apart by their first bytes.
+// Also checks the beginning of an incomplete line, so that other protocols are told apart by their
+// first bytes.
 error::Result<> check_request_line(std::string_view line, bool is_whole) {
   std::size_t method_end = line.find(' ');
   if (method_end == 0 || !std::ranges::all_of(line.substr(0, method_end), http::is_token_character))

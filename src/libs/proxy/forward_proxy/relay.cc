@@ -46,7 +46,7 @@ class Pipe {
   }
   Task<IoResult<>> finish() {
     auto ended = co_await to_.shutdown();
-    // A peer that has left by now has had all that there was for it.
+    // A peer that has left by now has received everything that there was for it.
     if (ended || ended.error() == std::errc::not_connected) co_return {};
     co_return std::unexpected(ended.error());
   }

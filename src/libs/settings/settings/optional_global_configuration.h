@@ -48,7 +48,7 @@ struct OptionalGlobalConfiguration {
 };
 
 // A record that can serve as a layer: widen() returns the settings that it makes. `weaker` has the
-// merged layers below it, which only one kind of record needs.
+// merged layers below it, which no record needs today.
 template <class T>
 concept WidensToGc = requires(const T& record, const OptionalGlobalConfiguration& weaker) {
   { record.widen(weaker) } -> std::same_as<OptionalGlobalConfiguration>;

@@ -24,7 +24,7 @@ void ConfigHolder::refresh() {
   lay(SettingsSource::Override, final_overrides);
 }
 
-// Preferences that name the organisation themselves were begun under it.
+// An organisation that the preferences themselves name restricts nothing: they were made under it.
 bool ConfigHolder::restrict_to_organization() {
   auto in_force = merged.organization;
   if (in_force == user_overrides.organization) in_force.reset();
@@ -52,7 +52,7 @@ bool ConfigHolder::switch_on_with_lock() {
 void ConfigHolder::set_network_layer(std::optional<settings::NetworkPolicySettings> policy) {
   network_policy = std::move(policy).value_or(settings::NetworkPolicySettings());
   if (network_policy.auto_connect == 0) network_policy.auto_connect.reset();
-  // Or the device might go on resolving names at the organisation before.
+  // Without this, the device could go on resolving names at the previous organisation.
   registration_defaults.gateway_id.reset();
   if (network_policy.allowed_to_leave == false) return;
   network_policy.organization.reset();
@@ -63,7 +63,7 @@ void ConfigHolder::set_network_layer(std::optional<settings::NetworkPolicySettin
 
 namespace {
 
-// Makes one change for each kind of update.
+// Each overload carries out one kind of update.
 struct Apply {
   using Change = ConfigHolder::Change;
   ConfigHolder& layers;

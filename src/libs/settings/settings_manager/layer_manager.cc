@@ -66,9 +66,9 @@ bool restarts_for_others(const settings::GlobalConfiguration& now, ConfigHolder 
   return settings::requires_restart(now, *effective(changed));
 }
 
-// A device that has a registration, and so the file of its config, is protected rather than not
-// when it is unknown whether its user wants that. Without a version the preferences get the
-// organisation of the registration again.
+// If the user's switch is lost, a device that has a registration connects: that is the safer of the
+// two. If the organisation is lost, the version is removed, so that upgrade() takes the
+// organisation from the registration.
 async::Task<settings::UserOverrides> load_user_overrides() {
   auto loaded = co_await load<settings::UserOverrides>(user_overrides_file);
   if (loaded.has_lost("organization")) loaded.layer.version.reset();
@@ -81,8 +81,8 @@ async::Task<settings::UserOverrides> load_user_overrides() {
   co_return std::move(loaded.layer);
 }
 
-// Does nothing without an organisation: after a reboot its policy file may come later than this,
-// and what its administrators have set must outlast that. The layers outlive the task.
+// Does nothing without an organisation. After a reboot its policy file may appear later than this,
+// and what its administrators have set must survive until then. `layers` outlives the task.
 async::Task<> restrict_to_organization(ConfigHolder* layers) {
   if (!layers->merged.organization || !layers->restrict_to_organization()) co_return;
   co_await store(user_overrides_file, layers->user_overrides);

@@ -11,7 +11,7 @@ DESCRIBE_ENUMERATION(MutateResult) {
 }
 
 std::string debug_text(const LayerUpdate& update) {
-  constexpr std::array<std::string_view, std::variant_size_v<LayerUpdate>> names = {
+  constexpr std::array names = {
       "Reset",
       "ResetFinalOverrides",
       "LocalPolicy",
@@ -27,6 +27,7 @@ std::string debug_text(const LayerUpdate& update) {
       "EmergencyDisconnect",
       "DohMssClampOverride",
   };
+  static_assert(names.size() == std::variant_size_v<LayerUpdate>);
   std::string text(names[update.index()]);
   std::visit(
       [&](const auto& content) {

@@ -142,8 +142,8 @@ class Follower {
     }
 
     auto file = co_await fs::async_::read_nofollow(path, largest_policy_file);
-    // Whoever has removed the file wants that to count; whoever has mistyped something in it can
-    // still correct that.
+    // Somebody who has removed the file wants that to count at once. Somebody who has mistyped
+    // something in it can still correct that.
     const bool was_removed = is_forced && !file && file.error().kind() == error::IoKind::not_found;
     auto on_unavailable = was_removed || async::now() - since >= debounce_->unavailable
                               ? UnavailablePolicy::Clear

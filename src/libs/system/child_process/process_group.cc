@@ -24,7 +24,7 @@ bool only_exited_leader_is_left(int group) {
 platform::Result<> signal_process_group(int group, int signal) {
   if (::killpg(group, signal) == 0 || errno == ESRCH) return {};
   auto failure = platform::last_error();
-  // Some systems refuse to signal the dead.
+  // Some systems answer EPERM when only a process that has exited is left.
   if (errno == EPERM && only_exited_leader_is_left(group)) return {};
   return failure;
 }

@@ -17,8 +17,8 @@ namespace load_meter {
 // same answer.
 class LoadMeter {
  public:
-  // A measurement compares with the one before. It takes a second when that is too long ago, and no
-  // time when it is younger than a second: then it is the answer. What cannot be read counts as 0.
+  // Compares with the measurement before. If that is too old, this takes a second; if it is younger
+  // than a second, it is returned again. Values that cannot be read are 0.
   async::Task<Usage> measure() const { return measure(state_); }
 
  private:

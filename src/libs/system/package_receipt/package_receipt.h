@@ -11,9 +11,9 @@
 
 namespace package_receipt {
 
-// The version of the last package that was installed whole. The installer replaces one file after
-// the other, and leaves its receipt when all are in place, so the client may already say another
-// version although half of it is old. Nothing when there is no receipt.
+// The version of the last package that was installed completely; nothing when there is no receipt.
+// The installer replaces one file after the other and writes the receipt last. So when half of the
+// files are still old, the client may already report the new version, but the receipt does not.
 async::Task<std::optional<std::string>> version();
 
 // The version that the app's bundle states. Blocks.

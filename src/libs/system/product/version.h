@@ -6,8 +6,8 @@ namespace product {
 
 namespace detail {
 // A fixed number of bytes in every program: the marker, the version, and NULs. Packaging writes
-// another version over it (tools/make_package.py), so that the next release can be tested without a
-// second build.
+// another version over it (tools/package/make_package.py), so that tests have the next release
+// without a second build.
 extern const char version_stamp[64];
 inline constexpr std::string_view version_marker = "product-version:";
 }  // namespace detail

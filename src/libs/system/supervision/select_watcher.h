@@ -11,8 +11,8 @@ namespace supervision {
 
 using SelectArmWatcherGuard = async::CancelGuard;
 
-// Logs when a run loop is held up: an arm of its select whose handler runs past the deadline is
-// reported once a deadline until it returns. Belongs to one loop. Its task ends with it.
+// Logs when a handler holds up its run loop: once at each deadline until the handler returns. `arm`
+// names the handler's arm of the select. Belongs to one loop, and its task ends with it.
 class SelectArmWatcher {
  public:
   static SelectArmWatcher start(std::string name, async::Duration deadline);

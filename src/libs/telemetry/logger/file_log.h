@@ -6,9 +6,9 @@
 
 namespace logger {
 
-// Writes what this process logs, from this level on, to a file, unless it is logged somewhere
-// already or the file's directory does not exist. For clients; the daemon has more than a file.
-// Blocks. True if it did.
+// For clients, since the daemon has more logs than a file: writes the events of this process, from
+// this level on, to a file. Returns false, and does nothing, if they are logged somewhere already
+// or the file's directory does not exist. Blocks.
 bool log_to_file(const std::string& path, events::Level least);
 
 }  // namespace logger

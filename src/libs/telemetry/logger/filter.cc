@@ -22,7 +22,7 @@ std::string_view cut(std::string_view& text, char separator) {
   return part;
 }
 
-// Not set for what is no level; "off" gives a filter that is not set.
+// Not set if the text is no level. For "off", the result is a filter that admits nothing.
 std::optional<LevelFilter> parse_level(std::string_view text) {
   using enum events::Level;
   constexpr std::pair<std::string_view, LevelFilter> levels[] = {

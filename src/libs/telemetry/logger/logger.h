@@ -33,9 +33,9 @@ struct LogGuard {
   std::vector<WriterGuard> writers;
 };
 
-// Called once, by a task, before anything else runs. Fails only when something listens to the
-// events already: the device needs the daemon more than a log. A file that cannot be opened is
-// named in the others.
+// Called once, by a task, before anything else runs. Fails only if something listens to the events
+// already: the device needs the daemon more than a log. If a file cannot be opened, the other logs
+// say so.
 error::Result<LogGuard> setup_logger(std::string main_log_path, DaemonLogLayerConfig topics,
                                      DaemonDynamicLayerConfig dynamic, StructuredLogs structured);
 

@@ -9,7 +9,7 @@
 
 namespace panic_logger {
 
-// From the first call on. The handler of std::terminate() from before is called afterwards.
+// Works from the first call on. The earlier handler of std::terminate() is called afterwards.
 void install_panic_hook();
 
 // Returns the message of an exception that is a std::exception or a text.

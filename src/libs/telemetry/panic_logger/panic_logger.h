@@ -6,8 +6,8 @@
 
 namespace panic_logger {
 
-// Each sets it up for its kind of process. Called once the log's subscriber is installed; the guard
-// lives as long as the process.
+// One function for each kind of process. Call it after the log's subscriber is installed, and keep
+// the guard as long as the process lives.
 CrashReporterGuard install();  // the daemon
 CrashReporterGuard install_for_updater();
 CrashReporterGuard install_for_packet_tunnel();

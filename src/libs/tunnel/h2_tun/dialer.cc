@@ -114,7 +114,7 @@ class H2Dialer final : public edge_dialer::Dialer {
     return masque::validate_registration_keys(registration);
   }
 
-  // To those of port 443, if there are any.
+  // Keeps only the endpoints with port 443, if there are any.
   edge_dialer::Endpoints restrict_endpoints(edge_dialer::Endpoints endpoints) const override {
     edge_dialer::Endpoints kept = endpoints;
     std::erase_if(kept,

@@ -7,7 +7,8 @@ namespace h3_tun {
 constexpr std::chrono::seconds shortest_period(1);
 
 async::Task<> ReportCadence::tick() {
-  // Reports that take longer than a second leave a tick ready for ever.
+  // Looks at the time first: reports that take longer than a second always leave a tick ready, so
+  // the time-out alone would never end frequent mode.
   while (async::now() >= frequent_until_ ||
          !co_await async::timeout_at(frequent_until_, timer_.tick())) {
     LOG_DEBUG("Frequent connection stats reporting interval expired");

@@ -18,7 +18,7 @@ class FileBackedQlogRing {
 
   // Begins anew. After a failure it is as it was.
   fs::Result<> start(std::string directory, std::string header);
-  // Whole records. They are lost before start(), and while there is no file for them.
+  // Takes whole records. They are lost before start(), and while no file can be written.
   void push_records(std::string_view records);
   // A complete trace, "<id>-<label>-<seconds>.sqlog", and its path. One that fails half way stays.
   fs::Result<std::string> write_snapshot_to_dir(std::string_view id, std::string_view label,

@@ -15,8 +15,8 @@ class LoopConnection {
 
   // Completes when the task that drives the protocol has ended. May be dropped at any time.
   virtual async::Task<> driver_finished() = 0;
-  // After a failure to receive, or with none after driver_finished(). Nothing else is going on
-  // then. Its own failure ends the loop.
+  // Called after a failure to receive, or without an error after driver_finished(). Nothing else
+  // uses the connection then. If this fails, the loop ends.
   virtual async::Task<tunnel_protocol::Result<>> maybe_reconnect_inner(
       std::optional<TunnelConnectionError> error) = 0;
   virtual std::uint64_t inner_reconnect_count() const = 0;
@@ -27,7 +27,7 @@ class LoopConnection {
   virtual void record_mtu_change([[maybe_unused]] std::uint16_t from,
                                  [[maybe_unused]] std::uint16_t to) {}
 
-  // So that the next protocol logs as this one does.
+  // Has the next protocol log in the same way as this one.
   virtual void set_connection_log_state(tunnel_protocol::ConnectionLogState) {}
 };
 

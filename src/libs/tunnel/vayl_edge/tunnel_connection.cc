@@ -36,7 +36,7 @@ TunnelConnection::~TunnelConnection() {
   refresh_cached_id();
 }
 
-// So that it counts from the end of a connection, however long that has lasted.
+// Restarts the cached id's lifetime, so that it counts from the end of the connection.
 void TunnelConnection::refresh_cached_id() const {
   parameters_.settings.connection_id_cache.refresh(parameters_.registration->client_public_key);
 }
@@ -62,7 +62,7 @@ bool TunnelConnection::discovers_path_mtu() const {
          dialer_.protocol() == vayl_stats::TunnelConnectionProtocol::Http3;
 }
 
-// IPv4 has had its chance then: a small tunnel is better than none.
+// By then IPv4 was tried too, and a small tunnel is better than none.
 bool TunnelConnection::accepts_low_ipv6_path_mtu() const {
   return parameters_.settings.address_family_preference ==
          edge::AddressFamilyPreference::PreferIpv4;
@@ -143,7 +143,7 @@ Task<Result<std::unique_ptr<TunnelConnection::Inner>>> TunnelConnection::connect
   co_return std::make_unique<Inner>(std::move(finished));
 }
 
-// Another server knows nothing of the connections inside the tunnel.
+// False for another server, which knows nothing of the connections inside the tunnel.
 bool TunnelConnection::is_at_same_metal(const Inner& next, const Failure& error) const {
   auto before = inner_->protocol->metal_info(), after = next.protocol->metal_info();
   if (!before || !after || before == after) return true;
