@@ -220,6 +220,18 @@ ASYNC_TEST(FailedStart, ForAnInternalReasonIsNotPutDownToTheUser) {
   EXPECT_EQ(world.story.back(), "Connected");
 }
 
+ASYNC_TEST(FailedStart, OverANarrowIpv6PathIsRepeatedAtOnceOverIpv4AndOnlyOnce) {
+  World world;
+  const VaylStartupError narrow = {VaylStartupError::TunnelInitializationError,
+                                   TunnelConnectionError{TunnelConnectionError::Ipv6PathMtuTooLow}};
+  world.host->start_failures = {narrow, narrow};
+  co_await world.start();
+  co_await sleep(start_takes * 3);
+  EXPECT_EQ(world.attempts(), 2);
+  co_await sleep(10s);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
 ASYNC_TEST(FailedStart, IsNotFollowedUpOnceARestartHasConnected) {
   World world;
   world.host->start_failures = {failed_check};

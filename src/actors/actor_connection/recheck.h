@@ -23,6 +23,8 @@ class ConnectivityRecheck {
   void arm_after_failure(async::Duration delay);
   // Has the check made again, and leaves the time of the next attempt as it is.
   void repeat() { deadline_ = async::after(between_checks); }
+  // Has the next attempt begin now, without a check.
+  void attempt_now() { attempt_at_ = async::now(); }
   // Checks after `delay`, and has nothing attempted before.
   void arm_check_only(async::Duration delay);
   void disarm() { deadline_ = attempt_at_ = async::never; }
