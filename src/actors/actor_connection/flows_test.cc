@@ -161,6 +161,9 @@ ASYNC_TEST(FailedStart, IsRepeatedEachMinuteWhateverTheChecksSay) {
     EXPECT_GE(world.attempts(), 4);
     co_await sleep(1h);
     EXPECT_THAT(world.attempts(), testing::AllOf(testing::Ge(60), testing::Le(80)));
+    const int checks = world.host->rechecks;
+    co_await sleep(1h);
+    EXPECT_LE(world.host->rechecks, checks + 120);
 
     const std::size_t before = world.attempts();
     co_await world.move_to(cafe());
