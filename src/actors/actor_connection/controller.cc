@@ -16,14 +16,14 @@ namespace {
 
 constexpr std::uint64_t failures_until_swap = 2;
 
+}  // namespace
+
 bool is_low_ipv6_path_mtu(const VaylError& failure) {
   auto* startup = std::get_if<VaylStartupError>(&failure);
   if (startup && startup->kind != VaylStartupError::TunnelInitializationError) return false;
   auto* error = failure.tunnel_error();
   return error && error->kind == tunnel_protocol::TunnelConnectionError::Ipv6PathMtuTooLow;
 }
-
-}  // namespace
 
 void LearntPreferences::record_success() {
   if (race == ProtocolRacePreference::AsConfigured) consecutive_connectivity_failures = 0;

@@ -11,6 +11,9 @@ struct StartupCompleted {};
 using DriveResult = std::variant<StartupCompleted, connection_errors::VaylStartupError,
                                  connection_errors::VaylRuntimeError>;
 
+// Whether IPv6 has no room for a tunnel here. The next attempt prefers IPv4 then.
+bool is_low_ipv6_path_mtu(const connection_errors::VaylError& failure);
+
 // What failed attempts have shown about this network, for use by the next attempt.
 struct LearntPreferences {
   edge::ProtocolRacePreference race = edge::ProtocolRacePreference::AsConfigured;

@@ -161,6 +161,9 @@ ASYNC_TEST(FailedStart, IsRepeatedEachMinuteWhateverTheChecksSay) {
     EXPECT_GE(world.attempts(), 4);
     co_await sleep(1h);
     EXPECT_THAT(world.attempts(), testing::AllOf(testing::Ge(60), testing::Le(80)));
+    const int checks = world.host->rechecks;
+    co_await sleep(1h);
+    EXPECT_LE(world.host->rechecks, checks + 120);
 
     const std::size_t before = world.attempts();
     co_await world.move_to(cafe());
@@ -217,6 +220,18 @@ ASYNC_TEST(FailedStart, ForAnInternalReasonIsNotPutDownToTheUser) {
   co_await sleep(start_takes + 1s);
   EXPECT_EQ(world.take_story(), (Texts{"Connecting", "InternalTunnelError"}));
   co_await sleep(1min);
+  EXPECT_EQ(world.story.back(), "Connected");
+}
+
+ASYNC_TEST(FailedStart, OverANarrowIpv6PathIsRepeatedAtOnceOverIpv4AndOnlyOnce) {
+  World world;
+  const VaylStartupError narrow = {VaylStartupError::TunnelInitializationError,
+                                   TunnelConnectionError{TunnelConnectionError::Ipv6PathMtuTooLow}};
+  world.host->start_failures = {narrow, narrow};
+  co_await world.start();
+  co_await sleep(start_takes * 3);
+  EXPECT_EQ(world.attempts(), 2);
+  co_await sleep(10s);
   EXPECT_EQ(world.story.back(), "Connected");
 }
 

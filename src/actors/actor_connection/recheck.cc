@@ -13,6 +13,11 @@ namespace {
 constexpr async::Duration longest_check = 10s;
 constexpr async::Duration longest_pause = 1min - longest_check;
 
+// Each check opens the firewall and asks a dozen hosts. Nobody waits for a connection that has been
+// away for longer than this.
+constexpr async::Duration frequent_checks = 10min;
+constexpr async::Duration between_rare_checks = 30s;
+
 Task<ConnectivityRecheck::Result> check(std::shared_ptr<ConnectionHost> host,
                                         network_info::NetworkInfo network,
                                         std::optional<firewall::FirewallCommander> firewall) {
@@ -31,10 +36,15 @@ void ConnectivityRecheck::arm(async::Duration delay) {
   attempt_at_ = async::after(delay + longest_check);
 }
 
+async::Duration ConnectivityRecheck::between_checks() const {
+  return async::now() < often_until_ ? shortest_pause : between_rare_checks;
+}
+
 void ConnectivityRecheck::arm_after_failure(async::Duration delay) {
+  if (often_until_ == async::never) often_until_ = async::after(frequent_checks);
   arm(std::max(delay, pause_));
   // Where the network was at fault, its recovery has to be noticed soon.
-  if (!network_works_) deadline_ = async::after(delay);
+  if (!network_works_) deadline_ = async::after(std::max(delay, between_checks()));
   pause_ = std::min(pause_ * 3 / 2, longest_pause);
 }
 
@@ -44,7 +54,8 @@ void ConnectivityRecheck::arm_check_only(async::Duration delay) {
 }
 
 void ConnectivityRecheck::begin_anew() {
-  pause_ = between_checks;
+  pause_ = shortest_pause;
+  often_until_ = async::never;
   network_works_ = false;
 }
 

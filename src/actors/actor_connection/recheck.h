@@ -22,7 +22,9 @@ class ConnectivityRecheck {
   // The same after an attempt that has failed. The pauses between such attempts grow to a minute.
   void arm_after_failure(async::Duration delay);
   // Repeats the check, and does not change the time of the next attempt.
-  void repeat() { deadline_ = async::after(between_checks); }
+  void repeat() { deadline_ = async::after(between_checks()); }
+  // Has the next attempt begin now, without a check.
+  void attempt_now() { attempt_at_ = async::now(); }
   // Checks after `delay`, and makes no attempt before the check succeeds.
   void arm_check_only(async::Duration delay);
   void disarm() { deadline_ = attempt_at_ = async::never; }
@@ -48,12 +50,15 @@ class ConnectivityRecheck {
   async::Task<> cancel();
 
  private:
-  static constexpr std::chrono::seconds between_checks{5};
+  static constexpr std::chrono::seconds shortest_pause{5};
 
-  async::Instant deadline_ = async::never;    // when the next check begins
-  async::Instant attempt_at_ = async::never;  // when the next attempt begins, whatever checks say
-  async::Duration pause_ = between_checks;    // after the next failure
-  bool network_works_ = false;                // by the last check
+  async::Duration between_checks() const;
+
+  async::Instant deadline_ = async::never;     // when the next check begins
+  async::Instant attempt_at_ = async::never;   // when the next attempt begins, whatever checks say
+  async::Duration pause_ = shortest_pause;     // after the next failure
+  async::Instant often_until_ = async::never;  // never before the first failure
+  bool network_works_ = false;                 // by the last check
   async::TaskHandle<Result> task_;
 };
 

@@ -155,7 +155,12 @@ Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> s
 Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
   if (auto* failed = std::get_if<connection_errors::VaylStartupError>(&result)) {
     LOG_ERROR("Connection startup error").with("error", *failed);
+    // An attempt that has preferred IPv4 already is followed by the usual pauses.
+    const bool has_better_way =
+        is_low_ipv6_path_mtu(*failed) && attempt_context_.facts().address_family_preference !=
+                                             edge::AddressFamilyPreference::PreferIpv4;
     co_await handle_connection_startup_failure(failed->to_failure());
+    if (has_better_way && situation_.always_on()) recheck_.attempt_now();
   } else if (auto* broken = std::get_if<connection_errors::VaylRuntimeError>(&result)) {
     LOG_WARN("Connection experienced runtime error").with("error", *broken);
     const auto failure = broken->to_failure();

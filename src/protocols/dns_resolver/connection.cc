@@ -53,11 +53,7 @@ class StandardProvider final : public ConnectionProvider {
     std::vector<std::string> protocols;
     if (server.protocol == Protocol::https) protocols = {"h2"};
     auto stream = co_await tls::Stream::connect(*settings_.tls, *name, std::move(tcp), protocols);
-    if (!stream) {
-      bool broke_off = stream.error().kind == tls::HandshakeError::Kind::transport;
-      co_return std::unexpected(
-          NetError(broke_off ? Kind::io : Kind::tls, stream.error().to_text()));
-    }
+    if (!stream) co_return std::unexpected(NetError::of_handshake(stream.error()));
     auto encrypted = std::make_unique<tls::Stream>(*std::move(stream));
     if (server.protocol == Protocol::tls) co_return stream_connection(std::move(encrypted));
     co_return https_connection(std::move(encrypted), server, settings_);

@@ -4,6 +4,7 @@
 
 #include "text/enum_table.h"
 #include "text/quote.h"
+#include "tls/handshake_error.h"
 
 namespace dns_resolver {
 
@@ -30,6 +31,13 @@ NetError::NetError(const error::IoError& failure)
 NetError NetError::of_http_status(std::uint16_t status) {
   NetError error(Kind::http_status, "unexpected HTTP status " + std::to_string(status));
   error.number_ = status;
+  return error;
+}
+
+NetError NetError::of_handshake(const tls::HandshakeError& failure) {
+  const bool broke_off = failure.kind == tls::HandshakeError::Kind::transport;
+  NetError error(broke_off ? Kind::io : Kind::tls, failure.to_text());
+  error.is_of_dates_ = failure.is_of_dates;
   return error;
 }
 

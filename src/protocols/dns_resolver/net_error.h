@@ -10,6 +10,10 @@
 #include "dns/message.h"
 #include "error/io_error.h"
 
+namespace tls {
+struct HandshakeError;
+}
+
 namespace dns_resolver {
 
 // A negative answer: the name does not exist (NXDOMAIN), or has no records of the type (NOERROR).
@@ -47,12 +51,16 @@ class NetError {
   NetError(const error::IoError& failure);  // a timeout if its kind says so
   NetError(std::error_code failure) : NetError(error::IoError(failure)) {}
   static NetError of_http_status(std::uint16_t status);
+  static NetError of_handshake(const tls::HandshakeError& failure);
 
   Kind kind() const { return kind_; }
   const NoRecords* no_records() const { return no_records_.get(); }  // null for other kinds
   // The code that the server answered, for `no_records` and `response_code`.
   std::optional<dns::ResponseCode> response_code() const;
   std::optional<std::uint16_t> http_status() const;
+  // Whether TLS has failed only because of the certificate's dates, as it does where this
+  // computer's clock is wrong.
+  bool is_of_dates() const { return is_of_dates_; }
   // Whether this computer has no way to the server.
   bool is_unreachable() const;
 
@@ -63,6 +71,7 @@ class NetError {
   Kind kind_;
   error::IoKind io_kind_ = error::IoKind::other;
   std::uint16_t number_ = 0;  // the response code or the status
+  bool is_of_dates_ = false;
   std::string text_;
   std::shared_ptr<const NoRecords> no_records_;
 };

@@ -17,6 +17,13 @@ class WrongDate : public Protected {
         alarm 3; $socket->recv(my $reply, 48); exit(length($reply) != 48))"})
                .status == 0;
   }
+
+  void restart_in_1970() {
+    mac.stop_daemon();
+    using std::chrono::system_clock;
+    mac.set_clock(-floor<std::chrono::seconds>(system_clock::now().time_since_epoch()));
+    start();
+  }
 };
 // The extension has a process of its own, whose date would be right here.
 TELL_WITH(WrongDate, std::vector{any_protocol().front()});
@@ -24,11 +31,7 @@ TELL_WITH(WrongDate, std::vector{any_protocol().front()});
 TEST_P(WrongDate, IsToldAndCanBeSetBehindTheFirewall) {
   enrol_for_carrier();
   connect();
-  mac.stop_daemon();
-
-  using std::chrono::system_clock;
-  mac.set_clock(-floor<std::chrono::seconds>(system_clock::now().time_since_epoch()));
-  start();
+  restart_in_1970();
   wait_for_status("Wrong Date on this Mac");
   bed::wait_until("the time", [&] { return gets_time("266"); });
   EXPECT_FALSE(gets_time("65534"));
@@ -36,6 +39,17 @@ TEST_P(WrongDate, IsToldAndCanBeSetBehindTheFirewall) {
   mac.set_clock({});
   wait_for_protection();
   EXPECT_FALSE(can_bypass());
+}
+
+TEST_P(WrongDate, IsToldWithoutATunnelToo) {
+  bed.set_policy(R"({"operation_mode": "DnsOverHttps"})");
+  enrol_for_carrier();
+  switch_on();
+  restart_in_1970();
+  wait_for_status("Wrong Date on this Mac");
+
+  mac.set_clock({});
+  wait_for_status("Connected");
 }
 
 }  // namespace

@@ -196,23 +196,25 @@ Task<StartupResult<>> ProxyingDns::reach_upstream(std::vector<ip::Address> addre
                                                   captive_retry::RetryParameters retry) {
   DnsConnectAttempt attempt(
       dns_proxy::new_doh_resolver({upstream_name_, std::move(addresses), jwt_cache_,
-                                   dns_proxy::DohHealthTracker(tls_interception_seen_)}));
+                                   dns_proxy::DohHealthTracker(tls_failure_)}));
   auto reached =
       co_await captive_retry::retry_with_captive_portal_until(config_, &attempt, std::move(retry));
   if (reached) co_return {};
   if (reached.error() == captive_retry::CaptivePortalRetryError::RetriesTimedOut)
     co_return std::unexpected(
         VaylStartupError{VaylStartupError::CaptivePortalConnectionAttemptTimeout});
+  using Reason = daemon_status::ConnectivityCheckFailureReason;
+  const bool is_of_dates = tls_failure() == dns_proxy::TlsFailure::OfDates;
   co_return std::unexpected(
       VaylStartupError{VaylStartupError::FailedConnectivityCheck,
-                       daemon_status::ConnectivityCheckFailureReason::DNSLookupFailed});
+                       is_of_dates ? Reason::WrongDate : Reason::DNSLookupFailed});
 }
 
 Task<dns_proxy::SharedDnsProxyConfig> ProxyingDns::proxy_config(DnsStart* start) {
   dns_proxy::SharedDnsProxyConfig shared{
       .fallback_domains = fallback_domains_,
       .jwt_cache = jwt_cache_,
-      .tls_error_flag = tls_interception_seen_,
+      .tls_failure = tls_failure_,
       .health_probe = [is_used = config_->settings->non_primary_dns != true] {
         return probe_health(is_used);
       }};

@@ -54,8 +54,7 @@ class ProxyingDns {
   std::optional<system_dns::FallbackServers> default_fallbacks() const;
   // All zero before the proxy serves.
   async::Task<vayl_ipc::DnsStats> dns_stats();
-  // Whether a handshake with the upstream has ever failed.
-  bool tls_interception_seen() const { return *tls_interception_seen_; }
+  dns_proxy::TlsFailure tls_failure() const { return *tls_failure_; }
 
  private:
   async::Task<connection_errors::StartupResult<>> reach_upstream(
@@ -69,7 +68,8 @@ class ProxyingDns {
   const std::string upstream_name_;
   const std::vector<dns_proxy::FallbackDomain> fallback_domains_;
   const std::shared_ptr<dns_proxy::DohJwtCache> jwt_cache_;
-  const dns_proxy::SharedFlag tls_interception_seen_ = std::make_shared<std::atomic<bool>>();
+  const dns_proxy::SharedTlsFailure tls_failure_ =
+      std::make_shared<std::atomic<dns_proxy::TlsFailure>>();
   const std::shared_ptr<async::WatchSender<system_dns::FallbackServers>> fallback_servers_;
 
   // Set by connect().

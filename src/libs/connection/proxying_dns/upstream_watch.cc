@@ -16,8 +16,13 @@ using dns_log::DnsLogEntry;
 constexpr auto suspicious_silence = 10s;
 constexpr backoff::Exponential between_checks{.min_delay = 20s, .max_delay = 10min};
 
+// No upstream is so near. A quicker answer is from the proxy's cache, and says nothing of the
+// upstream: a name that some program asks for again and again can stay there for hours.
+constexpr auto quickest_answer = 1ms;
+
 bool is_of_upstream(const DnsLogEntry& entry) {
-  return entry.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary;
+  return entry.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary &&
+         entry.duration_ms >= quickest_answer;
 }
 
 bool is_answered(const DnsLogEntry& entry) {

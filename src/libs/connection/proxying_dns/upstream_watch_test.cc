@@ -23,13 +23,15 @@ struct Upstream {
       co_await async::sleep(5s);
       DnsLogEntry entry;
       entry.status.kind = status;
-      entry.duration_ms = status == NoError ? 0s : 5s;
+      entry.duration_ms = status == NoError ? 20ms : 5s;
       log.send(entry);
+      log.send(from_cache);
     }
     co_await async::sleep(1ms);
   }
 
   async::BroadcastSender<DnsLogEntry> log{16};
+  const DnsLogEntry from_cache = {.duration_ms = 100us};
   bool is_to_blame = false;
   int checks = 0;
 };

@@ -3,6 +3,7 @@
 #include "async/join.h"
 #include "async/select.h"
 #include "connectivity_check/dns_checks.h"
+#include "dns_proxy/health.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "ne_tunnel/dns_writers.h"
@@ -191,7 +192,12 @@ Task<StartupResult<>> VaylConnection::validate_connectivity() { return validate(
 Task<StartupResult<>> VaylConnection::validate(bool report_stages) {
   StartupResult<> checked = co_await run_checks(report_stages);
   if (checked || !is_failed_lookup(checked.error())) co_return checked;
-  if (!parts_->dns || !parts_->dns->tls_interception_seen()) co_return checked;
+  using dns_proxy::TlsFailure;
+  const TlsFailure failure = parts_->dns ? parts_->dns->tls_failure() : TlsFailure::None;
+  if (failure == TlsFailure::None) co_return checked;
+  if (failure == TlsFailure::OfDates)
+    co_return std::unexpected(VaylStartupError{VaylStartupError::FailedConnectivityCheck,
+                                               ConnectivityCheckFailureReason::WrongDate});
   VaylStartupError intercepted{VaylStartupError::DohTlsInterception};
   if (const auto& gateway = config_->settings->gateway_id) intercepted.cause = *gateway;
   co_return std::unexpected(std::move(intercepted));

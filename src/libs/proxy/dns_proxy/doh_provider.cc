@@ -94,7 +94,7 @@ class MultiplexedDohProvider::ConnectionStats {
     switch (error.kind()) {
       case Kind::tls:
         ++certificate_errors_;
-        shared_->health_tracker.record_tls_error();
+        shared_->health_tracker.record_tls_error(error.is_of_dates());
         return !shared_->tls_error_logged.exchange(true);
       case Kind::timeout:
         ++timeout_errors_;

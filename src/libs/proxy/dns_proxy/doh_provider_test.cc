@@ -75,15 +75,15 @@ class DohProvider : public testing::Test {
 
   Task<> warns_once() {
     auto server = co_await start_server();
-    auto intercepted = std::make_shared<std::atomic<bool>>(false);
-    MultiplexedDohProvider provider(nullptr, DohHealthTracker(intercepted), std::nullopt);
+    auto tls_failure = std::make_shared<std::atomic<TlsFailure>>();
+    MultiplexedDohProvider provider(nullptr, DohHealthTracker(tls_failure), std::nullopt);
     MultiplexedDohProvider misbound(nullptr, DohHealthTracker(), {{{192, 0, 2, 99}, 0}});
     NameServer upstream{server.address(), Protocol::https, "impostor.test", "/dns-query"};
 
     events::Capture log("dns_proxy");
     for (auto* which : {&provider, &provider, &misbound, &misbound})
       EXPECT_FALSE(co_await which->new_connection(upstream, async::after(60s)));
-    EXPECT_TRUE(*intercepted);
+    EXPECT_EQ(*tls_failure, TlsFailure::Other);
     std::string levels;
     for (const std::string& line : log.lines()) levels += line.front();
     // Each attempt logs its error and its end: Warn, Debug or Trace.

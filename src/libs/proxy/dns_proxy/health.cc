@@ -30,8 +30,8 @@ std::string DnsProxyHealth::to_debug() const {
   return text + "))";
 }
 
-DohHealthTracker::DohHealthTracker(SharedFlag tls_error_flag)
-    : tls_error_flag_(std::move(tls_error_flag)) {}
+DohHealthTracker::DohHealthTracker(SharedTlsFailure tls_failure)
+    : tls_failure_(std::move(tls_failure)) {}
 
 void DohHealthTracker::record_success() const {
   std::lock_guard lock(counts_->mutex);
@@ -44,8 +44,8 @@ void DohHealthTracker::record_timeout(ErrorSource source) const {
   if (source == ErrorSource::Establishment) ++counts_->establishment_timeouts;
 }
 
-void DohHealthTracker::record_tls_error() const {
-  if (tls_error_flag_) *tls_error_flag_ = true;
+void DohHealthTracker::record_tls_error(bool is_of_dates) const {
+  if (tls_failure_) *tls_failure_ = is_of_dates ? TlsFailure::OfDates : TlsFailure::Other;
 }
 
 DnsProxyHealth DohHealthTracker::health_status() const {

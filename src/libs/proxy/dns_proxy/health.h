@@ -28,18 +28,24 @@ struct DnsProxyHealth {
   std::string to_debug() const;  // Healthy, Degraded(HighL4TimeoutRatio(0.8))
 };
 
-using SharedFlag = std::shared_ptr<std::atomic<bool>>;
+// How the last handshake with the upstream has failed, if any has.
+enum class TlsFailure : std::uint8_t {
+  None,
+  OfDates,  // of the certificate, or of this Mac's clock
+  Other,
+};
+using SharedTlsFailure = std::shared_ptr<std::atomic<TlsFailure>>;
 
 // Counts how the exchanges with a DoH upstream end. Copies share the counts; for any thread.
 // Other upstreams record nothing in theirs, which therefore stays healthy.
 class DohHealthTracker {
  public:
-  // The flag is raised at every TLS error, and never lowered here.
-  explicit DohHealthTracker(SharedFlag tls_error_flag = nullptr);
+  // `tls_failure` is set at every TLS error, and never cleared here.
+  explicit DohHealthTracker(SharedTlsFailure tls_failure = nullptr);
 
   void record_success() const;
   void record_timeout(ErrorSource source) const;
-  void record_tls_error() const;
+  void record_tls_error(bool is_of_dates) const;
 
   DnsProxyHealth health_status() const;  // of what was recorded since the last reset
   void reset() const;
@@ -51,7 +57,7 @@ class DohHealthTracker {
     std::uint32_t establishment_timeouts = 0;
   };
   std::shared_ptr<Counts> counts_ = std::make_shared<Counts>();
-  SharedFlag tls_error_flag_;
+  SharedTlsFailure tls_failure_;
 };
 
 // Checks whether the system's queries reach the proxy and are answered.

@@ -107,7 +107,7 @@ Task<DnsServeError> serve_dns(DnsConfiguration configuration, SharedDnsProxyConf
   if (mode == DnsMode::DnsOverVayl && !shared.tun_address) co_return DnsServeError{NoTunnelForDNS};
 
   const HostsSnapshot hosts = co_await load_system_hosts();
-  const DohHealthTracker health_tracker(shared.tls_error_flag);
+  const DohHealthTracker health_tracker(shared.tls_failure);
   auto primary = new_primary(configuration, shared, health_tracker, hosts);
   if (!primary) co_return DnsServeError{ResolveError, primary.error()};
   const DnsProxy proxy(

@@ -38,7 +38,7 @@ struct SharedDnsProxyConfig {
   // If empty, queries for fallback domains without their own servers are refused.
   std::optional<async::WatchReceiver<FallbackServers>> fallback_updates = {};
   std::shared_ptr<DohJwtCache> jwt_cache = nullptr;
-  SharedFlag tls_error_flag = nullptr;
+  SharedTlsFailure tls_failure = nullptr;
   AnswerHook answer_hook = {};
   HealthProbe health_probe = {};
   // Given back when the sockets are closed, so that the next proxy can bind their addresses.
