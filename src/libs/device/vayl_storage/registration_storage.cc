@@ -6,6 +6,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "vayl_storage/accounts.h"
+#include "vayl_storage/config_file.h"
 #include "vayl_storage/slots.h"
 
 namespace vayl_storage {
@@ -54,7 +55,7 @@ async::Task<Result<bool>> RegistrationStorage::write_active(Registration registr
 
 async::Task<Result<>> RegistrationStorage::persist_config(
     registration::RegistrationConfig config) const {
-  return try_on_pool<void>([=] { return slots::persist_config(config); });
+  return try_on_pool<void>([=] { return write_config_file(config); });
 }
 
 async::Task<Result<>> RegistrationStorage::save_reg_secrets_to_org(Organization org,
