@@ -253,6 +253,7 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
 }  // namespace
 
 Task<> StartupLoad::begin() {
+  co_await subjects_->active.repeat_deletions();
   co_await read();
   co_await ask_for_network_defaults(subjects_);
   co_await subjects_->sync.sync_registration_state();
