@@ -3,7 +3,6 @@
 #include "actor_configuration/key_rotation.h"
 #include "actor_configuration/posture.h"
 #include "actor_configuration/virtual_networks.h"
-#include "api_endpoints/registration_upkeep.h"
 #include "async/blocking.h"
 #include "cert_manager/identity.h"
 #include "events/log.h"
@@ -15,6 +14,7 @@
 
 namespace actor_configuration {
 
+using api_endpoints::DeleteRegistrationRequest;
 using registration::Registered;
 using registration::RegistrationConfig;
 using registration::RegistrationInvalidatedReason;
@@ -282,8 +282,20 @@ Task<> ActiveRegistration::handle_invalidated(RegistrationSecrets secrets,
 Task<> ActiveRegistration::retire(RegistrationSecrets secrets) {
   state_.storage.issue_tpm_deletion_from_secrets(secrets);
   co_await VirtualNetworks::forget(secrets.registration_id);
-  api_.spawn(api_endpoints::DeleteRegistrationRequest{
-      api_session::SecretsOnlySessionContext::from_secrets(secrets)});
+  co_await state_.storage.add_retired(secrets);
+  request_deletion(secrets);
+}
+
+Task<> ActiveRegistration::repeat_deletions() {
+  for (const auto& secrets : co_await state_.storage.list_retired()) request_deletion(secrets);
+}
+
+void ActiveRegistration::request_deletion(const RegistrationSecrets& secrets) {
+  api_.spawn(
+      DeleteRegistrationRequest{api_session::SecretsOnlySessionContext::from_secrets(secrets)},
+      [this](auto answered, Responder) {
+        return end_deletion(state_.storage, std::move(answered));
+      });
 }
 
 Task<> ActiveRegistration::delete_mtls_identities() const {
@@ -295,6 +307,16 @@ Task<> ActiveRegistration::delete_mtls_identities() const {
   } else {
     LOG_WARN("Could not delete Posture Only identities").with("error", deleted.error());
   }
+}
+
+Task<> end_deletion(vayl_storage::RegistrationStorage storage,
+                    Answered<DeleteRegistrationRequest> answered) {
+  using namespace api_request;
+  const auto* failure = answered.result ? nullptr : &answered.result.error();
+  if (!failure || std::holds_alternative<ApiError>(*failure) ||
+      std::holds_alternative<ForceNoRetry>(*failure) ||
+      std::holds_alternative<JsonResponseConversion>(*failure))
+    co_await storage.remove_retired(answered.request->context.reg_id());
 }
 
 std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {

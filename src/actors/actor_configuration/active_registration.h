@@ -1,6 +1,7 @@
 #pragma once
 
 #include "actor_configuration/api_requests.h"
+#include "api_endpoints/registration_upkeep.h"
 #include "backoff/backoff.h"
 #include "registration/messages.h"
 
@@ -64,6 +65,8 @@ class ActiveRegistration {
   // Has the device API delete it, and forgets its hardware key and its virtual network. The state
   // and the store are the caller's to clear.
   Task<> retire(registration::RegistrationSecrets secrets);
+  // Repeats the requests for deletions that had no answer when the last daemon ended.
+  Task<> repeat_deletions();
   // Deletes the client certificates of the posture-only mode, if that mode is on.
   Task<> delete_mtls_identities() const;
 
@@ -74,6 +77,7 @@ class ActiveRegistration {
   Task<> on_invalidated(registration::DetectedInvalidatedRegistration command);
   Task<bool> store(Registration registration);
   Task<> store_again();
+  void request_deletion(const registration::RegistrationSecrets& secrets);
   Task<> clear_organization_slot(SharedRegistration registration) const;
 
   State& state_;
@@ -84,6 +88,11 @@ class ActiveRegistration {
   async::Instant next_store_ = async::never;  // unless all is stored
   backoff::Delays store_pauses_;
 };
+
+// Forgets a retired registration when the device API has answered the request to delete it. Without
+// an answer, as when the daemon ends, the next start repeats the request.
+Task<> end_deletion(vayl_storage::RegistrationStorage storage,
+                    Answered<api_endpoints::DeleteRegistrationRequest> answered);
 
 std::optional<device_keys::KeyId> hardware_key_of(const registration::RegistrationSecrets& secrets);
 

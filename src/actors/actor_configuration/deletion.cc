@@ -29,17 +29,21 @@ constexpr auto connector_delay = 6s;
 constexpr auto service_patience = 5s;
 constexpr auto hardware_patience = 30s;
 
-// Requests that outlast the patience go on, but nobody waits for them.
-Task<IpcResponse> tell_service(std::vector<RegistrationSecrets> deleted, async::Duration delay) {
+// A request that outlasts the patience goes on, but nobody waits for it.
+Task<> request_deletion(vayl_storage::RegistrationStorage storage, RegistrationSecrets secrets) {
+  api_endpoints::DeleteRegistrationRequest request{
+      api_session::SecretsOnlySessionContext::from_secrets(secrets)};
+  co_await end_deletion(storage,
+                        co_await api_client::spawn_and_wait(std::move(request), service_patience));
+}
+
+Task<IpcResponse> tell_service(vayl_storage::RegistrationStorage storage,
+                               std::vector<RegistrationSecrets> deleted, async::Duration delay) {
+  for (const auto& secrets : deleted) co_await storage.add_retired(secrets);
   co_await async::sleep(delay);
-  async::TaskSet<Answered<api_endpoints::DeleteRegistrationRequest>> requests;
-  for (const auto& secrets : deleted) {
-    requests.spawn("delete a registration",
-                   api_client::spawn_and_wait(
-                       api_endpoints::DeleteRegistrationRequest{
-                           api_session::SecretsOnlySessionContext::from_secrets(secrets)},
-                       service_patience));
-  }
+  async::TaskSet<> requests;
+  for (const auto& secrets : deleted)
+    requests.spawn("delete a registration", request_deletion(storage, secrets));
   while (!requests.empty()) std::ignore = co_await requests.next();
   co_return IpcStatus::Success;
 }
@@ -59,9 +63,10 @@ Task<std::vector<device_keys::KeyId>> hardware_keys() {
 }
 
 // The keys go last: the requests need them.
-Task<IpcResponse> tell_service_and_delete_keys(std::vector<RegistrationSecrets> deleted,
+Task<IpcResponse> tell_service_and_delete_keys(vayl_storage::RegistrationStorage storage,
+                                               std::vector<RegistrationSecrets> deleted,
                                                std::vector<device_keys::KeyId> keys) {
-  co_await tell_service(std::move(deleted), 0s);
+  co_await tell_service(std::move(storage), std::move(deleted), 0s);
   auto all_are_deleted = co_await bus::ask(tpm::DeleteTpmKeys{std::move(keys)}, hardware_patience);
   if (!all_are_deleted) {
     LOG_ERROR("Failed to delete all TPM keys").with("err", all_are_deleted.error());
@@ -91,7 +96,8 @@ Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
     CO_TRY(state_.ensure_registration());
   auto active = state_.any_registration();
   auto delay = active && active->config.connector_config ? connector_delay : 0s;
-  co_return StateRequestOutcome::deferred(tell_service(co_await delete_active(), delay));
+  co_return StateRequestOutcome::deferred(
+      tell_service(state_.storage, co_await delete_active(), delay));
 }
 
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
@@ -128,7 +134,7 @@ Task<StateRequestOutcome> Deletion::delete_everything() {
   auto deleted = co_await delete_active();
   for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
   co_return StateRequestOutcome::deferred(
-      tell_service_and_delete_keys(std::move(deleted), std::move(keys)));
+      tell_service_and_delete_keys(state_.storage, std::move(deleted), std::move(keys)));
 }
 
 Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {

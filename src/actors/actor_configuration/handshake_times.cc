@@ -30,6 +30,7 @@ constexpr auto between_looks = 1min;
 constexpr auto between_writes = 5min;
 constexpr auto far_ahead = 5min;
 constexpr auto between_rotations = 1h;
+constexpr std::chrono::years most_ahead{100};  // a later time is a damaged file's, not a clock's
 
 }  // namespace
 
@@ -38,7 +39,8 @@ constexpr auto between_rotations = 1h;
 Task<> HandshakeTimes::load() {
   auto text = co_await fs::async_::read_to_string_nofollow(paths::handshake_times_path());
   auto stored = record::from_json<StoredTime>(text.value_or(""));
-  if (!stored || stored->time.time() <= async::wall_now()) co_return;
+  const auto now = async::wall_now();
+  if (!stored || stored->time.time() <= now || stored->time.time() > now + most_ahead) co_return;
   LOG_WARN("The clock has been set back since the last WireGuard handshake")
       .with("last_handshake", stored->time);
   shake_hands_after(stored->key, stored->time.time() + between_writes + between_looks);

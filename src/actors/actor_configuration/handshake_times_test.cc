@@ -42,6 +42,15 @@ ASYNC_TEST(HandshakeTimes, GoOnWhereTheLastProcessHasEnded) {
   }
 }
 
+ASYNC_TEST(HandshakeTimes, OfADamagedFileAreIgnored) {
+  TestDevice device;
+  auto stored = registration_for_wireguard();
+  const auto& key = stored.secrets.public_key;
+  co_await write_last_handshake(key, timing::DateTime::from_text("9026-12-28T09:00:00Z").value());
+  co_await device.start_with(stored);
+  EXPECT_LE(wireguard_tun::last_handshake(key), async::wall_now());
+}
+
 ASYNC_TEST(HandshakeTimes, AreStoredWhileTheKeyIsInUse) {
   TestDevice device;
   auto stored = registration_for_wireguard();

@@ -70,6 +70,16 @@ ASYNC_TEST(Organization, WithoutARegistrationIsForgottenByTheNextStart) {
   EXPECT_EQ(organization_of(device), "");
 }
 
+ASYNC_TEST(Organization, DamagedInThePreferencesCostsNoRegistration) {
+  TestDevice device;
+  CO_ASSERT(co_await fs::async_::write(paths::app_settings_path(),
+                                       R"({"version": 1, "organization": "acne"})"));
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  EXPECT_EQ(device.active()->secrets.registration_id, stored.secrets.registration_id);
+  EXPECT_EQ(organization_of(device), "acme");
+}
+
 // ---- Unattended ----
 
 ASYNC_TEST(Unattended, EnrolmentIsRepeatedInASteadyNetworkAndWhenAClientAsks) {

@@ -293,6 +293,30 @@ ASYNC_TEST(Enrolment, IsDeletedAtTheServiceAlsoWhenTheRemovalMeetsAnUpdate) {
 
 // ---- Starting ----
 
+// The service would count a device for ever that its user has deleted without a network.
+ASYNC_TEST(StartUp, RepeatsADeletionUntilTheServiceHasAnswered) {
+  std::shared_ptr<platform::TemporaryRoot> mac;
+  const auto stored = registration_with("acme");
+  {
+    TestDevice device;
+    mac = device.root;
+    co_await device.start_with(stored);
+    auto deleted = device.client_asks(request::DeleteRegistration{});
+    EXPECT_EQ(co_await deleted.wait(), "Success");
+  }
+  for (const std::size_t expected : {1, 0}) {
+    TestDevice device(mac);
+    co_await device.start();
+    CO_ASSERT(device.waiting<DeleteRegistrationRequest>() == expected);
+    if (expected == 0) co_return;
+    auto repeated = device.take<DeleteRegistrationRequest>();
+    EXPECT_EQ(std::get<api_session::AnySessionContext>(repeated.request.session_ctx()).api_token,
+              stored.secrets.api_token);
+    repeated.reply.send({AnyAnswer::of(Done())});
+    co_await settle();
+  }
+}
+
 ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
   for (bool it_comes : {true, false}) {
     TestDevice device;

@@ -123,9 +123,7 @@ void World::kill_daemon() {
   connection_ = {};
   service_ = {};
   late_.clear();
-  // Nobody else would ask for these deletions.
-  for (const Call& call : std::exchange(to_repeat_, {}))
-    devices_.erase(call.request.session_ctx().reg_id()->to_text());
+  to_repeat_.clear();
   device_.reset();
   is_connected_ = false;
 }

@@ -1,20 +1,17 @@
 #include "actor_configuration/startup_config.h"
 
+#include "async/blocking.h"
 #include "events/log.h"
-#include "fs/async.h"
 #include "managed_policy/policy_file.h"
-#include "paths/paths.h"
-#include "registration/registration_config.h"
 #include "settings_manager/local_policy.h"
+#include "vayl_storage/config_file.h"
 
 namespace actor_configuration {
 
 using settings_manager::MdmConfig;
 
 async::Task<std::optional<MdmConfig>> get_org_and_config_for_daemon_startup() {
-  auto text = co_await fs::async_::read_to_string_nofollow(paths::system_reg_config_path());
-  if (!text) co_return std::nullopt;
-  auto stored = record::from_json<registration::RegistrationConfig>(*text);
+  auto stored = co_await async::blocking(vayl_storage::read_config_file);
   auto name = stored ? stored->config_name() : std::nullopt;
   // An only configuration has no name to choose it by. If the file has got a list since then,
   // asking for the only one would leave the Mac without a policy.

@@ -7,8 +7,10 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "managed_policy/policy_file.h"
+#include "settings/field_name.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/local_policy.h"
+#include "settings_manager/mutators.h"
 
 namespace actor_configuration {
 
@@ -157,6 +159,21 @@ Task<Loaded> verify(Subjects* subjects, Registration loaded) {
 
 // ---- Going on with it ----
 
+// Only a damaged file has preferences that name another organization than the registration, which
+// the settings would end.
+Task<> correct_organization(const State* state, settings::Organization registered) {
+  auto sources = state->manager.sources().value();
+  auto source = sources.find(settings::FieldName::Organization);
+  if (source == sources.end() || source->second != settings::SettingsSource::UserSet ||
+      state->settings()->organization == registered)
+    co_return;
+  LOG_WARN("The preferences name another organization than the registration")
+      .with("organization", state->settings()->organization)
+      .with("registered", registered);
+  require(co_await state->manager.update_user_prefs_with(
+      settings_manager::set_organization(std::move(registered))));
+}
+
 Task<> bring_into_force(State* state, SharedRegistration registration) {
   const auto& manager = state->manager;
   const auto& config = registration->config;
@@ -168,8 +185,10 @@ Task<> bring_into_force(State* state, SharedRegistration registration) {
   }
   require(co_await manager.upgrade_user_prefs(organization),
           "Unable to modify UserOverrides with registered_org");
-  if (organization)
+  if (organization) {
+    co_await correct_organization(state, *organization);
     require(co_await manager.clear_consumer_overrides(), "Unable to clear ConsumerOverrides");
+  }
   state->registration.send(registration::Registered{registration});
   require(co_await manager.update_api(config.policy));
 }
@@ -237,6 +256,7 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
 }  // namespace
 
 Task<> StartupLoad::begin() {
+  co_await subjects_->active.repeat_deletions();
   co_await read();
   co_await ask_for_network_defaults(subjects_);
   co_await subjects_->sync.sync_registration_state();

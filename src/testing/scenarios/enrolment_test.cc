@@ -164,6 +164,20 @@ TEST_F(Enrolment, TakesUpPreferencesFromBeforeTheyHadAVersion) {
               AllOf(HasSubstr("version"), HasSubstr("acme")));
 }
 
+TEST_F(Enrolment, OutlastsAChangedByteOfItsFiles) {
+  const std::string id = enrol();
+  for (const std::string& path : {paths::system_reg_config_path(), paths::app_settings_path()}) {
+    mac.stop_daemon();
+    std::string content = fs::read_to_string_nofollow(path).value();
+    content.replace(content.find(R"("acme")"), 6, R"("acne")");
+    fs::atomic_write_with(path, content).value();
+    start();
+    EXPECT_EQ(wait_for_registration(), id) << path;
+    EXPECT_EQ(ask(request::GetOrganization{}), "acme");
+  }
+  EXPECT_EQ(device().id, id);
+}
+
 TEST_F(Enrolment, LeavesNoSecretInTheLogs) {
   enrol_unattended(hardware_key);
   std::vector<std::string> secrets = {device().token, device().override_secret};

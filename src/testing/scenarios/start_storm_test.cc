@@ -130,6 +130,12 @@ const std::vector<Carrier> carriers = {
 };
 const Carrier& carrier_of(Seed seed) { return carriers[seed % carriers.size()]; }
 
+// Every other round of the carriers, organisations want keys that the hardware keeps. Consumers
+// have no policy that could.
+bool has_hardware_key(Seed seed) {
+  return seed / carriers.size() % 2 == 0 && carrier_of(seed).organization != "consumer";
+}
+
 class StartStorm : public ProtectedMac, public testing::WithParamInterface<Seed> {
  protected:
   StartStorm() : ProtectedMac(carrier_of(GetParam())) {}
@@ -200,12 +206,16 @@ INSTANTIATE_TEST_SUITE_P(, StartStorm,
                                         from_environment("STORM_SEED", 1) +
                                             from_environment("STORM_BURSTS", 3)),
                          [](const auto& info) {
-                           return fmt::format("{}_{}", info.param,
-                                              testing::PrintToString(carrier_of(info.param)));
+                           return fmt::format("{}_{}{}", info.param,
+                                              testing::PrintToString(carrier_of(info.param)),
+                                              has_hardware_key(info.param) ? "_hardware_key" : "");
                          });
 
 TEST_P(StartStorm, LeavesTheMacProtectedWithItsEnrolment) {
-  enrol_connect_and_watch();
+  enrol_for_carrier(has_hardware_key(GetParam()) ? "<key>hardware_backed_registration</key><true/>"
+                                                 : "");
+  connect();
+  watch();
   const std::string id = registration_id();
   for (int left = starts; left > 0 && !HasFailure(); --left) {
     from_now_on(Terms::searching);

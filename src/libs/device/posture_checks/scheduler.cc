@@ -19,6 +19,8 @@ namespace {
 
 constexpr const char* target = "device_posture::scheduler";
 constexpr std::chrono::seconds full_run_counts_for{10};
+constexpr backoff::Exponential between_attempts{
+    .min_delay = std::chrono::minutes(1), .max_delay = std::chrono::minutes(15), .jitter = true};
 
 struct Entry {
   PostureCheck check;
@@ -68,10 +70,14 @@ struct Scheduler::Shared {
   struct Selection {
     bool is_all;
     Key key;
+    bool is_of_unmeasured = false;
 
     static Selection all() { return {true, {}}; }
     static Selection of(Key key) { return {false, std::move(key)}; }
-    bool has(const Entry& entry) const { return is_all || entry.check.schedule == key; }
+    static Selection unmeasured_of(Key key) { return {false, std::move(key), true}; }
+    bool has(const Entry& entry) const {
+      return is_all || (entry.check.schedule == key && !(is_of_unmeasured && entry.last));
+    }
   };
 
   std::vector<Entry> copy(const Selection& selection = Selection::all()) const {
@@ -186,12 +192,17 @@ void Scheduler::spawn_task(Key key) {
 
 async::Task<> Scheduler::drive_cluster(Key key, std::shared_ptr<Shared> shared) {
   SPAN_INFO_TO(target, span, "drive_cluster").with("duration", key_text(key));
-  for (;;) {
-    co_await shared->run_pass(Shared::Selection::of(key));
-    if (!key) break;
+  co_await shared->run_pass(Shared::Selection::of(key));
+  while (key) {
     // A schedule can be longer than a Duration counts.
     auto interval = std::min<std::chrono::seconds>(key->interval, std::chrono::years(100));
     co_await async::sleep(interval + backoff::random_between({}, std::chrono::seconds(2)));
+    co_await shared->run_pass(Shared::Selection::of(key));
+  }
+  const auto rest = Shared::Selection::unmeasured_of(key);
+  for (backoff::Delays pauses(between_attempts); !shared->copy(rest).empty();) {
+    co_await async::sleep(pauses.next().value());
+    co_await shared->run_pass(rest);
   }
   LOG_DEBUG_TO(target, "Run-once posture checks ran to completion");
 }

@@ -5,7 +5,8 @@
 //
 // Rules with the same schedule are a cluster, which has a task: it evaluates them all at once,
 // sends the batch and waits for the interval and up to two seconds more. That of the rules without
-// a schedule ends after one pass.
+// a schedule ends after one pass, but for those that could not be measured: when the daemon starts,
+// the disk is often busy and nobody is logged in yet.
 
 #pragma once
 

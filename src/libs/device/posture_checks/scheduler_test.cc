@@ -72,6 +72,25 @@ ASYNC_TEST(Scheduler, RunsAllRulesOnceForThoseWhoAskInQuickSuccession) {
               testing::UnorderedElementsAre("2", "12"));
 }
 
+// As a user's certificate can be.
+async::Task<Measurement> measured_after(async::Instant login) {
+  if (async::now() < login) co_return std::nullopt;
+  co_return measured::Firewall{true};
+}
+
+ASYNC_TEST(Scheduler, ARuleWithoutAScheduleIsRepeatedUntilItIsMeasured) {
+  const auto login = async::after(5min);
+  Scheduler scheduler({check_of(1), check_of(2)}, [=](const PostureCheck& check) {
+    return measured_after(check.id.bytes[0] == 1 ? async::now() : login);
+  });
+  EXPECT_EQ(co_await next_ids(&scheduler), "1");
+  std::string ids;
+  while (ids.empty()) ids = co_await next_ids(&scheduler);
+  EXPECT_EQ(ids, "2");
+  EXPECT_LT(async::now(), login + 10min);
+  EXPECT_EQ(co_await next_ids(&scheduler), "none");
+}
+
 ASYNC_TEST(Scheduler, ARuleWithoutAScheduleRunsOnceForEachStart) {
   Scheduler scheduler({check_of(1)}, slowly);
   scheduler.update({check_of(1)});  // does not cut the pass short

@@ -6,6 +6,8 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "vayl_storage/accounts.h"
+#include "vayl_storage/config_file.h"
+#include "vayl_storage/retired.h"
 #include "vayl_storage/slots.h"
 
 namespace vayl_storage {
@@ -54,7 +56,7 @@ async::Task<Result<bool>> RegistrationStorage::write_active(Registration registr
 
 async::Task<Result<>> RegistrationStorage::persist_config(
     registration::RegistrationConfig config) const {
-  return try_on_pool<void>([=] { return slots::persist_config(config); });
+  return try_on_pool<void>([=] { return write_config_file(config); });
 }
 
 async::Task<Result<>> RegistrationStorage::save_reg_secrets_to_org(Organization org,
@@ -139,6 +141,18 @@ async::Task<> RegistrationStorage::delete_registration_config(std::string userna
 
 void RegistrationStorage::issue_tpm_deletion_from_secrets(const Secrets& secrets) const {
   slots::forget_key(secrets, remove_key_);
+}
+
+async::Task<> RegistrationStorage::add_retired(Secrets secrets) const {
+  return on_pool<void>([=] { retired::add(secrets); });
+}
+
+async::Task<> RegistrationStorage::remove_retired(identifiers::RegistrationId id) const {
+  return on_pool<void>([=] { retired::remove(id); });
+}
+
+async::Task<std::vector<Secrets>> RegistrationStorage::list_retired() const {
+  return on_pool<std::vector<Secrets>>(retired::list);
 }
 
 }  // namespace vayl_storage

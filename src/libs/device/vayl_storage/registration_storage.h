@@ -76,6 +76,11 @@ class RegistrationStorage {
   async::Task<> delete_registration_config(std::string username) const;
   void issue_tpm_deletion_from_secrets(const Secrets& secrets) const;
 
+  // ---- Given up here, and still to be deleted by the service ----
+  async::Task<> add_retired(Secrets secrets) const;  // without its tunnel keys
+  async::Task<> remove_retired(identifiers::RegistrationId id) const;
+  async::Task<std::vector<Secrets>> list_retired() const;
+
  private:
   RemoveKey remove_key_;
 };

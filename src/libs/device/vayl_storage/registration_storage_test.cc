@@ -114,6 +114,21 @@ TEST_F(Storage, WithoutAConfigTheSecretsComeWithTheErrorAndWithAWrongOneAllGoes)
   EXPECT_FALSE(std::filesystem::exists(config_file));
 }
 
+TEST_F(Storage, AChangedByteOfTheConfigIsNeitherAnotherRegistrationNorOrganisation) {
+  auto made = member_of(acme);
+  write(made);
+  const std::string intact = fs::read_to_string_nofollow(config_file).value();
+  for (std::size_t at = 0; at < intact.size(); at += 11) {
+    std::string text = intact;
+    text[at] ^= 1;
+    std::ofstream(config_file) << text;
+    auto loaded = load();
+    ASSERT_TRUE(loaded ? record::to_json(loaded->config) == record::to_json(made.config)
+                       : !!loaded.error().found)
+        << text;
+  }
+}
+
 TEST_F(Storage, AFullDiskLosesNoEnrolment) {
   auto before = consumer(), after = consumer();
   after.config.public_key = std::string(4000, 'k');

@@ -15,11 +15,13 @@ namespace vayl_storage {
 inline constexpr const char* system_account = "VAYLSecret";
 inline constexpr const char* pre_login_account = "VAYLSecretPreLogin";
 
-// One of an account's slots: the active one, or the one for an organisation's parked registration.
+// One of an account's slots: the active one, the one for an organisation's parked registration, or
+// that of retired.h.
 struct KeyStoreEntry {
   std::optional<settings::Organization> organization = {};
+  bool is_for_retired = false;
 
-  std::string convert_to_entry_name() const;  // VAYL, VAYL_acme_corp_
+  std::string convert_to_entry_name() const;  // VAYL, VAYL_acme_corp_, VAYL-retired
 };
 
 Result<secret::Text> get_from_keyring(const KeyStoreEntry& entry, const std::string& account);

@@ -4,11 +4,10 @@
 
 #include "error/try.h"
 #include "events/log.h"
-#include "fs/atomic_write.h"
-#include "fs/file.h"
 #include "fs/remove.h"
 #include "paths/paths.h"
 #include "vayl_storage/accounts.h"
+#include "vayl_storage/config_file.h"
 
 namespace vayl_storage::slots {
 
@@ -35,28 +34,27 @@ Result<RegistrationSecrets> parse_secrets(const secret::Text& text) {
 }
 
 Result<RegistrationConfig> read_config(const SecretsWithoutConfig& found) {
-  StorageError failure{ConfigFileMissing};
-  if (auto text = fs::read_to_string_nofollow(paths::system_reg_config_path()); !text) {
+  auto config = read_config_file();
+  if (config) return config;
+  StorageError& failure = config.error();
+  if (failure.kind == ConfigFileMissing) {
     LOG_DEBUG_TO(target, "Registration config file missing or unreadable")
-        .with("io_err", text.error())
+        .with("io_err", *failure.source)
         .with("config_name", debug_text(found.config_name));
-  } else if (auto config = record::from_json<RegistrationConfig>(*text); !config) {
-    LOG_DEBUG_TO(target, "Registration config file corrupted")
-        .with("parse_error", config.error())
-        .with("config_name", debug_text(found.config_name));
-    failure = {ConfigFileCorrupted, config.error()};
+    failure.source.reset();
   } else {
-    return *std::move(config);
+    LOG_DEBUG_TO(target, "Registration config file corrupted")
+        .with("parse_error", *failure.source)
+        .with("config_name", debug_text(found.config_name));
   }
   failure.found = std::make_shared<const SecretsWithoutConfig>(found);
-  return std::unexpected(std::move(failure));
+  return config;
 }
 
 fs::Result<> remove_config() { return fs::remove_file_nofollow(paths::system_reg_config_path()); }
 
 bool config_is_of_another(const RegistrationId& id) {
-  auto text = fs::read_to_string_nofollow(paths::system_reg_config_path());
-  auto config = record::from_json<RegistrationConfig>(text.value_or(""));
+  auto config = read_config_file();
   return config && config->registration_id != id;
 }
 
@@ -184,21 +182,13 @@ Result<bool> write_active(const Registration& registration) {
   TRY(replace_active_secrets(account, registration.secrets));
   // If this fails, an older config of the same registration stays: a start without a network could
   // fetch none.
-  auto written = persist_config(registration.config);
+  auto written = write_config_file(registration.config);
   if (!written) {
     LOG_ERROR_TO(target, "Failed to store registration config to disk")
         .with("err", written.error());
   }
   cache_as_active(account, registration.config);
   return written.has_value();
-}
-
-Result<> persist_config(const RegistrationConfig& config) {
-  auto text = record::try_to_json(config);
-  if (!text) return fail(Json, text.error());
-  auto written = fs::atomic_write_with(paths::system_reg_config_path(), *text);
-  if (!written) return fail(Io, written.error());
-  return {};
 }
 
 Result<> put_aside(const std::string& account, const Organization& org) {

@@ -16,7 +16,6 @@ Result<registration::Registration> load(const std::string& account,
                                         RegistrationKind kind, const RemoveKey& remove_key);
 
 Result<bool> write_active(const registration::Registration& registration);
-Result<> persist_config(const registration::RegistrationConfig& config);
 
 Result<> put_aside(const std::string& account, const settings::Organization& org);
 // With `expected`, secrets of any other registration are not touched.

@@ -1,6 +1,7 @@
 #include "settings_manager/layer_file.h"
 
 #include <filesystem>
+#include <numeric>
 
 #include "async/blocking.h"
 #include "error/try.h"
@@ -104,6 +105,12 @@ std::vector<std::string> drop_unreadable(const LayerFile& file, json::Object& me
         .with("path", file.path());
   }
   return dropped;
+}
+
+bool differ_in_one_character(std::string_view one, std::string_view other) {
+  return one.size() == other.size() &&
+         std::transform_reduce(one.begin(), one.end(), other.begin(), 0, std::plus(),
+                               std::not_equal_to()) == 1;
 }
 
 async::Task<bool> write_layer(LayerFile file, std::string text) {

@@ -24,18 +24,6 @@ extern const LayerFile user_overrides_file;
 extern const LayerFile consumer_overrides_file;
 extern const LayerFile final_overrides_file;
 
-template <class Layer>
-struct LoadedLayer {
-  Layer layer;
-  bool is_damaged = false;                // the file is there, and nothing of it can be read
-  std::vector<std::string> skipped = {};  // the keys whose values cannot be read
-
-  // Whether the file may have had a value for the key that is lost.
-  bool has_lost(std::string_view key) const {
-    return is_damaged || std::ranges::count(skipped, key) > 0;
-  }
-};
-
 namespace detail {
 async::Task<error::Result<std::string>> read_layer(LayerFile file);
 void log_not_loaded(const LayerFile& file, const error::Error& error);
@@ -45,7 +33,24 @@ async::Task<bool> write_layer(LayerFile file, std::string text);
 // Removes the members that `reads` refuses when each stands alone, and returns their keys.
 std::vector<std::string> drop_unreadable(const LayerFile& file, json::Object& members,
                                          bool (*reads)(const json::Value& value));
+bool differ_in_one_character(std::string_view one, std::string_view other);
 }  // namespace detail
+
+template <class Layer>
+struct LoadedLayer {
+  Layer layer;
+  bool is_damaged = false;                // the file is there, and nothing of it can be read
+  std::vector<std::string> keys = {};     // those of the file
+  std::vector<std::string> skipped = {};  // the keys whose values cannot be read
+
+  // Whether the file may have had a value for the key that is lost. The damage may have hit the
+  // key.
+  bool has_lost(std::string_view key) const {
+    return is_damaged || std::ranges::count(skipped, key) > 0 ||
+           std::ranges::any_of(
+               keys, [&](const auto& one) { return detail::differ_in_one_character(one, key); });
+  }
+};
 
 // Reads the layer of the file. A value that cannot be read, as of a newer version, is skipped
 // alone. Of a damaged file a copy stays beside it, named .damaged. The file itself stays as it is
@@ -60,12 +65,14 @@ async::Task<LoadedLayer<Layer>> load(LayerFile file) {
     co_await detail::keep_damaged(file);
     co_return LoadedLayer<Layer>{.is_damaged = true};
   }
-  auto layer = record::from_json<Layer>(*text);
-  if (layer) co_return LoadedLayer<Layer>{*std::move(layer)};
-
   LoadedLayer<Layer> loaded;
   auto value = json::Value::parse(*text);
-  if (json::Object* members = value ? value->as_object() : nullptr) {
+  json::Object* members = value ? value->as_object() : nullptr;
+  if (members)
+    std::ranges::transform(*members, std::back_inserter(loaded.keys), &json::Member::key);
+
+  auto layer = record::from_json<Layer>(*text);
+  if (!layer && members) {
     loaded.skipped = detail::drop_unreadable(file, *members, [](const json::Value& alone) {
       return record::from_value<Layer>(alone).has_value();
     });

@@ -131,6 +131,16 @@ ASYNC_TEST(SettingsManager, ConnectsARegisteredDeviceWhoseSettingsAreLost) {
   }
 }
 
+ASYNC_TEST(SettingsManager, MissesASettingWhoseKeyIsDamaged) {
+  Files files;
+  write(files.user_file, R"({"version": 1, "alwa9s_on": true, "orgonization": "acme"})");
+  write(paths::system_reg_config_path(), "{}");
+  auto manager = co_await VaylSettingsManager::start({});
+  EXPECT_TRUE(manager.configuration().value()->always_on);
+  EXPECT_EQ(co_await manager.upgrade_user_prefs(settings::Organization{"acme"}), Applied);
+  EXPECT_EQ(manager.configuration().value()->organization, settings::Organization{"acme"});
+}
+
 ASYNC_TEST(SettingsManager, TheStrongerLayerWins) {
   Files files;
   write(files.user_file, R"({"gateway_id": "user's", "operation_mode": "DnsOverHttps"})");

@@ -1,0 +1,75 @@
+#include "vayl_storage/retired.h"
+
+#include "events/log.h"
+#include "keychain/passwords.h"
+#include "record/describe.h"
+#include "vayl_storage/secret_data.h"
+
+namespace vayl_storage::retired {
+
+using registration::RegistrationSecrets;
+
+namespace {
+
+constexpr std::size_t most_registrations = 10;
+
+const KeyStoreEntry entry{.is_for_retired = true};
+
+struct Retired {
+  std::vector<RegistrationSecrets> registrations;
+  RECORD(Retired);
+};
+
+DESCRIBE_RECORD(Retired) { record.field("registrations", registrations); }
+
+void store(const Retired& retired) {
+  const auto stored = retired.registrations.empty()
+                          ? delete_from_keyring(entry, system_account)
+                          : save_to_keyring(entry, system_account, record::to_secret_json(retired));
+  if (!stored) {
+    LOG_WARN("Failed to store which registrations the service has still to delete")
+        .with("err", stored.error());
+  }
+}
+
+// What a request for the deletion needs.
+RegistrationSecrets credentials_of(const RegistrationSecrets& secrets) {
+  return {.registration_id = secrets.registration_id,
+          .api_token = secrets.api_token,
+          .compliance_environment = secrets.compliance_environment,
+          .registration_persistence = secrets.registration_persistence,
+          .account_id = secrets.account_id};
+}
+
+}  // namespace
+
+void add(const RegistrationSecrets& secrets) {
+  Retired retired{list()};
+  auto& registrations = retired.registrations;
+  std::erase_if(registrations,
+                [&](const auto& one) { return one.registration_id == secrets.registration_id; });
+  if (registrations.size() == most_registrations) registrations.erase(registrations.begin());
+  registrations.push_back(credentials_of(secrets));
+  store(retired);
+}
+
+void remove(const identifiers::RegistrationId& id) {
+  Retired retired{list()};
+  if (std::erase_if(retired.registrations,
+                    [&](const auto& one) { return one.registration_id == id; }) > 0)
+    store(retired);
+}
+
+std::vector<RegistrationSecrets> list() {
+  // Most Macs have no such item, which is nothing to log.
+  if (!keychain::find_password(entry.convert_to_entry_name(), system_account)) return {};
+  auto text = get_from_keyring(entry, system_account);
+  if (!text) return {};
+  auto retired = record::from_json<Retired>(text->reveal());
+  if (retired) return std::move(retired->registrations);
+  LOG_WARN("Failed to read which registrations the service has still to delete")
+      .with("err", retired.error());
+  return {};
+}
+
+}  // namespace vayl_storage::retired

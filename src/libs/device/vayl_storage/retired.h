@@ -1,0 +1,17 @@
+// The registrations that this Mac has given up and that the service has still to delete. Nobody
+// else could ask for that, so their secrets stay in an item of the keychain until it is done. These
+// functions block; what fails is logged.
+
+#pragma once
+
+#include <vector>
+
+#include "registration/secrets.h"
+
+namespace vayl_storage::retired {
+
+void add(const registration::RegistrationSecrets& secrets);
+void remove(const identifiers::RegistrationId& id);
+std::vector<registration::RegistrationSecrets> list();
+
+}  // namespace vayl_storage::retired
