@@ -16,6 +16,7 @@
 #include "platform/descriptor.h"
 #include "product/version.h"
 #include "vayl_updater/log.h"
+#include "vayl_updater/network_restoration.h"
 #include "vayl_updater/service.h"
 #include "vayl_updater/uninstall_teardown.h"
 
@@ -42,6 +43,15 @@ async::Task<int> serve() {
   co_return ended == vayl_updater::ExitReason::Shutdown ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
+// The package's scripts ask for this when neither the new version's daemon starts nor the one
+// before.
+int restore_network() {
+  const bool is_restored = vayl_updater::restore_network([](auto step, const auto& error) {
+    LOG_ERROR("Failed to restore the network").with("step", step).with("error", error);
+  });
+  return is_restored ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -58,6 +68,7 @@ int main(int count, char** arguments) {
     return refuse("uninstall teardown rejected: manual uninstall requires effective UID 0");
 
   auto guard = vayl_updater::setup_dirs_and_logging();
+  if (has("--restore-network")) return restore_network();  // a full disk may refuse the log
   if (!guard) return refuse("logging initialization failed: " + guard.error().to_text());
   return async::Runtime({.threads = 1}).block_on(uninstalls ? uninstall() : serve());
 }
