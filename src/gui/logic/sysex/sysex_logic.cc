@@ -101,7 +101,7 @@ void SysexLogic::on_settings(const api_wire::AppSettings& settings) {
   uses_extension_ = settings.uses_network_extension;
   if (!uses_extension_) {
     reset_to_unknown();
-  } else if (std::holds_alternative<daemon_status::Connected>(*manager_.status())) {
+  } else {
     on_daemon_status(*manager_.status());
   }
 }
