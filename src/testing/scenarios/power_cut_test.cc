@@ -15,7 +15,7 @@ namespace {
 
 class PowerCut : public ProtectedMac {
  protected:
-  PowerCut() : ProtectedMac({"h3", "daemon"}) {}
+  explicit PowerCut(const std::string& provider = "daemon") : ProtectedMac({"h3", provider}) {}
 };
 
 TEST_F(PowerCut, AtNoStepOfAnUpdateLeavesTheMacUpdating) {
@@ -92,8 +92,14 @@ TEST_F(BrokenRelease, IsInstalledOnlyOnce) {
   EXPECT_EQ(std::distance(begin(logs), end(logs)), 1);
 }
 
+class NoVersionThatStarts : public PowerCut {
+ protected:
+  // It goes on without a daemon, and names resolvers that only a daemon serves.
+  NoVersionThatStarts() : PowerCut("network_extension") {}
+};
+
 // The version before has been damaged while it ran.
-TEST_F(BrokenRelease, ThatReplacesAnotherLeavesTheMacTheNetworkOfItsOwn) {
+TEST_F(NoVersionThatStarts, LeavesTheMacTheNetworkOfItsOwn) {
   mac.leave_daemon_to_launchd();
   enrol_for_carrier();
   connect();
