@@ -134,10 +134,11 @@ Task<> NetworkExtensionActor::on_begin_connect_cycle(BeginConnectCycle command) 
   pending_start_.reset();
   heartbeat_.reset();
   last_stats_ = {};
+  active_ = command.senders;
+  if (surroundings_->crashes.are_too_many()) co_return give_up_start();
   headless_start_.emplace(
       surroundings_->lifecycle, command.configuration, command.senders,
       surroundings_->extension_hangs->exchange(false) ? StopFirst::yes : StopFirst::no);
-  active_ = std::move(command.senders);
 }
 
 void NetworkExtensionActor::on_start_tunnel(StartTunnel command) {
@@ -218,6 +219,15 @@ void NetworkExtensionActor::restart_headless_start(StopFirst stop) {
   if (headless_start_) headless_start_->restart(stop);
 }
 
+void NetworkExtensionActor::give_up_start() {
+  LOG_WARN("The packet tunnel extension crashes again and again")
+      .with("connect_cycle_id", active_id());
+  surroundings_->crashes.forget();
+  pending_start_.reset();
+  headless_start_.reset();
+  active_->report_start_status({PacketTunnelStartStatus::Failed, {}});
+}
+
 // The connection then begins another cycle, for which the extension is stopped first.
 void NetworkExtensionActor::handle_heartbeat_due() {
   if (heartbeat_->beat()) return;
@@ -225,6 +235,7 @@ void NetworkExtensionActor::handle_heartbeat_due() {
       .with("connect_cycle_id", active_id());
   heartbeat_.reset();
   *surroundings_->extension_hangs = true;
+  surroundings_->crashes.add();
   active_->report_state(active_id(), provider::Disconnected{});
 }
 
@@ -291,8 +302,15 @@ void NetworkExtensionActor::report(wire::ConnectionStatusChanged event) {
 
 void NetworkExtensionActor::report(ConnectionInterrupted) {
   heartbeat_.reset();
-  if (pending_start_) return pending_start_->retry_later();
-  active_->report_state(active_id(), provider::Disconnected{});
+  // One that was only looked for is not there yet, or belongs to an earlier cycle and ends.
+  if (!pending_start_ || pending_start_->is_taken()) surroundings_->crashes.add();
+  if (!pending_start_) {
+    active_->report_state(active_id(), provider::Disconnected{});
+  } else if (surroundings_->crashes.are_too_many()) {
+    give_up_start();
+  } else {
+    pending_start_->retry_later();
+  }
 }
 
 }  // namespace actor_network_extension

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 
+#include "actor_network_extension/crashes.h"
 #include "actor_network_extension/headless_start.h"
 #include "actor_network_extension/heartbeat.h"
 #include "actor_network_extension/pending_start.h"
@@ -20,6 +21,7 @@ struct Surroundings {
   bool has_run = false;
   // Whether the extension has last left a question unanswered.
   std::shared_ptr<std::atomic<bool>> extension_hangs = std::make_shared<std::atomic<bool>>(false);
+  Crashes crashes = {};
 };
 
 // Steers the packet-tunnel extension (extension_commands/messages.h). It serves one connect cycle
@@ -65,6 +67,7 @@ class NetworkExtensionActor : public bus::Actor {
   bool is_active(const ConnectCycleId& cycle) const;
   const ConnectCycleId& active_id() const { return active_->connect_cycle_id(); }
   void restart_headless_start(StopFirst stop = StopFirst::no);
+  void give_up_start();
   void send_dynamic_timeouts() { transport_.set_dynamic_timeouts(timeouts_.latest()); }
 
   const std::shared_ptr<Surroundings> surroundings_;

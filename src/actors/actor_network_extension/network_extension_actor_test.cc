@@ -257,6 +257,36 @@ ASYNC_TEST(ConnectCycle, StopsAnExtensionThatNeverSaysThatItListens) {
   EXPECT_EQ(world.stops, (Times{20}));
 }
 
+// The daemon can carry the tunnel itself.
+ASYNC_TEST(ConnectCycle, IsGivenUpWhenTheExtensionCrashesAgainAndAgain) {
+  World world;
+  for (int i = 0; i < 3; ++i) {
+    co_await world.connect();
+    world.connections.back().send(xpc_connection::Invalidated{});
+    co_await async::sleep(5s);
+    EXPECT_TRUE(world.is<Disconnected>());
+    world.cycle = {};
+  }
+  co_await world.begin();
+  co_await async::sleep(1s);
+  EXPECT_EQ(world.status(), Status{Status::Failed});
+  EXPECT_EQ(world.starts.size(), 3u);
+  std::ignore = co_await world.stop(world.cycle.id());
+
+  world.sent = async::unbounded_channel<Sent>();
+  world.cycle = {};
+  co_await world.begin();
+  for (int i = 0; i < 3; ++i) {
+    co_await async::sleep(1ms);
+    EXPECT_EQ(world.status(), Status{Status::Started});
+    co_await world.answer_start(StartAttemptOutcome::Started);
+    co_await async::sleep(1s);
+    world.connections.back().send(xpc_connection::Invalidated{});
+  }
+  co_await async::sleep(1ms);
+  EXPECT_EQ(world.status(), Status{Status::Failed});
+}
+
 ASYNC_TEST(ConnectCycle, IsFailedAndRetiredWhenTheActorBreaks) {
   World world;
   world.breaks_the_actor = true;

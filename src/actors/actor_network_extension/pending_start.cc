@@ -22,6 +22,7 @@ void PendingStart::retry_later() {
   const bool awaits_next_attempt = !answer_ && next_attempt_ != async::never;
   if (!awaits_next_attempt) schedule();
   answer_.reset();
+  is_taken_ = false;
 }
 
 void PendingStart::probe_provider() {

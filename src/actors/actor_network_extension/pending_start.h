@@ -47,7 +47,11 @@ class PendingStart {
 
   // ---- What the extension's events tell ----
 
-  void taken() { next_attempt_ = async::never; }
+  void taken() {
+    next_attempt_ = async::never;
+    is_taken_ = true;
+  }
+  bool is_taken() const { return is_taken_; }
   // Forgets the answer that it awaits, and tries again later. Events overtake answers, so that
   // answer is outdated.
   void retry_later();
@@ -64,6 +68,7 @@ class PendingStart {
   const extension_commands::StartPayload payload_;
   backoff::Delays delays_;
   async::Instant next_attempt_ = async::never;
+  bool is_taken_ = false;  // the extension has begun to connect
   async::Instant ready_deadline_ = async::never;
   int missed_deadlines_ = 0;
   std::optional<PendingReply> answer_;

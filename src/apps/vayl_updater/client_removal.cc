@@ -13,18 +13,16 @@
 #include "child_process/user_session.h"
 #include "error/try.h"
 #include "events/log.h"
-#include "firewall/leftovers.h"
 #include "fs/directory.h"
 #include "fs/remove.h"
 #include "keychain/passwords.h"
-#include "network_info/dns_setup.h"
 #include "paths/paths.h"
 #include "platform/login_item_path.h"
 #include "platform/paths.h"
 #include "root_ca/account_cert_store.h"
-#include "system_dns/lock_file.h"
 #include "vayl_ipc/client.h"
 #include "vayl_updater/installation.h"
+#include "vayl_updater/network_restoration.h"
 #include "vayl_updater/progress.h"
 
 namespace vayl_updater {
@@ -161,31 +159,6 @@ void delete_logs() {
   }
 }
 
-error::Result<> restore_resolvers() {
-  system_dns::clear_after_crash();
-  if (!system_dns::dns_lock_file_exists()) return {};
-  if (auto backup = system_dns::read_backup()) {
-    return std::unexpected("the settings in " + platform::unresolve(system_dns::lock_file_path()) +
-                           " could not be applied");
-  } else {
-    LOG_WARN("The user's resolvers are lost; using those of the networks")
-        .with("error", backup.error());
-  }
-  TRY(network_info::force_clear_dns());
-  return {};
-}
-
-// A daemon that hung or was killed has left its resolvers and its packet filter in force, with
-// which no name is resolved and nothing outside the tunnel is reached. Returns whether all is
-// undone.
-Task<bool> restore_network(CleanupFailures* failures) {
-  auto resolvers = co_await async::blocking(&restore_resolvers);
-  failures->check("restore the system's resolvers", resolvers);
-  auto filter = co_await async::blocking(&firewall::remove_leftover_rules);
-  failures->check("remove the rules from the packet filter", filter);
-  co_return resolvers&& filter;
-}
-
 void delete_keychain_entries(CleanupFailures& failures) {
   failures.check("delete VAYLSecret System keychain entries",
                  keychain::delete_generic_passwords("VAYLSecret"));
@@ -290,7 +263,11 @@ Task<error::Result<>> remove_client() {
   delete_logs();
   failures.check("remove the daemon's socket",
                  fs::remove_path_under_nofollow(platform::resolve("/tmp"), "vayl_service"));
-  if (!co_await restore_network(&failures)) {
+  const bool has_network = co_await async::blocking([&failures] {
+    return restore_network(
+        [&](std::string_view step, const error::Error& error) { failures.record(step, error); });
+  });
+  if (!has_network) {
     std::fputs("warning: the client's programs and data stay, so that this can be repeated\n",
                stderr);
     co_return failures.finish();

@@ -32,7 +32,7 @@ using async::Task;
 namespace {
 
 constexpr auto retry_delay = 60s;
-constexpr auto longest_decision = 180s;  // of tools/package/settle
+constexpr auto longest_decision = 360s;  // of tools/package/settle
 // As long as the daemon takes an installation for one that gets on.
 constexpr auto longest_installation = 600s;
 
@@ -101,15 +101,21 @@ Task<error::Result<>> run_installer(std::string package, uuid::Uuid request_id) 
   co_return {};
 }
 
+// The package's scripts make this file when they have brought back the version before, since the
+// new one does not work here.
+std::string refusal_path() { return paths::app_data_path() + "/refused"; }
+
 // Runs the installer, and a second time if it fails.
 Task<error::Result<>> run_installer_with_retry(ServiceContext* context, std::string package,
                                                UpdateRequestRow request) {
+  std::ignore = fs::remove_file_nofollow(refusal_path());  // of an earlier version
   auto installed = co_await run_installer(package, request.request_id);
   if (installed) co_return installed;
   std::ignore = record_status(context->database, request,
                               {.status = UpdateStatus::Installing,
                                .error = UpdateError::InstallerFailed,
                                .error_detail = installed.error().to_debug()});
+  if (std::filesystem::exists(refusal_path())) co_return installed;
   LOG_WARN("Installer failed, retrying after 60s").with("err", installed.error());
   if (co_await async::timeout(retry_delay, context->shutdown.requested())) co_return installed;
   co_return co_await run_installer(package, request.request_id);

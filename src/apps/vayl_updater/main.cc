@@ -16,6 +16,7 @@
 #include "platform/descriptor.h"
 #include "product/version.h"
 #include "vayl_updater/log.h"
+#include "vayl_updater/network_restoration.h"
 #include "vayl_updater/service.h"
 #include "vayl_updater/uninstall_teardown.h"
 
@@ -42,6 +43,17 @@ async::Task<int> serve() {
   co_return ended == vayl_updater::ExitReason::Shutdown ? EXIT_SUCCESS : EXIT_FAILURE;
 }
 
+// The package's scripts ask for this when neither the new version's daemon starts nor the one
+// before.
+async::Task<int> restore_network() {
+  if (auto stopped = co_await vayl_updater::stop_extension(); !stopped)
+    LOG_ERROR("Failed to stop the packet-tunnel extension").with("error", stopped.error());
+  const bool is_restored = vayl_updater::restore_network([](auto step, const auto& error) {
+    LOG_ERROR("Failed to restore the network").with("step", step).with("error", error);
+  });
+  co_return is_restored ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -58,6 +70,11 @@ int main(int count, char** arguments) {
     return refuse("uninstall teardown rejected: manual uninstall requires effective UID 0");
 
   auto guard = vayl_updater::setup_dirs_and_logging();
-  if (!guard) return refuse("logging initialization failed: " + guard.error().to_text());
-  return async::Runtime({.threads = 1}).block_on(uninstalls ? uninstall() : serve());
+  const bool restores = has("--restore-network");  // also if a full disk refuses the log
+  if (!guard && !restores)
+    return refuse("logging initialization failed: " + guard.error().to_text());
+  return async::Runtime({.threads = 1})
+      .block_on(uninstalls ? uninstall()
+                : restores ? restore_network()
+                           : serve());
 }

@@ -169,8 +169,9 @@ void Mac::cut_power() {
 
 std::optional<int> Mac::extension_id() const {
   if (!launchd_) return std::nullopt;
-  Outcome children = run({"pgrep", "--parent", std::to_string(launchd_->id())});
-  return children.status == 0 ? std::optional(std::stoi(children.output)) : std::nullopt;
+  Outcome extensions = run({"pgrep", "--parent", std::to_string(launchd_->id()), "--full",
+                            platform::resolve("/Applications/.*/SystemExtensions/")});
+  return extensions.status == 0 ? std::optional(std::stoi(extensions.output)) : std::nullopt;
 }
 
 void Mac::throw_if_daemon_ended() {

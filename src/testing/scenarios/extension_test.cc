@@ -64,6 +64,17 @@ TEST_P(Extension, ThatHangsWhileItIsConnectedIsReplaced) {
   wait_for_protection();
 }
 
+TEST_P(Extension, ThatCrashesAtEachStartLeavesTheTunnelToTheDaemon) {
+  enrol_for_carrier();
+  const bed::Process crashes = mac.start({"sh", "-c",
+                                          R"(while sleep 0.1; do
+                      for id in $(pgrep --full "$0[S]ystemExtensions/"); do sleep 2; kill -KILL $id; done
+                    done)",
+                                          platform::resolve("/Applications/.*/")});
+  mac.cli({"connect"});
+  wait_for_protection();
+}
+
 TEST_P(Extension, OutlivesAKilledDaemonAndServesTheNextOne) {
   enrol_connect_and_watch();
   from_now_on(Terms::between_tunnels);

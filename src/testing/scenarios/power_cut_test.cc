@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "paths/paths.h"
@@ -14,7 +15,7 @@ namespace {
 
 class PowerCut : public ProtectedMac {
  protected:
-  PowerCut() : ProtectedMac({"h3", "daemon"}) {}
+  explicit PowerCut(const std::string& provider = "daemon") : ProtectedMac({"h3", provider}) {}
 };
 
 TEST_F(PowerCut, AtNoStepOfAnUpdateLeavesTheMacUpdating) {
@@ -70,6 +71,52 @@ TEST_F(BrokenRelease, GivesWayToTheVersionBefore) {
   EXPECT_EQ(installed.status, 0) << installed.errors;
   wait_for_protection();
   EXPECT_EQ(installed_version(), "2026.9.3929.0");
+  EXPECT_FALSE(std::filesystem::exists(paths::app_data_path() + "/installation"));
+}
+
+TEST_F(BrokenRelease, IsInstalledOnlyOnce) {
+  const std::string broken = "2026.9.3928.0";
+  mac.leave_daemon_to_launchd();
+  enrol_for_carrier();
+  connect();
+  const std::string before = installed_version();
+  bed({"package", broken, pack_broken(broken)});
+  mac.wait_for_log("No in-progress update request found on startup");
+  const UpdateRequest request(broken, bed({"package", "key"}));
+  start_updater(mac);
+  request.wait_for_status("downloaded");
+  request.install();
+  request.wait_for_status("error post_install_version_mismatch");
+  wait_for_return_of(before);
+  std::filesystem::directory_iterator logs(paths::updater_installer_logs_dir());
+  EXPECT_EQ(std::distance(begin(logs), end(logs)), 1);
+}
+
+class NoVersionThatStarts : public PowerCut {
+ protected:
+  // It goes on without a daemon, and names resolvers that only a daemon serves.
+  NoVersionThatStarts() : PowerCut("network_extension") {}
+};
+
+// The version before has been damaged while it ran.
+TEST_F(NoVersionThatStarts, LeavesTheMacTheNetworkOfItsOwn) {
+  mac.leave_daemon_to_launchd();
+  enrol_for_carrier();
+  connect();
+  const std::string mended = pack("2026.9.3929.0"), broken = pack_broken("2026.9.3928.0");
+  const std::filesystem::path daemon = mac.program("QuorvaneVayl");
+  std::filesystem::remove(daemon);
+  std::ofstream(daemon) << "#!/bin/sh\nexit 1\n";
+  std::filesystem::permissions(daemon, std::filesystem::perms(0755));
+
+  bed::Process refused = start_installer(mac, broken);
+  wait_patiently("the installer", [&] { return !refused.running(); });
+  EXPECT_NE(refused.wait().status, 0);
+  EXPECT_EQ(way(), "direct");
+
+  const bed::Outcome installed = start_installer(mac, mended).wait();
+  EXPECT_EQ(installed.status, 0) << installed.errors;
+  wait_for_protection();
   EXPECT_FALSE(std::filesystem::exists(paths::app_data_path() + "/installation"));
 }
 

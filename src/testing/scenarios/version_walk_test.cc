@@ -97,17 +97,16 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
                      mishaps[std::to_underlying(mishap)]));
     std::optional<bed::Process> installer;
     if (by_updater) {
-      const UpdateRequest request(releases[which].version, bed({"package", "key"}));
-      start_updater(mac);
-      wait_patiently("the download",
-                     [&] { return request.status() != "downloading" && request.status() != ""; });
+      const UpdateRequest request = download(releases[which].version);
       request.install();
+      wait_patiently("the installation", [&] { return is_installing(); });
     } else {
       installer.emplace(start_installer(mac, packages_[which]));
     }
     std::this_thread::sleep_for(moment);
     suffer(mishap);
-    wait_patiently("the end of the installation", [&] { return !is_installing(); });
+    wait_patiently("the end of the installation",
+                   [&] { return !is_installing() && !(installer && installer->running()); });
     expect_to_be_soon_protected();
     EXPECT_NE(installed_version(), "2026.9.3930.0");
     const bool can_stay = mishap != Mishap::power_cut && mishap != Mishap::updater_killed &&
@@ -145,6 +144,22 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
   std::size_t random(std::size_t end) { return engine_() % end; }
 
   static void tell(const std::string& event) { std::cout << event << "\n" << std::flush; }
+
+  // What the last step has done to the extension may break off a download for good.
+  UpdateRequest download(const std::string& version) {
+    for (int tries = 0; tries < 3; ++tries) {
+      const UpdateRequest request(version, bed({"package", "key"}));
+      start_updater(mac);
+      std::string status;
+      wait_patiently("the download", [&] {
+        status = request.status();
+        return !status.empty() && !status.starts_with("downloading");
+      });
+      if (status == "downloaded") return request;
+      tell(status);
+    }
+    throw std::runtime_error("the updater cannot download " + version);
+  }
 
   void open_or_quit_app() {
     const bool is_open = app_ && app_->running();

@@ -67,6 +67,7 @@ struct AppSettings {
   bool organization_locked = false;
   bool switch_locked = false;
   bool no_auth_no_internet = false;
+  bool uses_network_extension = false;  // for the tunnel; the daemon may stand in for it
   vayl_ipc::OperationMode operation_mode{};
   std::optional<std::string> gateway_id;
   std::optional<std::string> profile_id;

@@ -45,7 +45,7 @@ struct AppState {
   home::ConnectionProgress progress{tunnel};
   home::ConnectionTrouble trouble{tunnel};
   home::UIStatusMessageKeeper status{manager, repositories, tunnel};
-  sysex::SysexLogic sysex{manager, host.system_extension};
+  sysex::SysexLogic sysex{manager, repositories, host.system_extension};
 
   onboarding::OnboardingKeeper onboarding{manager, repositories, authenticator};
   onboarding::Orchestrator orchestrator{registration, tunnel, onboarding};

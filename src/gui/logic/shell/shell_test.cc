@@ -65,7 +65,7 @@ struct World {
   home::UIStatusMessageKeeper status{manager, repositories, tunnel};
   connectivity::ConnectivityKeeper connectivity{manager, repositories, tunnel};
   settings_keeper::SettingsKeeper settings{manager.calls(), repositories};
-  sysex::SysexLogic sysex{manager, host.system_extension};
+  sysex::SysexLogic sysex{manager, repositories, host.system_extension};
   sign_in::RegistrationLogic registration{manager.calls(), repositories};
   sign_in::QzAuthenticator authenticator{manager, host};
   sign_in::ReauthController reauth{manager, repositories, registration, authenticator, host};

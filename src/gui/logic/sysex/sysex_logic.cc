@@ -1,7 +1,5 @@
 #include "sysex/sysex_logic.h"
 
-#include <functional>
-
 #include "events/log.h"
 #include "record/describe.h"
 
@@ -57,21 +55,25 @@ SysexState state_of(SysexInstallState::Kind kind) {
 
 bool is_running(const async::TaskHandle<>& task) { return task && !task.ended(); }
 
-Task<> ask_for_status(host::SystemExtension* channel,
-                      std::function<void(const SysexInstallState&)> on_answer) {
-  on_answer(co_await channel->get_status());
-}
+constexpr int most_searches = 12;
+constexpr auto between_searches = std::chrono::seconds(10);
 
 }  // namespace
 
-SysexLogic::SysexLogic(const ipc_manager::IpcManager& manager, host::SystemExtension& channel)
-    : calls_(manager.calls()),
+SysexLogic::SysexLogic(const ipc_manager::IpcManager& manager,
+                       repositories::Repositories& repositories, host::SystemExtension& channel)
+    : manager_(manager),
       channel_(channel),
       statuses_(
           manager.statuses().follow([this](const auto& status) { on_daemon_status(status); })),
+      settings_(repositories.settings.latest().follow([this](const auto& settings) {
+        if (settings) on_settings(settings->app_settings);
+      })),
       extension_states_(channel.states().follow([this](const SysexInstallState& state) {
         if (is_pending(Setup::SystemExtensionApproval)) on_extension_state(state);
-      })) {}
+      })) {
+  repositories.settings.keep_fresh();
+}
 
 // ---- What the daemon needs ----
 
@@ -86,18 +88,40 @@ void SysexLogic::on_daemon_status(const daemon_status::DaemonStatus& status) {
   // carries the tunnel itself. Only after a request to reconnect does a connection show that
   // nothing is missing any more.
   reconnect_pauses_.reset();
-  if (has_requested_reconnect_) return reset_to_unknown();
-  const bool is_missing = pending_.has_value();
-  const bool is_at_work = is_running(refreshing_) || is_running(installing_);
-  if (is_at_work || (is_missing && !is_pending(Setup::SystemExtensionApproval))) return;
-  // The daemon may have told what it needs before this app was opened, so the system is asked.
-  auto show_missing = [this, generation = generation_](const SysexInstallState& now) {
-    if (generation != generation_ || now.kind != SysexInstallState::awaitingUserApproval) return;
-    pending_ = Setup::SystemExtensionApproval;
-    state_.set(awaiting_user_approval);
-  };
-  refreshing_ = async::spawn_local(
-      "missing approval", is_missing ? refresh_status() : ask_for_status(&channel_, show_missing));
+  if (has_requested_reconnect_ || !uses_extension_) return reset_to_unknown();
+  if (!pending_) {
+    if (!is_running(finding_)) finding_ = async::spawn_local("missing approval", find_request());
+  } else if (is_pending(Setup::SystemExtensionApproval) && !is_running(refreshing_) &&
+             !is_running(installing_)) {
+    refreshing_ = async::spawn_local("state of the extension", refresh_status());
+  }
+}
+
+void SysexLogic::on_settings(const api_wire::AppSettings& settings) {
+  if (settings.uses_network_extension == uses_extension_) return;
+  uses_extension_ = settings.uses_network_extension;
+  if (!uses_extension_) {
+    reset_to_unknown();
+  } else {
+    on_daemon_status(*manager_.status());
+  }
+}
+
+// This app may have been opened after the daemon has said what it needs. And a daemon that is
+// connected says nothing: when a policy wants the extension from now on, the system is asked for it
+// some seconds later.
+Task<> SysexLogic::find_request() {
+  const int generation = generation_;
+  for (int searches = 0; searches < most_searches; ++searches) {
+    const SysexInstallState now = co_await channel_.get_status();
+    if (generation != generation_) co_return;
+    if (now.kind == SysexInstallState::awaitingUserApproval) {
+      pending_ = Setup::SystemExtensionApproval;
+      state_.set(awaiting_user_approval);
+    }
+    if (now.kind != SysexInstallState::notInstalled) co_return;
+    co_await async::sleep(between_searches);
+  }
 }
 
 void SysexLogic::on_setup_required(Setup setup) {
@@ -125,6 +149,7 @@ void SysexLogic::on_setup_required(Setup setup) {
 
 void SysexLogic::reset_to_unknown() {
   ++generation_;
+  finding_ = {};
   if (!pending_) return;
   pending_.reset();
   has_requested_reconnect_ = false;
@@ -241,7 +266,7 @@ void SysexLogic::request_reconnect() {
 Task<> SysexLogic::reconnect(async::Duration pause) {
   co_await async::sleep(pause);
   has_requested_reconnect_ = true;
-  if (auto done = co_await calls_.reconnect(); !done)
+  if (auto done = co_await manager_.calls().reconnect(); !done)
     LOG_ERROR("SysexLogic: reconnect failed").with("err", done.error());
 }
 

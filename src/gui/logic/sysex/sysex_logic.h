@@ -10,7 +10,8 @@
 //   approval
 //   what a policy forbids    that is shown                        nothing
 //
-// All is forgotten when the daemon fails for another reason, or connects after it was asked to.
+// All is forgotten when the daemon fails for another reason, connects after it was asked to, or is
+// to use the extension no more.
 
 #pragma once
 
@@ -22,6 +23,7 @@
 #include "host/system_extension.h"
 #include "ipc_manager/ipc_manager.h"
 #include "record/record.h"
+#include "repositories/repositories.h"
 #include "state/state.h"
 
 namespace sysex {
@@ -47,7 +49,8 @@ ENUMERATION(SysexState);
 class SysexLogic {
  public:
   // The arguments must outlive this object.
-  SysexLogic(const ipc_manager::IpcManager& manager, host::SystemExtension& channel);
+  SysexLogic(const ipc_manager::IpcManager& manager, repositories::Repositories& repositories,
+             host::SystemExtension& channel);
 
   const state::State<SysexState>& state() const { return state_; }
 
@@ -64,22 +67,25 @@ class SysexLogic {
   using Setup = daemon_status::PacketTunnelSetup;
 
   void on_daemon_status(const daemon_status::DaemonStatus& status);
+  void on_settings(const api_wire::AppSettings& settings);
   void on_setup_required(Setup setup);
   void on_extension_state(const host::SysexInstallState& state);
   void reset_to_unknown();
   bool is_pending(Setup setup) const { return pending_ == setup; }
 
   void approve_vpn_config();
+  async::Task<> find_request();
   async::Task<> refresh_status();
   async::Task<> run_install();
   async::Task<> run_approval();
   void request_reconnect();
   async::Task<> reconnect(async::Duration pause);
 
-  const ipc_manager::DaemonCalls& calls_;
+  const ipc_manager::IpcManager& manager_;
   host::SystemExtension& channel_;
   state::State<SysexState> state_;
 
+  bool uses_extension_ = true;            // the daemon, by its settings; until they are known, too
   std::optional<Setup> pending_;          // what the daemon waits for
   int generation_ = 0;                    // answers to earlier requests count no more
   bool has_requested_reconnect_ = false;  // so the same need, told again, is a new one
@@ -90,8 +96,8 @@ class SysexLogic {
   // At first the daemon is asked at once, and then ever more rarely until it connects.
   std::optional<backoff::Delays> reconnect_pauses_;
 
-  state::Following statuses_, extension_states_;
-  async::TaskHandle<> refreshing_, installing_, approving_, reconnecting_;
+  state::Following statuses_, settings_, extension_states_;
+  async::TaskHandle<> finding_, refreshing_, installing_, approving_, reconnecting_;
 };
 
 }  // namespace sysex

@@ -4,7 +4,7 @@
 
 #include "async/testing.h"
 #include "host/test_host.h"
-#include "ipc_manager/test_daemon.h"
+#include "repositories/test_registered_daemon.h"
 
 namespace sysex {
 namespace {
@@ -23,6 +23,7 @@ struct World {
       ++reconnects;
       return ipc_manager::done();
     };
+    daemon.settings.uses_network_extension = true;
   }
   async::Sleep tell(DaemonStatus status) {
     daemon.tell(std::move(status));
@@ -32,11 +33,18 @@ struct World {
     return tell(daemon_status::Unable{daemon_status::PacketTunnelSetupRequired{setup}});
   }
 
+  async::Sleep use_extension(bool uses) {
+    daemon.settings.uses_network_extension = uses;
+    repositories.settings.mark_dirty();
+    return async::sleep(milliseconds(1));
+  }
+
   int reconnects = 0;
-  ipc_manager::TestDaemon daemon;
+  repositories::RegisteredDaemon daemon;
   ipc_manager::IpcManager manager{daemon};
+  repositories::Repositories repositories{manager};
   host::TestSystemExtension extension;
-  SysexLogic logic{manager, extension};
+  SysexLogic logic{manager, repositories, extension};
 };
 
 ASYNC_TEST(SysexLogic, ReplacesAnOutdatedExtensionUnasked) {
@@ -129,6 +137,24 @@ ASYNC_TEST(SysexLogic, SaysWhatIsMissingAlsoWhileTheDaemonIsConnected) {
   co_await world.need(PacketTunnelSetup::VpnConfigurationApproval);
   co_await world.tell(daemon_status::Connected());
   EXPECT_EQ(*world.logic.state(), vpn_denied);
+}
+
+// While its own tunnel works, the daemon has nothing to say about the extension.
+ASYNC_TEST(SysexLogic, FollowsAPolicyThatChangesWhileTheDaemonIsConnected) {
+  World world;
+  world.daemon.settings.uses_network_extension = false;
+  co_await world.manager.initialize();
+  co_await world.tell(daemon_status::Connected());
+  co_await world.use_extension(true);
+  EXPECT_EQ(*world.logic.state(), unknown);
+  world.extension.state = {SysexInstallState::awaitingUserApproval, ""};
+  co_await async::sleep(std::chrono::seconds(15));
+  EXPECT_EQ(*world.logic.state(), awaiting_user_approval);
+
+  co_await world.use_extension(false);
+  EXPECT_EQ(*world.logic.state(), unknown);
+  co_await world.tell(daemon_status::Connected());
+  EXPECT_EQ(*world.logic.state(), unknown) << "the system goes on asking the user";
 }
 
 ASYNC_TEST(SysexLogic, OffersTheInstallationAgainAfterItWasBlocked) {

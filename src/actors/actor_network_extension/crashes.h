@@ -1,0 +1,26 @@
+#pragma once
+
+#include "async/time.h"
+
+namespace actor_network_extension {
+
+// Tells an extension that crashes or hangs soon after each of its starts from one that somebody has
+// ended once. The former must not keep the Mac offline: its next start is failed at once, upon
+// which the daemon carries the tunnel. For one task at a time.
+class Crashes {
+ public:
+  void add() {
+    count_ = async::now() < last_ + longest_life ? count_ + 1 : 1;
+    last_ = async::now();
+  }
+  bool are_too_many() const { return count_ >= 3; }
+  void forget() { count_ = 0; }
+
+ private:
+  static constexpr std::chrono::minutes longest_life{1};
+
+  async::Instant last_{};
+  int count_ = 0;
+};
+
+}  // namespace actor_network_extension
