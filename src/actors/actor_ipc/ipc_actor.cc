@@ -1,6 +1,7 @@
 #include "actor_ipc/ipc_actor.h"
 
 #include "actor_ipc/interface_state.h"
+#include "actor_ipc/tell_user.h"
 #include "events/log.h"
 #include "logger/targeted_log.h"
 #include "platform/peer.h"
@@ -56,6 +57,10 @@ IpcActor::IpcActor(Daemon daemon)
   });
   inbox.handle([this](vayl_ipc::BroadcastTransientUpdate command) {
     broadcast_update(std::move(command.update));
+  });
+  inbox.handle([this](TellUser command) {
+    if (const auto user = users_.find(command.user); user != users_.end())
+      broadcast(std::move(command.update), user->second.get());
   });
   listen();
 }
@@ -197,7 +202,7 @@ void IpcActor::broadcast_update(TransientUpdate told) {
   broadcast(std::move(told));
 }
 
-void IpcActor::broadcast(IpcResponse response) {
+void IpcActor::broadcast(IpcResponse response, const User* listener) {
   using enum Client::Broadcasts;
   const auto kind = MissedBroadcasts::kind_of(response);
   // Nobody else may learn which names the users of a Mac ask for.
@@ -209,6 +214,7 @@ void IpcActor::broadcast(IpcResponse response) {
   auto shared = std::make_shared<const std::string>(*std::move(frame));
   for (const auto& [session, client] : clients_) {
     if (is_for_root && !client->user->is_root()) continue;
+    if (listener && client->user.get() != listener) continue;
     auto wish = client->broadcasts.load();
     if (wish == all || (wish == while_awake && !is_suspended_)) offer(*client, kind, shared);
   }

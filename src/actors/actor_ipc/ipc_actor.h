@@ -32,7 +32,8 @@ class IpcActor : public bus::Actor {
   void on_dns_log(const dns_log::DnsLogEntry& entry);
 
   void broadcast_update(vayl_ipc::TransientUpdate update);
-  void broadcast(IpcResponse response);
+  // To the clients of one user, or of all.
+  void broadcast(IpcResponse response, const User* listener = nullptr);
   static void offer(Client& client, MissedBroadcasts::Kind kind,
                     const MissedBroadcasts::Frame& frame);
 

@@ -459,6 +459,52 @@ TEST(HostileClients, DoNotHearWhichNamesTheOthersAskFor) {
   async::Runtime({.test_clock = true}).block_on(listen_to_the_names_of_others());
 }
 
+// The app of whoever is asked comes to the front.
+Task<> have_the_apps_of_others_ask() {
+  TestDaemon daemon;
+  co_await daemon.start();
+  Listener root(co_await daemon.connect());
+  Listener own(co_await connect_as(65534));
+  Listener other(co_await connect_as(65533));
+  auto hostile = co_await connect_as(65534);
+  EXPECT_TRUE(co_await hostile.send(request::RequestGuiEnrollment{"https://acme.example"}));
+  co_await async::sleep(1s);
+  EXPECT_EQ(own.heard.receiver.size(), 1u);
+  EXPECT_EQ(other.heard.receiver.size(), 0u);
+  EXPECT_EQ(root.heard.receiver.size(), 0u);
+  EXPECT_TRUE(co_await root.client.send(request::RequestGuiEnrollment{"https://acme.example"}));
+  co_await async::sleep(1s);
+  EXPECT_EQ(other.heard.receiver.size(), 1u);
+}
+
+TEST(HostileClients, AskOnlyTheirOwnUserToEnrol) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  async::Runtime({.test_clock = true}).block_on(have_the_apps_of_others_ask());
+}
+
+Task<> have_the_device_ask_the_service_again_and_again() {
+  TestDaemon daemon;
+  co_await daemon.start();
+  auto hostile = co_await connect_as(65534);
+  int admitted = 0;
+  for (int i = 0; i < 50; ++i) {
+    const bool is_refresh = i % 2 == 0;
+    const IpcStatus answer = is_refresh
+                                 ? refusal(co_await hostile.send(request::RefreshRegistration{}))
+                                 : refusal(co_await hostile.send(request::UploadStats{}));
+    admitted += answer != IpcStatus::RateLimited;
+  }
+  EXPECT_GE(admitted, 10);
+  EXPECT_LE(admitted, 25);
+  auto root = co_await daemon.connect();
+  EXPECT_NE(refusal(co_await root.send(request::UploadStats{})), IpcStatus::RateLimited);
+}
+
+TEST(HostileClients, CannotHaveTheDeviceFloodTheService) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  async::Runtime({.test_clock = true}).block_on(have_the_device_ask_the_service_again_and_again());
+}
+
 Task<> switch_the_network_off() {
   constexpr std::uint32_t nobody = 65534, person = 501;
   TestDaemon daemon;

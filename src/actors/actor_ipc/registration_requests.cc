@@ -1,6 +1,7 @@
 // The registration, and signing in to an organisation.
 
 #include "actor_ipc/dispatcher.h"
+#include "actor_ipc/tell_user.h"
 #include "actor_ipc/topics.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
@@ -19,12 +20,22 @@ std::string get_organization(request::GetOrganization, const Call& call) {
 }
 
 // No client may have the daemon send the others more than they can read.
-Task<Outcome<>> pass_on(vayl_ipc::TransientUpdate update) {
+template <class Message>
+Task<Outcome<>> pass_on(Message message) {
   constexpr std::size_t longest = 8192;
-  if (record::to_json(update).size() > longest)
+  if (record::to_json(message.update).size() > longest)
     co_return std::unexpected(IpcStatus::InvalidUserData);
-  co_await bus::send(vayl_ipc::BroadcastTransientUpdate{std::move(update)});
+  co_await bus::send(std::move(message));
   co_return {};
+}
+
+// The app comes to the front and asks its user. Only root may have it do that to other users.
+Task<Outcome<>> request_gui_enrollment(request::RequestGuiEnrollment request, Call call) {
+  vayl_ipc::TransientUpdate asked =
+      vayl_ipc::update::EnrollGuildRequested{std::move(request.value)};
+  if (call.is_root())
+    co_return co_await pass_on(vayl_ipc::BroadcastTransientUpdate{std::move(asked)});
+  co_return co_await pass_on(TellUser{call.client.user_id, std::move(asked)});
 }
 
 }  // namespace
@@ -56,11 +67,10 @@ void add_registration_requests(Dispatcher& dispatcher) {
   dispatcher.forward<vayl_ipc::Forwarded<DebugRequestSsoToken, bus::ActorRequest::StartSsoToken>>();
   dispatcher.forward<vayl_ipc::Forwarded<ReportSsoToken, bus::ActorRequest::ReportSsoToken>>();
 
-  dispatcher.on<RequestGuiEnrollment>([](auto request, const Call&) {
-    return pass_on(vayl_ipc::update::EnrollGuildRequested{std::move(request.value)});
-  });
+  dispatcher.on<RequestGuiEnrollment>(request_gui_enrollment);
   dispatcher.on<NotifyGuildReauthComplete>([](auto request, const Call&) {
-    return pass_on(vayl_ipc::update::GuildReauthComplete{request.value.callback_url_host});
+    return pass_on(vayl_ipc::BroadcastTransientUpdate{
+        vayl_ipc::update::GuildReauthComplete{request.value.callback_url_host}});
   });
 }
 

@@ -7,6 +7,7 @@
 #include "async/testing.h"
 #include "corvel_async/driver_metrics.h"
 #include "corvel_async/h3_controller.h"
+#include "corvel_async/router.h"
 #include "events/capture.h"
 #include "http3_testing/client.h"
 #include "http3_testing/test_server.h"
@@ -149,6 +150,20 @@ ASYNC_TEST_ON_THREADS(Connect, TheEndIsReportedCountedAndLogged) {
   EXPECT_THAT(log.lines(),
               testing::Contains(HasSubstr("H3Driver work loop finished without error")));
   while (Metrics::get().connections_in_memory.value() > 0) co_await async::sleep(1ms);
+}
+
+// Anybody who can reach the port may send them by the thousand.
+TEST(InboundPackets, ThatAreForgedLeaveOneLine) {
+  events::Capture log("corvel_async");
+  const InboundPacketRouter router(corvel::ConnectionId::random(), /*expensive_metrics=*/false);
+  const ip::Address stranger(203, 0, 113, 66);
+  for (int i = 0; i < 1000; ++i) {
+    std::vector<std::uint8_t> initial = {0xc0, 0, 0, 0, 1, corvel::ConnectionId::max_size};
+    std::ranges::copy(corvel::ConnectionId::random().bytes(), std::back_inserter(initial));
+    initial.resize(1200);
+    EXPECT_FALSE(router.admits(initial, stranger));
+  }
+  EXPECT_THAT(log.lines(), testing::ElementsAre(HasSubstr("for unknown connection ID")));
 }
 
 TEST(Labels, OfCodesAndPeers) {

@@ -1,6 +1,7 @@
 #include "captures/recent.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <fstream>
@@ -36,6 +37,29 @@ ASYNC_TEST(RecentCaptures, AreTheNewestFilesOfEachFormat) {
   std::ofstream(paths::traceroutes_path() + "/edge.txt") << "hops";
   EXPECT_THAT((co_await recent_captures(CaptureFormat::traceroute())).value().front().name,
               testing::MatchesRegex("[0-9]{8}-[0-9]{6}-edge.txt"));
+}
+
+async::Task<> find_own_captures() {
+  platform::TemporaryRoot root;
+  const std::string directory = paths::packet_capture_path();
+  std::filesystem::create_directories(directory);
+  const auto write = [&](const std::string& name, std::uint32_t owner, std::chrono::hours age) {
+    const std::string path = directory + '/' + name;
+    std::ofstream(path) << "capture";
+    ASSERT_EQ(::chown(path.c_str(), owner, owner), 0);
+    std::filesystem::last_write_time(path, std::filesystem::file_time_type::clock::now() - age);
+  };
+  write("own", 501, std::chrono::hours(2));
+  write("of-last-week", 501, std::chrono::hours(170));  // however late the file came here
+  for (int i = 0; i < 10; ++i) write("other" + std::to_string(i), 502, std::chrono::hours(1));
+
+  const auto own = (co_await recent_captures(CaptureFormat::pcap(), users::UserId{501})).value();
+  EXPECT_THAT(own, testing::ElementsAre(testing::Field(&RecentCapture::name, "own")));
+}
+
+TEST(RecentCaptures, OfAUserAreFoundAmongNewerOnesOfOthers) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can make files of other users";
+  async::Runtime({.test_clock = true}).block_on(find_own_captures());
 }
 
 }  // namespace

@@ -295,5 +295,24 @@ TEST(Dns64, LeavesOutMadeUpAddressesAndPutsIpv6First) {
   EXPECT_THAT(Dns64(answers).usable({v4, made_up, v6}), ElementsAre(v6, v4));
 }
 
+ASYNC_TEST(Dns64Probe, WaitsOnceForAResolverThatNeverAnswers) {
+  using Answer = error::Result<std::vector<ip::SocketAddress>>;
+  int lookups = 0;
+  Dns64Probe probe([&](std::string, std::uint16_t) {
+    ++lookups;
+    return []() static -> Task<Answer> {
+      co_await async::sleep(std::chrono::seconds(30));
+      co_return std::unexpected("no answer");
+    }();
+  });
+  const async::Instant start = async::now();
+  for (int i = 0; i < 100; ++i) EXPECT_FALSE((co_await probe.result()).prefix());
+  EXPECT_EQ(async::now() - start, std::chrono::seconds(2));
+  EXPECT_EQ(lookups, 1);
+  co_await async::sleep(std::chrono::minutes(1));
+  co_await probe.result();
+  EXPECT_EQ(lookups, 2) << "the Mac may be in another network";
+}
+
 }  // namespace
 }  // namespace forward_proxy

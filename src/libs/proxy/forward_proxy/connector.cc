@@ -2,7 +2,6 @@
 
 #include "async/time.h"
 #include "error/try.h"
-#include "forward_proxy/device_resolver.h"
 
 namespace forward_proxy {
 namespace {
@@ -22,7 +21,7 @@ std::string ConnectTcpError::to_text() const {
 
 async::Task<Connected> Connector::connect_upstream(Authority target) const {
   if (resolution == HostnameResolution::Device && !target.is_ip_literal())
-    target = CO_TRY(co_await resolve_on_device(target));
+    target = CO_TRY(co_await resolve_on_device(target, dns64));
   auto connected = co_await async::timeout(connect_timeout, connect_tcp(std::move(target)));
   if (connected) co_return *std::move(connected);
   co_return std::unexpected(

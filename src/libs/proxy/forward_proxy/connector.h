@@ -9,6 +9,7 @@
 #include "async/byte_stream.h"
 #include "error/io_error.h"
 #include "forward_proxy/authority.h"
+#include "forward_proxy/device_resolver.h"
 
 namespace forward_proxy {
 
@@ -34,6 +35,7 @@ struct Connector {
   // Called by many tasks at once, on any thread. The time limit is the caller's.
   std::function<async::Task<Connected>(Authority)> connect_tcp;
   HostnameResolution resolution = HostnameResolution::Edge;
+  std::shared_ptr<Dns64Probe> dns64 = std::make_shared<Dns64Probe>();
 
   // Resolves the name if that is this computer's to do, and then gives connect_tcp five seconds.
   async::Task<Connected> connect_upstream(Authority target) const;

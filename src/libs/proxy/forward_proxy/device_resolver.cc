@@ -3,8 +3,7 @@
 #include <algorithm>
 
 #include "async/join.h"
-#include "async/lookup.h"
-#include "async/time.h"
+#include "async/spawn.h"
 #include "dns_resolver/resolver.h"
 #include "dns_resolver/system_files.h"
 #include "events/log.h"
@@ -19,9 +18,8 @@ using dns_resolver::IpStrategy;
 using dns_resolver::Resolver;
 
 constexpr std::size_t compared_prefix_size = 11;
-// Some resolvers never answer for the name of the probe, and the system would wait for half a
-// minute.
 constexpr std::chrono::seconds probe_time(2);
+constexpr std::chrono::seconds between_probes(30);
 
 async::Task<Resolver> build_resolver() {
   auto system = co_await dns_resolver::read_system_config();
@@ -37,12 +35,12 @@ async::Task<Resolver> build_resolver() {
       dns_resolver::standard_provider({.tls = tls_utilities::owned_fips_client_config()}));
 }
 
-async::Task<Dns64> probe_dns64() {
-  auto answers = co_await async::timeout(probe_time, async::lookup_host("ipv4only.arpa", 0));
-  Dns64 dns64(answers && *answers ? **answers : std::vector<ip::SocketAddress>());
+async::Task<> ask_for_dns64(async::HostLookup lookup, async::WatchSender<Dns64> answer) {
+  const auto addresses = co_await lookup("ipv4only.arpa", 0);
+  const Dns64 dns64(addresses.value_or(std::vector<ip::SocketAddress>()));
   LOG_TRACE("dns64_prefix: {}",
             dns64.prefix().value_or(ip::Address(0, 0, 0, 0, 0, 0, 0, 0)).bytes());
-  co_return dns64;
+  answer.send(dns64);
 }
 
 async::Task<Addresses> lookup_a_record(Resolver resolver, dns::Name domain) {
@@ -61,11 +59,12 @@ std::unexpected<error::IoError> unreachable(std::string why) {
 
 }  // namespace
 
-async::Task<error::IoResult<Authority>> resolve_on_device(Authority target) {
+async::Task<error::IoResult<Authority>> resolve_on_device(Authority target,
+                                                          std::shared_ptr<Dns64Probe> probe) {
   auto domain = dns::Name::from_text(target.host);
   if (!domain) co_return unreachable("Not a resolvable domain: " + target.host);
   Resolver resolver = co_await build_resolver();
-  auto [dns64, found] = co_await async::join(probe_dns64(), resolver.lookup_ip(target.host));
+  auto [dns64, found] = co_await async::join(probe->result(), resolver.lookup_ip(target.host));
 
   auto addresses = dns64.usable(found.value_or(Addresses()));
   if (addresses.empty() && dns64.prefix()) {
@@ -77,6 +76,23 @@ async::Task<error::IoResult<Authority>> resolve_on_device(Authority target) {
       .with("domain", *domain);
   if (addresses.empty()) co_return unreachable("Could not resolve domain: " + target.host);
   co_return socket_authority({addresses.front(), target.port});
+}
+
+async::Task<Dns64> Dns64Probe::result() {
+  auto [asked, answer] = latest();
+  std::ignore = co_await async::timeout_at(asked + probe_time, answer.changed());
+  co_return answer.value();
+}
+
+auto Dns64Probe::latest() -> Question {
+  std::lock_guard lock(mutex_);
+  const async::Instant now = async::now();
+  if (!latest_ || now >= latest_->asked + between_probes) {
+    auto [sender, answer] = async::watch(Dns64(std::vector<ip::SocketAddress>()));
+    async::spawn("DNS64 probe", ask_for_dns64(lookup_, std::move(sender))).detach();
+    latest_.emplace(now, std::move(answer));
+  }
+  return *latest_;
 }
 
 Dns64::Dns64(std::span<const ip::SocketAddress> probe_answers) {
