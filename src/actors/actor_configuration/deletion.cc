@@ -29,10 +29,21 @@ constexpr auto connector_delay = 6s;
 constexpr auto service_patience = 5s;
 constexpr auto hardware_patience = 30s;
 
-// Requests that outlast the patience go on, but nobody waits for them.
-Task<IpcResponse> tell_service(std::vector<RegistrationSecrets> deleted, async::Duration delay) {
+using AnsweredDeletion = Answered<api_endpoints::DeleteRegistrationRequest>;
+
+// A device that the service refuses is none of its devices any more.
+bool has_service_answered(const async::TaskSet<AnsweredDeletion>::Ended& request) {
+  if (!request.outcome) return false;
+  const auto& result = request.outcome->result;
+  return result || std::holds_alternative<api_request::ApiError>(result.error()) ||
+         std::holds_alternative<api_request::ForceNoRetry>(result.error());
+}
+
+// Returns whether the service knows of all deletions. Requests that outlast the patience go on, but
+// nobody waits for them.
+Task<bool> tell_service(std::vector<RegistrationSecrets> deleted, async::Duration delay) {
   co_await async::sleep(delay);
-  async::TaskSet<Answered<api_endpoints::DeleteRegistrationRequest>> requests;
+  async::TaskSet<AnsweredDeletion> requests;
   for (const auto& secrets : deleted) {
     requests.spawn("delete a registration",
                    api_client::spawn_and_wait(
@@ -40,7 +51,14 @@ Task<IpcResponse> tell_service(std::vector<RegistrationSecrets> deleted, async::
                            api_session::SecretsOnlySessionContext::from_secrets(secrets)},
                        service_patience));
   }
-  while (!requests.empty()) std::ignore = co_await requests.next();
+  bool is_told = true;
+  while (!requests.empty()) is_told &= has_service_answered(co_await requests.next());
+  co_return is_told;
+}
+
+Task<IpcResponse> delete_at_service(std::vector<RegistrationSecrets> deleted,
+                                    async::Duration delay) {
+  std::ignore = co_await tell_service(std::move(deleted), delay);
   co_return IpcStatus::Success;
 }
 
@@ -59,9 +77,10 @@ Task<std::vector<device_keys::KeyId>> hardware_keys() {
 }
 
 // The keys go last: the requests need them.
-Task<IpcResponse> tell_service_and_delete_keys(std::vector<RegistrationSecrets> deleted,
-                                               std::vector<device_keys::KeyId> keys) {
-  co_await tell_service(std::move(deleted), 0s);
+Task<IpcResponse> delete_at_service_with_keys(std::vector<RegistrationSecrets> deleted,
+                                              std::vector<device_keys::KeyId> keys,
+                                              IpcStatus::Code if_service_is_silent) {
+  const bool is_told = co_await tell_service(std::move(deleted), 0s);
   auto all_are_deleted = co_await bus::ask(tpm::DeleteTpmKeys{std::move(keys)}, hardware_patience);
   if (!all_are_deleted) {
     LOG_ERROR("Failed to delete all TPM keys").with("err", all_are_deleted.error());
@@ -69,7 +88,7 @@ Task<IpcResponse> tell_service_and_delete_keys(std::vector<RegistrationSecrets> 
     LOG_WARN(
         "Some TPM keys could not be deleted; retained entries will be retried by periodic cleanup");
   }
-  co_return IpcStatus::Success;
+  co_return is_told ? IpcStatus::Success : if_service_is_silent;
 }
 
 }  // namespace
@@ -91,18 +110,19 @@ Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
     CO_TRY(state_.ensure_registration());
   auto active = state_.any_registration();
   auto delay = active && active->config.connector_config ? connector_delay : 0s;
-  co_return StateRequestOutcome::deferred(tell_service(co_await delete_active(), delay));
+  co_return StateRequestOutcome::deferred(delete_at_service(co_await delete_active(), delay));
 }
 
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
   CO_TRY(state_.ensure_keychain_has_answered());
-  co_return co_await delete_everything();
+  co_return co_await delete_everything(IpcStatus::Success);
 }
 
 // An update that was being installed is no obstacle: whoever removes the client has ended it. While
-// it lasts, the API actor would refuse to tell the service.
+// it lasts, the API actor would refuse to tell the service. Nobody tells that later, when the
+// client is gone, so its silence is reported.
 Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
   LOG_INFO("The client is being removed; deleting all registrations and enrolling no more");
   state_.is_retired = true;
@@ -110,7 +130,7 @@ Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
     co_await bus::send_update(
         registration::PackageUpdateStateChanged{machine::PackageUpdateState::Idle});
   }
-  co_return co_await delete_everything();
+  co_return co_await delete_everything(IpcStatus::Timeout);
 }
 
 Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message) {
@@ -123,12 +143,12 @@ Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message
   co_return IpcStatus::Success;
 }
 
-Task<StateRequestOutcome> Deletion::delete_everything() {
+Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service_is_silent) {
   auto keys = co_await hardware_keys();
   auto deleted = co_await delete_active();
   for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
   co_return StateRequestOutcome::deferred(
-      tell_service_and_delete_keys(std::move(deleted), std::move(keys)));
+      delete_at_service_with_keys(std::move(deleted), std::move(keys), if_service_is_silent));
 }
 
 Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {
