@@ -34,14 +34,15 @@ Command enhanced_statistics_command() {
                  });
 }
 
-// The daemon keeps the wish of a device that is not registered, which connects once it is.
+// The daemon keeps the wish of a device that is not registered, until that joins an organization.
 Task<CliResult> connect(Run* run) {
   return run->order(
       request::SetAlwaysOn{true},
       run->is_registered == false
-          ? CliOutput::keyed("status",
-                             "The registration is missing. The device connects once it is "
-                             "registered: run \"vayl-cli registration new\".")
+          ? CliOutput::keyed(
+                "status",
+                "The registration is missing. Run \"vayl-cli registration new\" first, "
+                "and then connect again.")
           : CliOutput::success());
 }
 
