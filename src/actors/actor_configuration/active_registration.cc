@@ -293,9 +293,11 @@ Task<> ActiveRegistration::repeat_deletions() {
 void ActiveRegistration::request_deletion(const RegistrationSecrets& secrets) {
   api_.spawn(
       DeleteRegistrationRequest{api_session::SecretsOnlySessionContext::from_secrets(secrets)},
-      [this](auto answered, Responder) {
-        return end_deletion(state_.storage, std::move(answered));
-      });
+      [this](auto answered, Responder) { return on_deleted(std::move(answered)); });
+}
+
+Task<> ActiveRegistration::on_deleted(Answered<DeleteRegistrationRequest> answered) {
+  std::ignore = co_await end_deletion(state_.storage, std::move(answered));
 }
 
 Task<> ActiveRegistration::delete_mtls_identities() const {
@@ -309,14 +311,16 @@ Task<> ActiveRegistration::delete_mtls_identities() const {
   }
 }
 
-Task<> end_deletion(vayl_storage::RegistrationStorage storage,
-                    Answered<DeleteRegistrationRequest> answered) {
+// A device that the service refuses is none of its devices any more.
+Task<bool> end_deletion(vayl_storage::RegistrationStorage storage,
+                        Answered<DeleteRegistrationRequest> answered) {
   using namespace api_request;
   const auto* failure = answered.result ? nullptr : &answered.result.error();
-  if (!failure || std::holds_alternative<ApiError>(*failure) ||
-      std::holds_alternative<ForceNoRetry>(*failure) ||
-      std::holds_alternative<JsonResponseConversion>(*failure))
-    co_await storage.remove_retired(answered.request->context.reg_id());
+  const bool has_answered = !failure || std::holds_alternative<ApiError>(*failure) ||
+                            std::holds_alternative<ForceNoRetry>(*failure) ||
+                            std::holds_alternative<JsonResponseConversion>(*failure);
+  if (has_answered) co_await storage.remove_retired(answered.request->context.reg_id());
+  co_return has_answered;
 }
 
 std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {

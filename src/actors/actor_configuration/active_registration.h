@@ -78,6 +78,7 @@ class ActiveRegistration {
   Task<bool> store(Registration registration);
   Task<> store_again();
   void request_deletion(const registration::RegistrationSecrets& secrets);
+  Task<> on_deleted(Answered<api_endpoints::DeleteRegistrationRequest> answered);
   Task<> clear_organization_slot(SharedRegistration registration) const;
 
   State& state_;
@@ -89,10 +90,11 @@ class ActiveRegistration {
   backoff::Delays store_pauses_;
 };
 
-// Forgets a retired registration when the device API has answered the request to delete it. Without
-// an answer, as when the daemon ends, the next start repeats the request.
-Task<> end_deletion(vayl_storage::RegistrationStorage storage,
-                    Answered<api_endpoints::DeleteRegistrationRequest> answered);
+// Forgets a retired registration when the device API has answered the request to delete it, and
+// returns whether it has. Without an answer, as when the daemon ends, the next start repeats the
+// request.
+Task<bool> end_deletion(vayl_storage::RegistrationStorage storage,
+                        Answered<api_endpoints::DeleteRegistrationRequest> answered);
 
 std::optional<device_keys::KeyId> hardware_key_of(const registration::RegistrationSecrets& secrets);
 

@@ -29,22 +29,33 @@ constexpr auto connector_delay = 6s;
 constexpr auto service_patience = 5s;
 constexpr auto hardware_patience = 30s;
 
-// A request that outlasts the patience goes on, but nobody waits for it.
-Task<> request_deletion(vayl_storage::RegistrationStorage storage, RegistrationSecrets secrets) {
+// Returns whether the service has answered. A request that outlasts the patience goes on, but
+// nobody waits for it.
+Task<bool> request_deletion(vayl_storage::RegistrationStorage storage,
+                            RegistrationSecrets secrets) {
   api_endpoints::DeleteRegistrationRequest request{
       api_session::SecretsOnlySessionContext::from_secrets(secrets)};
-  co_await end_deletion(storage,
-                        co_await api_client::spawn_and_wait(std::move(request), service_patience));
+  co_return co_await end_deletion(
+      storage, co_await api_client::spawn_and_wait(std::move(request), service_patience));
 }
 
-Task<IpcResponse> tell_service(vayl_storage::RegistrationStorage storage,
-                               std::vector<RegistrationSecrets> deleted, async::Duration delay) {
+// Returns whether the service knows of all deletions.
+Task<bool> tell_service(vayl_storage::RegistrationStorage storage,
+                        std::vector<RegistrationSecrets> deleted, async::Duration delay) {
   for (const auto& secrets : deleted) co_await storage.add_retired(secrets);
   co_await async::sleep(delay);
-  async::TaskSet<> requests;
+  async::TaskSet<bool> requests;
   for (const auto& secrets : deleted)
     requests.spawn("delete a registration", request_deletion(storage, secrets));
-  while (!requests.empty()) std::ignore = co_await requests.next();
+  bool is_told = true;
+  while (!requests.empty()) is_told &= (co_await requests.next()).outcome.value_or(false);
+  co_return is_told;
+}
+
+Task<IpcResponse> delete_at_service(vayl_storage::RegistrationStorage storage,
+                                    std::vector<RegistrationSecrets> deleted,
+                                    async::Duration delay) {
+  std::ignore = co_await tell_service(std::move(storage), std::move(deleted), delay);
   co_return IpcStatus::Success;
 }
 
@@ -63,10 +74,11 @@ Task<std::vector<device_keys::KeyId>> hardware_keys() {
 }
 
 // The keys go last: the requests need them.
-Task<IpcResponse> tell_service_and_delete_keys(vayl_storage::RegistrationStorage storage,
-                                               std::vector<RegistrationSecrets> deleted,
-                                               std::vector<device_keys::KeyId> keys) {
-  co_await tell_service(std::move(storage), std::move(deleted), 0s);
+Task<IpcResponse> delete_at_service_with_keys(vayl_storage::RegistrationStorage storage,
+                                              std::vector<RegistrationSecrets> deleted,
+                                              std::vector<device_keys::KeyId> keys,
+                                              IpcStatus::Code if_service_is_silent) {
+  const bool is_told = co_await tell_service(std::move(storage), std::move(deleted), 0s);
   auto all_are_deleted = co_await bus::ask(tpm::DeleteTpmKeys{std::move(keys)}, hardware_patience);
   if (!all_are_deleted) {
     LOG_ERROR("Failed to delete all TPM keys").with("err", all_are_deleted.error());
@@ -74,7 +86,7 @@ Task<IpcResponse> tell_service_and_delete_keys(vayl_storage::RegistrationStorage
     LOG_WARN(
         "Some TPM keys could not be deleted; retained entries will be retried by periodic cleanup");
   }
-  co_return IpcStatus::Success;
+  co_return is_told ? IpcStatus::Success : if_service_is_silent;
 }
 
 }  // namespace
@@ -97,18 +109,19 @@ Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
   auto active = state_.any_registration();
   auto delay = active && active->config.connector_config ? connector_delay : 0s;
   co_return StateRequestOutcome::deferred(
-      tell_service(state_.storage, co_await delete_active(), delay));
+      delete_at_service(state_.storage, co_await delete_active(), delay));
 }
 
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
   CO_TRY(state_.ensure_keychain_has_answered());
-  co_return co_await delete_everything();
+  co_return co_await delete_everything(IpcStatus::Success);
 }
 
 // An update that was being installed is no obstacle: whoever removes the client has ended it. While
-// it lasts, the API actor would refuse to tell the service.
+// it lasts, the API actor would refuse to tell the service. Nobody tells that later, when the
+// client is gone, so its silence is reported.
 Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
   LOG_INFO("The client is being removed; deleting all registrations and enrolling no more");
   state_.is_retired = true;
@@ -116,7 +129,7 @@ Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
     co_await bus::send_update(
         registration::PackageUpdateStateChanged{machine::PackageUpdateState::Idle});
   }
-  co_return co_await delete_everything();
+  co_return co_await delete_everything(IpcStatus::Timeout);
 }
 
 Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message) {
@@ -129,12 +142,13 @@ Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message
   co_return IpcStatus::Success;
 }
 
-Task<StateRequestOutcome> Deletion::delete_everything() {
+Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service_is_silent) {
   auto keys = co_await hardware_keys();
   auto deleted = co_await delete_active();
   for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
   co_return StateRequestOutcome::deferred(
-      tell_service_and_delete_keys(state_.storage, std::move(deleted), std::move(keys)));
+  co_return StateRequestOutcome::deferred(delete_at_service_with_keys(
+      state_.storage, std::move(deleted), std::move(keys), if_service_is_silent));
 }
 
 Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {

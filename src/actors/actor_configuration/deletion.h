@@ -22,8 +22,9 @@ class Deletion {
   Served on_retire(ConfigRequest<request::RetireDevice> message);
   Served on_reset_settings(ConfigRequest<request::ResetSettings> message);
 
-  // Deletes all registrations from this Mac. The service and their hardware keys follow later.
-  Task<StateRequestOutcome> delete_everything();
+  // Deletes all registrations from this Mac. The service and their hardware keys follow later; the
+  // status is what the client gets when the service does not answer.
+  Task<StateRequestOutcome> delete_everything(IpcStatus::Code if_service_is_silent);
   // The results are the registrations that the service still has to delete.
   Task<std::vector<Secrets>> delete_active();
   Task<std::vector<Secrets>> delete_cached() const;

@@ -291,6 +291,19 @@ ASYNC_TEST(Enrolment, IsDeletedAtTheServiceAlsoWhenTheRemovalMeetsAnUpdate) {
   EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
 }
 
+// Whoever removes the client is told that the device stays with its organisation.
+ASYNC_TEST(Enrolment, IsKnownToStayWhenTheServiceDoesNotHearOfTheRemoval) {
+  for (bool is_heard : {true, false}) {
+    TestDevice device;
+    co_await device.start_with(registration_with("acme"));
+    auto removal = device.client_asks(request::RetireDevice{});
+    co_await settle();
+    auto deletion = device.take<DeleteRegistrationRequest>();
+    if (is_heard) deletion.answer("null");
+    EXPECT_EQ(co_await removal.wait(), is_heard ? "Success" : "Timeout");
+  }
+}
+
 // ---- Starting ----
 
 // The service would count a device for ever that its user has deleted without a network.

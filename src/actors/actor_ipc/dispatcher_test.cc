@@ -186,6 +186,20 @@ ASYNC_TEST(Dispatcher, AModeThatThePolicyLetsUsersSwitchBeatsThePolicy) {
   }
 }
 
+ASYNC_TEST(Dispatcher, ARefreshFailsForAPolicyThatCannotBeUsed) {
+  const std::pair<std::string, IpcStatus::Code> files[] = {
+      {"<dict>" + acme + "</dict>", Success},
+      {"<dict>" + acme, OtherError},
+      {"<array><dict>" + acme + "</dict></array>", OtherError},  // which has no name
+  };
+  Desk desk;
+  co_await desk.open();
+  for (const auto& [file, expected] : files) {
+    EXPECT_TRUE(co_await fs::async_::write(paths::mdm_path_override(), file));
+    EXPECT_EQ(co_await desk.status(RefreshMdm{}), expected) << file;
+  }
+}
+
 ASYNC_TEST(Dispatcher, OverrideCodesCannotBeGuessedHoweverLongTheDaemonHasRun) {
   Desk desk;
   co_await desk.open(acme);

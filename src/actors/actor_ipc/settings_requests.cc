@@ -48,8 +48,9 @@ vayl_ipc::MdmConfigurations get_mdm_configurations(request::GetMDMConfigurations
 // be used.
 Task<Outcome<>> refresh_mdm(request::RefreshMdm, Call call) {
   if (!call.manager().refresh_mdm()) co_return std::unexpected(IpcStatus::NotFound);
-  const auto read = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
-  if (!read) co_return std::unexpected(IpcStatus::OtherError);
+  const auto policy =
+      co_await settings_manager::read_local_policy(managed_policy::get_mdm_path(), std::nullopt);
+  if (!policy) co_return std::unexpected(IpcStatus::OtherError);
   co_return {};
 }
 

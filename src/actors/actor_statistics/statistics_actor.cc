@@ -15,6 +15,14 @@ namespace {
 constexpr auto report_period = 1h;
 constexpr std::size_t entries_of_a_chunk = 25;
 
+// Whether the device that was registered before is deleted. The service takes no more reports of
+// it, and each refusal would fill the log.
+bool has_lost_device(const registration::RegistrationState& state) {
+  if (std::holds_alternative<registration::NewInProgress>(state)) return true;
+  const auto* missing = std::get_if<registration::Missing>(&state);
+  return missing && std::holds_alternative<registration::Invalidated>(missing->reason);
+}
+
 void log_failure(const api_client::ApiClientResponse<ReportAggregateStats>& response) {
   if (response.result) return;
   LOG_WARN("Failed to report statistics")
@@ -48,9 +56,10 @@ async::Task<> StatisticsActor::run() {
 }
 
 void StatisticsActor::follow_registration() {
-  auto now = MaybeSessionContext::from(registration_.value());
+  const registration::RegistrationState state = registration_.value();
+  auto now = MaybeSessionContext::from(state);
   if (now.reg_id() != session_.reg_id()) {
-    report("registration_changed");
+    if (!has_lost_device(state)) report("registration_changed");
     recorder_->reset();
   }
   session_ = std::move(now);

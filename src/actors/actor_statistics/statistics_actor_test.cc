@@ -68,6 +68,19 @@ ASYNC_TEST(Statistics, GoToTheRegistrationUnderWhichTheyWereRecorded) {
   next.answer("null");
 }
 
+ASYNC_TEST(Statistics, OfADeletedDeviceAreNotReported) {
+  const registration::Invalidated deletion{
+      registration::RegistrationInvalidatedReason::ManualDeletion};
+  for (const RegistrationState& next : {RegistrationState(registration::Missing{deletion}),
+                                        RegistrationState(registration::NewInProgress())}) {
+    World world(registered(1));
+    world.recorder->register_counter({"last", {}}).increment();
+    world.registration.send(next);
+    co_await bus::send_update(RegistrationChanged{next});
+    EXPECT_FALSE(co_await async::timeout(10min, world.api.next()));
+  }
+}
+
 ASYNC_TEST(Statistics, OfAGaugeCanBecomeSamples) {
   World world(registration::Missing{});
   const vayl_stats::RecordIntoHistogramInfo order{"now", "all", "edge"};

@@ -40,9 +40,10 @@ Task<CliResult> connect(Run* run) {
   return run->order(
       request::SetAlwaysOn{true},
       run->is_registered == false
-          ? CliOutput::keyed("status",
-                             "The registration is missing. The device connects once it is "
-                             "registered: run \"vayl-cli registration new\".")
+          ? CliOutput::keyed(
+                "status",
+                "The registration is missing. Run \"vayl-cli registration new\" first, "
+                "and then connect again.")
           : CliOutput::success());
 }
 

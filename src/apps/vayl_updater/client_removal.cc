@@ -109,33 +109,27 @@ error::Result<> remove_property_list(const LaunchDaemon& job) {
   return {};
 }
 
-// The log with the reason is deleted with the client.
-void warn_of_device_that_stays() {
+bool is_registered() {
   std::error_code unreadable;
-  if (!std::filesystem::exists(paths::system_reg_config_path(), unreadable)) return;
-  std::fputs(
-      "warning: the client's service did not delete the registration; remove this device in your "
-      "organization's dashboard\n",
-      stderr);
+  return std::filesystem::exists(paths::system_reg_config_path(), unreadable);
 }
 
-// Fails only for a daemon that cannot be reached.
-Task<error::Result<>> retire_device() {
+// Fails only for a daemon that cannot be reached. The result is whether the service knows that the
+// device is gone.
+Task<error::Result<bool>> retire_device() {
   auto client = CO_TRY(co_await vayl_ipc::AsyncIpcClient::connect());
   auto deleted = co_await client.send(vayl_ipc::request::RetireDevice{});
   if (!deleted && std::holds_alternative<vayl_ipc::ChannelError>(deleted.error()))
     co_return std::unexpected(deleted.error().to_text());
-  if (!deleted) {
-    LOG_WARN("daemon did not delete registration").with("error", deleted.error());
-    warn_of_device_that_stays();
-  }
-  co_return {};
+  if (!deleted) LOG_WARN("daemon did not delete registration").with("error", deleted.error());
+  co_return deleted.has_value();
 }
 
 // The service is told, too. That matters to nobody who removes the client, so it may fail. A daemon
 // with a service token would enrol again at once, so this one is told to enrol no more.
 Task<> delete_registration() {
   tell("Deleting registration.");
+  const bool was_registered = is_registered();
   const auto waiting = tell_if_slow("Waiting for the client's service to answer.");
   auto started = co_await launchctl("kickstart", "system/" + daemon.label);
   const bool is_loaded = started && started->success();
@@ -145,10 +139,14 @@ Task<> delete_registration() {
     co_await async::sleep(500ms);
     retired = co_await retire_device();
   }
-  if (!retired) {
+  if (!retired)
     LOG_WARN("could not connect to daemon to delete registration").with("error", retired.error());
-    warn_of_device_that_stays();
-  }
+  if (retired.value_or(false) || !was_registered) co_return;
+  // The log with the reason is deleted with the client.
+  std::fputs(
+      "warning: the service could not be told that this device is gone; remove this device in your "
+      "organization's dashboard\n",
+      stderr);
 }
 
 // The settings that are restored next need some room, which a full disk may lack. The log of this

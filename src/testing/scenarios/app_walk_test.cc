@@ -95,7 +95,7 @@ class AppWalk : public Product {
   std::string find_flaw_in_banners(const std::string& status, const Screen& screen) const {
     if (status == "Connected" && shows(screen, "Awaiting WiFi authorization"))
       return "waits for a login that is over";
-    if (status == "Connected" &&
+    if (status == "Connected" && !lacks_approval_ &&
         (shows(screen, "Network extension ") || shows(screen, "VPN configuration ") ||
          shows(screen, "Approval required")))
       return "wants an approval that is there";
@@ -169,11 +169,16 @@ class AppWalk : public Product {
 
   void begin_with_extension() {
     has_extension_ = true;
-    answer_for_extension("approve");
+    mac.answer_for_extension("approve");
     mac.write_managed_policy("<key>tunnel_provider</key><string>network_extension</string>");
   }
+  // Without an approval the daemon carries the tunnel, and the app goes on showing what is missing.
+  // It learns of the approval with the next attempt.
   void answer_for_extension(const std::string& answer) {
-    if (has_extension_) mac.answer_for_extension(answer);
+    if (!has_extension_) return;
+    mac.answer_for_extension(answer);
+    lacks_approval_ = answer != "approve";
+    if (!lacks_approval_) std::ignore = try_to_ask(request::Reconnect{});
   }
 
   struct Step {
@@ -228,6 +233,7 @@ class AppWalk : public Product {
  private:
   const Administrator administrator_{bed};
   bool has_extension_ = false;
+  bool lacks_approval_ = false;       // of the extension or the VPN configuration
   bool has_session_expired_ = false;  // and nobody has signed in again since
 };
 

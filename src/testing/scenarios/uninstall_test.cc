@@ -152,6 +152,16 @@ TEST_F(UninstallAfterCrash, KeepsWhatItNeedsUntilTheMacHasItsResolversBack) {
   EXPECT_EQ(way(), "direct");
 }
 
+TEST_F(UninstallAfterCrash, SaysThatTheDeviceStaysWhenTheServiceCannotBeTold) {
+  updater_ = mac.program("vayl-updater");
+  enrol_for_carrier();
+  bed({"uplink", "none"});
+  const auto uninstalled = uninstall();
+  EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
+  EXPECT_THAT(uninstalled.errors, testing::HasSubstr("remove this device"));
+  EXPECT_EQ(bed.devices().size(), 1);
+}
+
 // The installer outlives the updater, and would bring the client back.
 TEST_F(UninstallAfterCrash, WaitsForTheInstallationOfAnUpdate) {
   updater_ = mac.program("vayl-updater");
