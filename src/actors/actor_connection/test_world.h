@@ -80,9 +80,9 @@ inline std::string in_short(const daemon_status::DaemonStatus& status) {
 
 // A host whose connections do what the test has set, and which keeps what they were asked.
 struct PlayedHost : ConnectionHost {
-  std::deque<VaylStartupError> start_failures;  // the starts after them succeed
+  std::deque<VaylStartupError> start_failures;      // the starts after them succeed
   std::optional<VaylStartupError> extension_fails;  // always, and the daemon's own tunnel works
-  std::optional<bool> tunnel_works = true;      // none: the check hangs
+  std::optional<bool> tunnel_works = true;          // none: the check hangs
   bool network_works = true;
   bool has_portal = false;    // to which nobody logs in
   bool spoils_https = false;  // without a login, and without harm to the tunnel

@@ -330,12 +330,14 @@ const State states[] = {
     {.name = "DeviceRemoved", .status = "RegistrationMissing", .api = Api::refuses, .requests = {}},
     {.name = "ExtensionDenied",  // the daemon's own tunnel stands in
      .status = "Connected",
-     .extension_fails = VaylStartupError{
-         VaylStartupError::NetworkExtension,
-         connection_errors::NetworkExtensionStartupError{
-             connection_errors::NetworkExtensionStartupError::Connect,
-             {.kind = connection_errors::NetworkExtensionConnectError::PacketTunnelCannotStart,
-              .failure = {.kind = connection_errors::PacketTunnelStartFailure::SetupRequired}}}}},
+     .extension_fails =
+         VaylStartupError{
+             VaylStartupError::NetworkExtension,
+             connection_errors::NetworkExtensionStartupError{
+                 connection_errors::NetworkExtensionStartupError::Connect,
+                 {.kind = connection_errors::NetworkExtensionConnectError::PacketTunnelCannotStart,
+                  .failure = {.kind =
+                                  connection_errors::PacketTunnelStartFailure::SetupRequired}}}}},
     {.name = "EdgeDown",
      .status = "HappyEyeballsFailed",
      .connecting_fails = edge_is_silent,
