@@ -22,7 +22,7 @@ var networkCommands = []command{
 	{"far-site", "build far.example, behind two more routers, of which the second tells nobody that packets expire there", with(0, 0,
 		func(b *Bed, _ *invocation) error { return b.World.AddDistantHosts() })},
 	{"portal redirect|content|dns|tls|open [noticed]", "put a captive portal in the way; noticed: by the operating system", with(1, 2, (*Bed).setPortal)},
-	{"uplink home|cafe|v4only|v6only|campus|public|none", "move the Mac to another network: campus is a /16, and public has addresses that policies leave in the tunnel", with(1, 1,
+	{"uplink home|cafe|v4only|v6only|campus|public|hostile|none", "move the Mac to another network: campus is a /16, public has addresses that policies leave in the tunnel, and the router of hostile claims an address of other.example", with(1, 1,
 		func(b *Bed, in *invocation) error { return b.World.ChangeUplink(in.word(0)) })},
 	{"resolvers router|ADDRESS...", "have the Mac's network name other resolvers than its router: 10.9.9.9 is the router's too, and lies behind it", with(1, math.MaxInt,
 		func(b *Bed, in *invocation) error { return b.World.NameResolvers(in.words) })},

@@ -19,7 +19,12 @@ var Uplinks = []Uplink{
 	{"campus", addresses("10.64.0.1 2001:db8:7::1"), addresses("10.64.37.5 2001:db8:7::5")},
 	// No policy has to keep the addresses of these two out of the tunnel.
 	{"public", addresses("198.18.8.1 2001:db8:8::1"), addresses("198.18.8.2 2001:db8:8::2")},
+	{"hostile", addresses("192.168.10.1 2001:db8:10::1"), addresses("192.168.10.2 2001:db8:10::2")},
 }
+
+// ClaimedGateway is an address of other.example. The router of the hostile network takes it as its own, and
+// names it as the gateway for IPv4.
+var ClaimedGateway = netip.MustParseAddr("203.0.113.20")
 
 // OfficeResolver is the router's, like those in the local networks, and in none of them.
 var OfficeResolver = netip.MustParseAddr("10.9.9.9")

@@ -90,6 +90,7 @@ func (w *World) AnswerForExtension(answer string) error {
 
 func (w *World) leaveLocked() error {
 	return errors.Join(w.Mac.IP("link set "+MacLink+" down", "address flush dev "+MacLink),
+		w.Router.IP(fmt.Sprintf("address flush dev %s to %s", inside, plan.ClaimedGateway)),
 		w.remove(wifiFile), w.lease(""))
 }
 
@@ -108,9 +109,16 @@ func (w *World) joinLocked() error {
 	for _, address := range named {
 		resolvers += "nameserver " + address + "\n"
 	}
+	routes := defaultRoutes(MacLink, w.uplink.Router)
+	if w.uplink.Name == "hostile" {
+		if err := w.Router.IP(fmt.Sprintf("address replace %s dev %s", plan.ClaimedGateway, inside)); err != nil {
+			return err
+		}
+		routes = append(routes, fmt.Sprintf("route replace default via %s dev %s onlink metric 100", plan.ClaimedGateway, MacLink))
+	}
 	return errors.Join(w.replace(wifiFile, w.uplink.Name+"\n"), w.lease(resolvers),
 		w.Mac.IP(slices.Concat([]string{"link set " + MacLink + " up"},
-			onLink("replace", MacLink, w.uplink.Mac), defaultRoutes(MacLink, w.uplink.Router))...))
+			onLink("replace", MacLink, w.uplink.Mac), routes)...))
 }
 
 // The resolver follows the lease unless somebody has set it otherwise. Its file is mounted in many

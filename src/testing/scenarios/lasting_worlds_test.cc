@@ -27,6 +27,7 @@ const Choices uplinks = {
     {"cafe", {{"uplink", "cafe"}}},
     {"campus", {{"uplink", "campus"}}},
     {"public", {{"uplink", "public"}}},
+    {"hostile", {{"uplink", "hostile"}}},
     {"v4only", {{"uplink", "v4only"}}},
     {"v6only", {{"uplink", "v6only"}}},
 };
@@ -90,6 +91,7 @@ struct World {
   Choice uplink, family, resolver, inspection, probe_host, path, mode, policy;
 
   bool has_tunnel() const { return mode.name != "doh" && mode.name != "dot"; }
+  bool is_inspected() const { return inspection.name == "inspected"; }
   std::string to_text() const {
     return fmt::format(
         "{}; addresses: {}; resolver: {}; TLS: {}; probe hosts: {}; path: {}; mode: {}; policy: {}",
@@ -99,8 +101,7 @@ struct World {
 
   // Whether the client can be of use there at all.
   bool is_possible_for(const Carrier& carrier) const {
-    const bool is_inspected = inspection.name == "inspected";
-    if (is_inspected && (carrier.protocol == "h2" || mode.name == "doh")) return false;
+    if (is_inspected() && (carrier.protocol == "h2" || mode.name == "doh")) return false;
     const bool has_one_family = uplink.name == "v4only" || uplink.name == "v6only";
     if (has_one_family && family.name != "whole") return false;
     // The other resolvers have IPv4 addresses, or lie where the family leads nowhere.
@@ -162,6 +163,13 @@ class LastingWorlds : public Storm, public testing::WithParamInterface<Seed> {
     std::erase_if(steps_, [](const Step& step) { return step.action[0] == "policy"; });
     if (!world_.has_tunnel())
       std::erase_if(steps_, [](const Step& step) { return step.action[0] == "emergency"; });
+    // The device API is then reached through the tunnel alone. Without one, nobody hears that an
+    // emergency is over, and keys for another protocol end the tunnel before the answer that tells
+    // their edge.
+    if (world_.is_inspected())
+      std::erase_if(steps_, [](const Step& step) {
+        return step.action[0] == "emergency" || step.to_text().starts_with("tunnel protocol");
+      });
     // Names are asked for in the clear then.
     if (world_.mode.name == "tunnel_only") terms_at_rest_ = Terms::searching;
   }
@@ -180,6 +188,9 @@ class LastingWorlds : public Storm, public testing::WithParamInterface<Seed> {
     enrol_for_carrier();
     if (is_consumer_) mac.cli({"dns", "fallback", "add", "corp.example"});
     make_last(Actor::user, world_.mode);
+    // Shows that the service has answered about the keys of this protocol.
+    switch_on();
+    switch_off();
     mac.stop_daemon();
   }
 
@@ -230,6 +241,7 @@ TEST_P(LastingWorlds, AreNoWorseWithTheClient) {
   ask(request::SetAlwaysOn{true});
   if (world_.has_tunnel()) {
     wait_for_status("Connected");
+    from_now_on(terms_at_rest_);
     watch();
   }
   expect_to_be_soon_protected(30s);

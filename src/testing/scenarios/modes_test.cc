@@ -58,6 +58,14 @@ TEST_P(Modes, TunnelWithDot) {
   expect_traffic_and_nothing_left_behind({"vayl+dot", "tunnel", "service tls direct"});
 }
 
+TEST_P(Modes, TunnelWithDotWhereHttpsIsInspected) {
+  bed.set_policy(R"({"gateway_id": null, "operation_mode": "VaylWithDnsOverTls"})");
+  enrol_for_carrier();
+  bed({"portal", "tls"});
+  switch_on();
+  EXPECT_EQ(way_of("connected.site.example"), "service tls direct");
+}
+
 TEST_P(Modes, TunnelOnly) {
   expect_traffic_and_nothing_left_behind({"tunnel_only", "tunnel", "router udp direct"});
 }

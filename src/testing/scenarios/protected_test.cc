@@ -127,7 +127,7 @@ void ProtectedMac::abandon_watch() {
 }
 
 void ProtectedMac::from_now_on(Terms terms) {
-  EXPECT_THAT(take_leaks(), testing::IsEmpty());
+  if (router_) EXPECT_THAT(take_leaks(), testing::IsEmpty());
   // Consumers are always allowed to log in to a portal.
   const bool is_consumer = carrier_.organization == "consumer";
   terms_ = is_consumer && terms == Terms::between_tunnels ? Terms::searching : terms;

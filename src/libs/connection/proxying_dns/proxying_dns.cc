@@ -32,7 +32,8 @@ using connection_errors::VaylStartupError;
 // Resolves one name at the upstream.
 class DnsConnectAttempt final : public connect_attempt::ConnectAttempt {
  public:
-  explicit DnsConnectAttempt(dns_resolver::Resolver resolver) : resolver_(std::move(resolver)) {}
+  DnsConnectAttempt(dns_resolver::Resolver resolver, dns_proxy::DohHealthTracker tracker)
+      : resolver_(std::move(resolver)), tracker_(std::move(tracker)) {}
 
   Task<std::expected<void, AttemptFailure>> run(connect_attempt::ConnectAttemptStage) override {
     const std::string host(product::connectivity_check_host);
@@ -46,12 +47,15 @@ class DnsConnectAttempt final : public connect_attempt::ConnectAttempt {
     using dns_resolver::NetError;
     NetError error = found ? found->error() : NetError(NetError::Kind::timeout);
     LOG_WARN("Failed to lookup {}", host).with("error", error);
+    // A resolver over TLS records nothing by itself.
+    if (error.kind() == NetError::Kind::tls) tracker_.record_tls_error(error.is_of_dates());
     co_return std::unexpected(AttemptFailure{.is_timeout = error.kind() == NetError::Kind::timeout,
                                              .text = "Failed to lookup " + host});
   }
 
  private:
   dns_resolver::Resolver resolver_;
+  dns_proxy::DohHealthTracker tracker_;
 };
 
 // None when it cannot be read.
@@ -162,7 +166,7 @@ Task<StartupResult<>> ProxyingDns::connect(DnsStart start) {
 
   config_->status.advance_stage(daemon_status::CheckingForRouteToDnsEndpoint{});
   if (!has_tunnel || !start.resolvers.inside_tunnel)
-    CO_TRY(co_await reach_upstream(upstream_addresses(start), std::move(start.retry)));
+    CO_TRY(co_await reach_upstream(start.kind, upstream_addresses(start), std::move(start.retry)));
 
   config_->status.advance_stage(daemon_status::ConfiguringLocalSockets{});
   aliases_.emplace();
@@ -192,11 +196,17 @@ Task<StartupResult<>> ProxyingDns::connect(DnsStart start) {
   co_return co_await apply_settings(std::move(start.writer));
 }
 
-Task<StartupResult<>> ProxyingDns::reach_upstream(std::vector<ip::Address> addresses,
+// Over the protocol that the proxy will use: networks that inspect HTTPS often let DNS over TLS
+// pass.
+Task<StartupResult<>> ProxyingDns::reach_upstream(connection_config::DnsUpstreamKind kind,
+                                                  std::vector<ip::Address> addresses,
                                                   captive_retry::RetryParameters retry) {
+  const dns_proxy::DohHealthTracker tracker(tls_failure_);
   DnsConnectAttempt attempt(
-      dns_proxy::new_doh_resolver({upstream_name_, std::move(addresses), jwt_cache_,
-                                   dns_proxy::DohHealthTracker(tls_failure_)}));
+      kind == connection_config::DnsUpstreamKind::DnsOverTls
+          ? dns_proxy::new_primary_tls(addresses, upstream_name_, nullptr)
+          : dns_proxy::new_doh_resolver({upstream_name_, addresses, jwt_cache_, tracker}),
+      tracker);
   auto reached =
       co_await captive_retry::retry_with_captive_portal_until(config_, &attempt, std::move(retry));
   if (reached) co_return {};

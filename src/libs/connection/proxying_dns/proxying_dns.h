@@ -58,7 +58,8 @@ class ProxyingDns {
 
  private:
   async::Task<connection_errors::StartupResult<>> reach_upstream(
-      std::vector<ip::Address> addresses, captive_retry::RetryParameters retry);
+      connection_config::DnsUpstreamKind kind, std::vector<ip::Address> addresses,
+      captive_retry::RetryParameters retry);
   async::Task<dns_proxy::SharedDnsProxyConfig> proxy_config(DnsStart* start);
   void start_statistics(const async::BroadcastSender<dns_log::DnsLogEntry>& log_sender);
   async::Task<connection_errors::StartupResult<>> apply_settings(
