@@ -10,14 +10,16 @@ namespace actor_network_extension {
 class Crashes {
  public:
   void add() {
-    count_ = async::now() < last_ + longest_life ? count_ + 1 : 1;
+    count_ = is_recent() ? count_ + 1 : 1;
     last_ = async::now();
   }
-  bool are_too_many() const { return count_ >= 3; }
+  bool are_too_many() const { return count_ >= 3 && is_recent(); }
   void forget() { count_ = 0; }
 
  private:
   static constexpr std::chrono::minutes longest_life{1};
+
+  bool is_recent() const { return async::now() < last_ + longest_life; }
 
   async::Instant last_{};
   int count_ = 0;
