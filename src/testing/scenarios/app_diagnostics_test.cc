@@ -1,8 +1,10 @@
 // The app's diagnostics page and its feedback, in the hands of somebody whose network is bad.
 
 #include <filesystem>
+#include <fstream>
 
 #include "fs/file.h"
+#include "platform/paths.h"
 #include "platform/users.h"
 #include "scenarios/administrator.h"
 #include "scenarios/person.h"
@@ -26,7 +28,7 @@ class AppDiagnostics : public Product {
 
   // For what takes minutes, and more of them on a busy machine.
   static bool comes_to_be(const std::function<bool()>& condition) {
-    for (int seconds = 0; seconds < 400 && !condition(); ++seconds)
+    for (int seconds = 0; seconds < 800 && !condition(); ++seconds)
       std::this_thread::sleep_for(std::chrono::seconds(1));
     return condition();
   }
@@ -131,14 +133,19 @@ TEST_F(AppDiagnostics, SendFeedbackOnceThatWasWrittenOffline) {
     person.press("Submit feedback");
     person.miss("Submit feedback");
   }
+  // The network goes once more while the archive follows the installer's log.
+  std::ofstream(platform::resolve("/Library/Application Support/Quorvane/preinstall.log"))
+      << "Installed.";
+  bed({"script", "help_desk_upload", "--delay", "1ms"});
+  bed({"script", "help_desk_upload", "--cut"});
   bed({"unblock"});
   Person person(mac);
   ASSERT_TRUE(comes_to_be([&] { return !bed.requests("help_desk_ticket").empty(); }));
   const auto ticket = bed.requests("help_desk_ticket").front();
-  EXPECT_THAT(
-      ticket.body,
-      AllOf(HasSubstr(R"("email":"me@home.example")"), HasSubstr(R"("subject":"Slow")"),
-            HasSubstr(R"({"id":900000000008,"value":"TST"})"), HasSubstr(R"("uploads":[")")));
+  EXPECT_THAT(ticket.body,
+              AllOf(HasSubstr(R"("email":"me@home.example")"), HasSubstr(R"("subject":"Slow")"),
+                    HasSubstr(R"({"id":900000000008,"value":"TST"})"),
+                    testing::ContainsRegex(R"("uploads":\["[0-9a-f]+","[0-9a-f]+"\])")));
   EXPECT_EQ(bed.requests("help_desk_ticket").size(), 1u);
 }
 
