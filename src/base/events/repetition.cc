@@ -34,14 +34,15 @@ async::InheritedScope Repetition::enter() const {
 }
 
 void Repetition::on_failure(std::string how) {
-  if (how != last_) {
-    begin_anew();
-    last_ = std::move(how);
+  if (std::ranges::find(known_, how) == known_.end()) {
+    *is_muted_ = false;
+    times_ = 0;
+    known_ = {how, std::move(known_[0])};
   }
   if (++times_ < told_in_full) return;
   if (is_muted_->exchange(false)) {
     LOG_WARN("{} has failed in the same way again", what_)
-        .with("failure", last_)
+        .with("failure", how)
         .with("times", times_);
   }
   *is_muted_ = true;
@@ -49,7 +50,7 @@ void Repetition::on_failure(std::string how) {
 
 void Repetition::begin_anew() {
   *is_muted_ = false;
-  last_.clear();
+  known_ = {};
   times_ = 0;
 }
 

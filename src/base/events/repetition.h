@@ -10,6 +10,7 @@
 
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <string>
@@ -35,14 +36,15 @@ class Repetition {
 
   async::InheritedScope enter() const;
 
-  // The texts are compared, so they must not hold times or ports.
+  // The texts are compared, so they must not hold times or ports. Two that take turns, such as
+  // those of an attempt and of a check between two attempts, repeat each other as well.
   void on_failure(std::string how);
   // The next attempts are told in full, and so is the rest of this one.
   void begin_anew();
 
  private:
   const std::string_view what_;
-  std::string last_;
+  std::array<std::string, 2> known_;  // the newer one first
   int times_ = 0;
   std::shared_ptr<std::atomic<bool>> is_muted_ = std::make_shared<std::atomic<bool>>(false);
 };

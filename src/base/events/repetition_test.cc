@@ -33,5 +33,12 @@ ASYNC_TEST(Repetition, LeavesOneLineForAnAttemptOnceThreeHaveFailedAlike) {
                                    testing::EndsWith("same way again failure=a times=5")));
 }
 
+// As an attempt does with the checks between two attempts. Each would else begin the other anew.
+ASYNC_TEST(Repetition, AlsoHoldsForTwoFailuresThatTakeTurns) {
+  Repetition attempts("Connecting");
+  for (const char* failure : {"a", "b", "a", "b", "a"}) attempts.on_failure(failure);
+  EXPECT_TRUE(co_await is_muted_inside(&attempts));
+}
+
 }  // namespace
 }  // namespace events
