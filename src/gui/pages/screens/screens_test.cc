@@ -40,16 +40,27 @@ class Screens : public gui_testing::GuiTest {
       return shown->isVisible() && shown->text() == text;
     });
   }
-  // As a mouse does: what ignores it lets it through to what lies below.
+  static bool takes_clicks(const QWidget* widget) {
+    for (; widget; widget = widget->parentWidget())
+      if (widget->testAttribute(Qt::WA_TransparentForMouseEvents)) return false;
+    return true;
+  }
+  // As a mouse does: what ignores it lets it through to what lies below. Waits for the button,
+  // which comes with the daemon's first status and takes no clicks for a moment.
   static void double_click(Device& device, const QString& name) {
-    for (const auto* button : device.window().findChildren<QPushButton*>()) {
-      if (!button->isVisible() || button->text() != name) continue;
-      const QPoint place = button->mapTo(&device.window(), button->rect().center());
-      QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
-      QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
-      return;
-    }
-    ADD_FAILURE() << "There is no " << name.toStdString();
+    const QPushButton* found = nullptr;
+    ASSERT_TRUE(QTest::qWaitFor(
+        [&] {
+          for (const auto* button : device.window().findChildren<QPushButton*>())
+            if (button->isVisible() && button->text() == name && takes_clicks(button))
+              found = button;
+          return found != nullptr;
+        },
+        30000))
+        << "There is no " << name.toStdString();
+    const QPoint place = found->mapTo(&device.window(), found->rect().center());
+    QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
+    QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
   }
 
   const texts::QuorvaneLocalizations& t_ = texts::current();
@@ -101,7 +112,7 @@ TEST_F(Screens, TakeADoubleClickForOne) {
   open(device);
   double_click(device, t_.connect());
   app_pictures::settle();
-  EXPECT_EQ(asked, std::vector{true});  // and not cancelled
+  ASSERT_EQ(asked, std::vector{true});  // and not cancelled
   device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
   double_click(device, t_.cancel());
   app_pictures::settle();
