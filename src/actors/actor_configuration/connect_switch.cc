@@ -1,5 +1,6 @@
 #include "actor_configuration/connect_switch.h"
 
+#include "actor_configuration/registration_fetch.h"
 #include "bus/send.h"
 #include "daemon_status/messages.h"
 #include "device_info/device_info.h"
@@ -12,7 +13,8 @@
 
 namespace actor_configuration {
 
-ConnectSwitch::ConnectSwitch(State& state, bus::Inbox& inbox) : state_(state) {
+ConnectSwitch::ConnectSwitch(State& state, RegistrationFetch& fetch, bus::Inbox& inbox)
+    : state_(state), fetch_(fetch) {
   inbox.handle(this, &ConnectSwitch::on_set_always_on);
 }
 
@@ -20,7 +22,10 @@ Task<vayl_ipc::Outcome<>> ConnectSwitch::on_set_always_on(SetAlwaysOn request) {
   co_await audit(request);
   auto outcome = co_await set_always_on(request.always_on);
   // A switch that is on already changes no settings, which would begin the next attempt.
-  if (outcome && request.always_on) co_await bus::send(daemon_status::Connect{});
+  if (outcome && request.always_on) {
+    fetch_.hasten();
+    co_await bus::send(daemon_status::Connect{});
+  }
   co_return outcome;
 }
 

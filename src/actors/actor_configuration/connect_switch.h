@@ -6,6 +6,8 @@
 
 namespace actor_configuration {
 
+class RegistrationFetch;
+
 struct SetAlwaysOn {
   static constexpr auto kind = bus::ActorRequest::Config;
   using Answer = vayl_ipc::Outcome<>;
@@ -23,7 +25,7 @@ struct SetAlwaysOn {
 //   neither         sets the user's `always_on`
 class ConnectSwitch {
  public:
-  ConnectSwitch(State& state, bus::Inbox& inbox);
+  ConnectSwitch(State& state, RegistrationFetch& fetch, bus::Inbox& inbox);
 
  private:
   async::Task<vayl_ipc::Outcome<>> on_set_always_on(SetAlwaysOn request);
@@ -31,6 +33,7 @@ class ConnectSwitch {
   async::Task<> audit(SetAlwaysOn request) const;
 
   State& state_;
+  RegistrationFetch& fetch_;
 };
 
 }  // namespace actor_configuration

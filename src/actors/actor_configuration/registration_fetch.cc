@@ -219,6 +219,13 @@ void RegistrationFetch::on_network_changed(const network_info::NetworkInfoChange
   if (is_connecting_) attempts_.next_check = async::after(until_key_check);
 }
 
+// However often somebody asks, the next check is not put off.
+void RegistrationFetch::hasten() {
+  if (attempts_.next_check == async::never) return;
+  attempts_.next_check = std::min(attempts_.next_check, async::after(until_key_check));
+  attempts_.pauses = Attempts().pauses;
+}
+
 // Between two attempts the status is Unable and then, for a moment, Disconnected. The same statuses
 // last while nothing is tried, which is why checks wait for the next attempt.
 void RegistrationFetch::follow_attempts(const daemon_status::DaemonStatus& status) {

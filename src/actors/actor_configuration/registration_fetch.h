@@ -29,6 +29,9 @@ class RegistrationFetch {
                     KeyRotation& rotation, bus::Inbox& inbox);
 
   void flush();  // fetches now
+  // Ends the long pauses of attempts that keep failing: somebody has asked for the connection, and
+  // may have seen to it that the device API can be reached.
+  void hasten();
   // Describes the device, for an organisation only. `source` is the connected tunnel's local
   // address. The same is told once an hour, however often the tunnel connects.
   Task<> patch_device_info(std::optional<ip::Address> source);

@@ -1,5 +1,6 @@
 // Counts the requests that a resting device makes to the device API. Each lasting state is a row.
 
+#include "actor_configuration/connect_switch.h"
 #include "actor_configuration/test_device.h"
 #include "daemon_status/messages.h"
 #include "settings_manager/mutators.h"
@@ -64,6 +65,24 @@ ASYNC_TEST(Resting, AsksNextToNothingInADay) {
     EXPECT_LE(fetches, rest.most_fetches);
     EXPECT_EQ(fetches > 0, rest.most_fetches > 0);
   }
+}
+
+ASYNC_TEST(Resting, EndsForSomebodyWhoAsksForTheConnection) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  co_await device.start_with(stored);
+  co_await bus::send_update(daemon_status::StatusChanged{connecting});
+  // Until the pauses are long.
+  for (const auto end = async::after(12h); async::now() < end; co_await async::sleep(1min))
+    answer_fetches(&device, stored, false);
+  answer_fetches(&device, stored, false);
+
+  // Again and again, as an impatient user does.
+  for (int i = 0; i < 11; ++i) {
+    EXPECT_TRUE(co_await bus::ask(SetAlwaysOn{true}));
+    co_await async::sleep(1s);
+  }
+  EXPECT_EQ(answer_fetches(&device, stored, true), 1);
 }
 
 // An edge that hangs up again and again must not cost the device API a request each time.

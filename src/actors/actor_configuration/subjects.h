@@ -38,7 +38,7 @@ struct Subjects {
   Deletion deletion{state, active, enrolment, sync, posture, inbox};
   ManagedConfigurations managed{state, api, active, inbox};
   AccountQueries queries{state, api, virtual_networks, inbox};
-  ConnectSwitch connect_switch{state, inbox};
+  ConnectSwitch connect_switch{state, fetch, inbox};
   LanAccess lan_access{state, inbox};
 };
 

@@ -101,14 +101,20 @@ struct World {
 
   // Whether the client can be of use there at all.
   bool is_possible_for(const Carrier& carrier) const {
-    if (is_inspected() && (carrier.protocol == "h2" || mode.name == "doh")) return false;
+    // An organisation's own resolver is asked over HTTPS in both modes without a tunnel.
+    const bool needs_https = carrier.protocol == "h2" || mode.name == "doh" ||
+                             (mode.name == "dot" && carrier.organization != "consumer");
+    if (is_inspected() && needs_https) return false;
     const bool has_one_family = uplink.name == "v4only" || uplink.name == "v6only";
     if (has_one_family && family.name != "whole") return false;
     // The other resolvers have IPv4 addresses, or lie where the family leads nowhere.
     const bool lacks_ipv4 = uplink.name == "v6only" || family.name == "silent IPv4";
     if (lacks_ipv4 && resolver.name.contains("stranger")) return false;
     if (uplink.name == "v6only" && resolver.name.contains("behind")) return false;
-    const bool lacks_names = resolver.name == "a dead one" || resolver.name == "one that fails";
+    // The system itself asks the resolvers then. The C library waits five seconds for the first one
+    // if that is dead, and so it does without the client: the router tells only now and then that
+    // nobody is there, and the careless program's queries use that up.
+    const bool lacks_names = resolver.name.contains("dead") || resolver.name == "one that fails";
     return mode.name != "tunnel_only" || !lacks_names;
   }
 };

@@ -16,19 +16,20 @@ using dns_log::DnsLogEntry;
 constexpr auto suspicious_silence = 10s;
 constexpr backoff::Exponential between_checks{.min_delay = 20s, .max_delay = 10min};
 
-// No upstream is so near. A quicker answer is from the proxy's cache, and says nothing of the
-// upstream: a name that some program asks for again and again can stay there for hours.
-constexpr auto quickest_answer = 1ms;
-
-bool is_of_upstream(const DnsLogEntry& entry) {
-  return entry.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary &&
-         entry.duration_ms >= quickest_answer;
-}
-
 bool is_answered(const DnsLogEntry& entry) {
   using enum dns_log::DnsResponseStatus::Kind;
   return entry.status.kind == NoError || entry.status.kind == NxDomain ||
          entry.status.kind == NoRecords;
+}
+
+// No upstream is so near. A quicker answer is from the proxy's cache, and says nothing of the
+// upstream: a name that some program asks for again and again can stay there for hours. Failures
+// are in no cache, and are as quick where the way to the upstream is refused.
+constexpr auto quickest_answer = 1ms;
+
+bool is_of_upstream(const DnsLogEntry& entry) {
+  return entry.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary &&
+         (!is_answered(entry) || entry.duration_ms >= quickest_answer);
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ struct Upstream {
       co_await async::sleep(5s);
       DnsLogEntry entry;
       entry.status.kind = status;
-      entry.duration_ms = status == NoError ? 20ms : 5s;
+      entry.duration_ms = status == NoError ? 20ms : failure_takes;
       log.send(entry);
       log.send(from_cache);
     }
@@ -32,6 +32,7 @@ struct Upstream {
 
   async::BroadcastSender<DnsLogEntry> log{16};
   const DnsLogEntry from_cache = {.duration_ms = 100us};
+  async::Duration failure_takes = 5s;
   bool is_to_blame = false;
   int checks = 0;
 };
@@ -53,7 +54,8 @@ ASYNC_TEST(UpstreamWatch, LooksAtTheNetworkOnlyWhileTheUpstreamIsSilent) {
 
   co_await upstream.ask_for(5s, NoError);
   upstream.is_to_blame = true;
-  co_await upstream.ask_for(10s, Timeout);
+  upstream.failure_takes = 100us;  // as where a firewall refuses the connection
+  co_await upstream.ask_for(15s, ServFail);
   EXPECT_TRUE(watch.ended());
 }
 
