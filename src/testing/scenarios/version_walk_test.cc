@@ -145,7 +145,8 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
 
   static void tell(const std::string& event) { std::cout << event << "\n" << std::flush; }
 
-  // What the last step has done to the extension may break off a download for good.
+  // What the last step has done to the extension may break off a download for good. And the daemon,
+  // which knows of no request but its own, may delete this one when it is done with the last.
   UpdateRequest download(const std::string& version) {
     for (int tries = 0; tries < 3; ++tries) {
       const UpdateRequest request(version, bed({"package", "key"}));
@@ -153,10 +154,10 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
       std::string status;
       wait_patiently("the download", [&] {
         status = request.status();
-        return !status.empty() && !status.starts_with("downloading");
+        return !request.exists() || (!status.empty() && !status.starts_with("downloading"));
       });
-      if (status == "downloaded") return request;
-      tell(status);
+      if (status == "downloaded" && request.exists()) return request;
+      tell("the download ends: " + status);
     }
     throw std::runtime_error("the updater cannot download " + version);
   }
