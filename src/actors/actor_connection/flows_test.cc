@@ -73,13 +73,18 @@ ASYNC_TEST(States, AreLoggedWithWhatHasChangedThem) {
                             "from=Connected to=ShuttingDown event=shutdown"}));
 }
 
-VaylStartupError needs_approval() {
+using connection_errors::PacketTunnelStartFailure;
+
+VaylStartupError extension_cannot_start(PacketTunnelStartFailure failure) {
   using namespace connection_errors;
-  const NetworkExtensionConnectError error{
-      NetworkExtensionConnectError::PacketTunnelCannotStart,
-      {PacketTunnelStartFailure::SetupRequired, PacketTunnelSetup::VpnConfigurationApproval}};
+  const NetworkExtensionConnectError error{NetworkExtensionConnectError::PacketTunnelCannotStart,
+                                           failure};
   return {VaylStartupError::NetworkExtension,
           NetworkExtensionStartupError{NetworkExtensionStartupError::Connect, error}};
+}
+VaylStartupError needs_approval() {
+  return extension_cannot_start(
+      {PacketTunnelStartFailure::SetupRequired, PacketTunnelSetup::VpnConfigurationApproval});
 }
 
 ASYNC_TEST(Switch, BeginsTheNextAttemptAlsoWhenItIsOnAlready) {
@@ -518,6 +523,21 @@ ASYNC_TEST(PacketTunnel, ReplacesTheDaemonsOnlyWhenItCanStart) {
   co_await sleep(10s);
   EXPECT_TRUE(is_carried_by(Daemon, world));
   EXPECT_EQ(world.retirements, 3) << "at the start, after the first try, and now";
+}
+
+// Each time that it takes over breaks what the user has open.
+ASYNC_TEST(PacketTunnel, IsGivenEverMoreRarelyToAnExtensionThatSoonCrashes) {
+  using enum settings::TunnelProvider;
+  World world;
+  world.settings.tunnel_provider = NetworkExtension;
+  co_await world.start_connected();
+  for (async::Instant end = async::after(5h); async::now() < end; co_await sleep(20s)) {
+    if (!is_carried_by(NetworkExtension, world)) continue;
+    world.host->start_failures = {extension_cannot_start({PacketTunnelStartFailure::Failed})};
+    world.host->failures.sender.send({VaylRuntimeError::NetworkExtensionDisconnected});
+  }
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+  EXPECT_EQ(world.extension_tries, 5) << "after 5, 10, 20, 40 and 80 minutes";
 }
 
 ASYNC_TEST(PacketTunnel, IsRetiredWhenTheSwitchIsTurnedOffDuringItsTry) {

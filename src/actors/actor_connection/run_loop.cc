@@ -172,7 +172,6 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
   } else {
     connected_at_ = async::now();
     recheck_.begin_anew();
-    if (uses_network_extension(*situation_.settings)) stand_in_.on_connected_by_extension();
     if (short_lives_ < most_short_lives) attempts_.begin_anew();
     LOG_DEBUG("Connection startup completed");
     follow_portal();
@@ -242,9 +241,10 @@ Task<> ConnectionRunLoop::on_dns_restore_delay_elapsed() {
 }
 
 Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
-  if (short_lives_ > 0 && controller_.connected() && async::now() - connected_at_ >= least_life) {
-    short_lives_ = 0;
-    attempts_.begin_anew();
+  if (controller_.connected()) {
+    const async::Duration life = async::now() - connected_at_;
+    if (uses_network_extension(*situation_.settings)) stand_in_.on_carried_by_extension(life);
+    if (life >= least_life && std::exchange(short_lives_, 0) > 0) attempts_.begin_anew();
   }
   if (shutting_down_) {
     LOG_DEBUG("firewall watcher tick while shutting down; ignoring");

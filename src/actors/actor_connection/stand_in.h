@@ -11,8 +11,8 @@ namespace actor_connection {
 // may wait for an approval, and device management can send that only over the network.
 //
 // The extension is tried every five minutes beside the running tunnel, which it replaces only once
-// it has started. If it does not connect then either, the next try takes twice as long, up to six
-// hours.
+// it has started. If it does not connect then either, or soon crashes, the next try takes twice as
+// long, up to six hours.
 //
 // Users approve one thing after the other. Somebody who asks for a connection when the extension
 // needs something else than it has last told must learn of that: it then takes the tunnel's place
@@ -38,7 +38,10 @@ class DaemonStandIn {
   auto tried() { return try_.wait(); }
   // Returns whether the extension is to take over.
   bool finish(const std::expected<bool, async::TaskFailure>& has_started);
-  void on_connected_by_extension() { pause_ = shortest_pause; }
+  // One that connects may still crash soon, again and again.
+  void on_carried_by_extension(async::Duration since) {
+    if (since >= shortest_pause) pause_ = shortest_pause;
+  }
 
  private:
   static constexpr std::chrono::minutes shortest_pause{5};

@@ -17,7 +17,8 @@ class Crashes {
   void forget() { count_ = 0; }
 
  private:
-  static constexpr std::chrono::minutes longest_life{1};
+  // A hang is noticed after half a minute, and the next extension takes some time to connect.
+  static constexpr std::chrono::minutes longest_life{2};
 
   bool is_recent() const { return async::now() < last_ + longest_life; }
 

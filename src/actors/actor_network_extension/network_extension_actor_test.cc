@@ -260,16 +260,16 @@ ASYNC_TEST(ConnectCycle, StopsAnExtensionThatNeverSaysThatItListens) {
 // The daemon can carry the tunnel itself.
 ASYNC_TEST(ConnectCycle, IsGivenUpWhenTheExtensionCrashesAgainAndAgain) {
   World world;
-  for (int i = 0; i < 3; ++i) {
+  for (const auto pause : {80s, 80s, 5s}) {
     co_await world.connect();
     world.connections.back().send(xpc_connection::Invalidated{});
-    co_await async::sleep(5s);
+    co_await async::sleep(pause);
     EXPECT_TRUE(world.is<Disconnected>());
     world.cycle = {};
   }
   co_await world.begin();
   co_await async::sleep(1s);
-  EXPECT_EQ(world.status(), Status{Status::Failed});
+  CO_ASSERT(world.status() == Status{Status::Failed});
   EXPECT_EQ(world.starts.size(), 3u);
   std::ignore = co_await world.stop(world.cycle.id());
 

@@ -96,6 +96,13 @@ class NoVersionThatStarts : public PowerCut {
  protected:
   // It goes on without a daemon, and names resolvers that only a daemon serves.
   NoVersionThatStarts() : PowerCut("network_extension") {}
+
+  void replace_program(const std::string& name, const std::string& script) {
+    const std::filesystem::path program = mac.program(name);
+    std::filesystem::remove(program);
+    std::ofstream(program) << "#!/bin/sh\n" << script << "\n";
+    std::filesystem::permissions(program, std::filesystem::perms(0755));
+  }
 };
 
 // The version before has been damaged while it ran.
@@ -104,10 +111,8 @@ TEST_F(NoVersionThatStarts, LeavesTheMacTheNetworkOfItsOwn) {
   enrol_for_carrier();
   connect();
   const std::string mended = pack("2026.9.3929.0"), broken = pack_broken("2026.9.3928.0");
-  const std::filesystem::path daemon = mac.program("QuorvaneVayl");
-  std::filesystem::remove(daemon);
-  std::ofstream(daemon) << "#!/bin/sh\nexit 1\n";
-  std::filesystem::permissions(daemon, std::filesystem::perms(0755));
+  replace_program("QuorvaneVayl", "exit 1");
+  replace_program("vayl-updater", "exec sleep 1000");  // as one that takes no orders from scripts
 
   bed::Process refused = start_installer(mac, broken);
   wait_patiently("the installer", [&] { return !refused.running(); });

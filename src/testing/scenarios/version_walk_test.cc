@@ -145,10 +145,21 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
 
   static void tell(const std::string& event) { std::cout << event << "\n" << std::flush; }
 
+  // A daemon that has started during an installation deletes its request at the end, and then ends
+  // the updater. It knows of no other request. One that has not started leaves all as it is.
+  void wait_for_end_of_last_request() const {
+    const auto end = Clock::now() + 20s;
+    while (last_request_ && last_request_->exists() && Clock::now() < end)
+      std::this_thread::sleep_for(500ms);
+    std::this_thread::sleep_for(2s);
+  }
+
   // What the last step has done to the extension may break off a download for good.
   UpdateRequest download(const std::string& version) {
     for (int tries = 0; tries < 3; ++tries) {
+      wait_for_end_of_last_request();
       const UpdateRequest request(version, bed({"package", "key"}));
+      last_request_ = request;
       start_updater(mac);
       std::string status;
       wait_patiently("the download", [&] {
@@ -228,6 +239,7 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
 
   std::mt19937 engine_{GetParam()};
   std::vector<std::string> packages_;
+  std::optional<UpdateRequest> last_request_;
   std::optional<bed::Process> app_;
 };
 

@@ -66,12 +66,12 @@ SysexLogic::SysexLogic(const ipc_manager::IpcManager& manager,
       channel_(channel),
       statuses_(
           manager.statuses().follow([this](const auto& status) { on_daemon_status(status); })),
-      settings_(repositories.settings.latest().follow([this](const auto& settings) {
-        if (settings) on_settings(settings->app_settings);
-      })),
       extension_states_(channel.states().follow([this](const SysexInstallState& state) {
         if (is_pending(Setup::SystemExtensionApproval)) on_extension_state(state);
       })) {
+  settings_ = repositories.settings.latest().follow([this](const auto& settings) {
+    if (settings) on_settings(settings->app_settings);
+  });
   repositories.settings.keep_fresh();
 }
 
