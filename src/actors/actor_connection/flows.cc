@@ -239,7 +239,7 @@ Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFai
   if (is_how_a_lost_network_shows(failure)) {
     if (!situation_.has_network()) {
       status.reset();
-    } else if (portal_limit_.is_over(situation_)) {
+    } else if (!recheck_.network_works() && portal_limit_.is_over(situation_)) {
       status = Unable{CaptivePortalTimedOut{}};  // as the next check would say
     }
   }

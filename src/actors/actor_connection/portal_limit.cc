@@ -37,7 +37,7 @@ settings::EndTime PortalLimit::window(const Situation& situation) const {
 
 bool PortalLimit::is_over(const Situation& situation) const {
   const settings::EndTime end = until(situation);
-  return !end.is_none() && end.expired();
+  return end.is_none() ? first_ && !login_ : end.expired();
 }
 
 settings::EndTime PortalLimit::until(const Situation& situation) const {

@@ -23,6 +23,8 @@ class PortalLimit {
 
   // Until when a connect that begins now may keep the firewall open. Nothing once the time is over.
   settings::EndTime window(const Situation& situation) const;
+  // Whether nobody can log in any more. Where the organisation gives no time, that is so as soon as
+  // a portal is seen.
   bool is_over(const Situation& situation) const;
 
  private:

@@ -332,6 +332,29 @@ ASYNC_TEST(Portal, WhoseTimeIsOverDoesNotKeepTheDeviceFromConnecting) {
   EXPECT_EQ(world.story.back(), "Connected");
 }
 
+ASYNC_TEST(Portal, IsToldWhereTheOrganisationGivesNoTimeForTheLogin) {
+  using testing::Contains, testing::Not;
+  World world;
+  world.host->spoils_https = true;
+  world.host->start_failures.assign(1000, {VaylStartupError::HappyEyeballsFailure,
+                                           TunnelConnectionError{TunnelConnectionError::TimedOut}});
+  co_await world.start();
+  co_await sleep(1min);
+  world.take_story();
+  EXPECT_EQ(co_await world.seconds_open(5min), 0);
+  const Texts behind_portal = world.take_story();
+  EXPECT_THAT(behind_portal, Contains("CaptivePortalTimedOut"));
+  EXPECT_THAT(behind_portal, Not(Contains("HappyEyeballsFailed")));
+
+  world.host->spoils_https = false;  // somebody has logged in, and the edge stays out of reach
+  co_await sleep(1min);
+  world.take_story();
+  co_await sleep(5min);
+  const Texts after_login = world.take_story();
+  EXPECT_THAT(after_login, Contains("HappyEyeballsFailed"));
+  EXPECT_THAT(after_login, Not(Contains("CaptivePortalTimedOut")));
+}
+
 ASYNC_TEST(Portal, WantsALoginAgainAndGetsTheTimeForItUnlessItDoesSoAtOnce) {
   World world;
   world.settings.captive_portal = 60;

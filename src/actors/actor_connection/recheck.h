@@ -32,6 +32,8 @@ class ConnectivityRecheck {
 
   // Has the pauses begin anew, as on another network.
   void begin_anew();
+  // Whether the last check has found no fault with the network. False before the first.
+  bool network_works() const { return network_works_; }
 
   // Never while a check runs.
   async::Sleep due() const { return async::sleep_until(task_ ? async::never : deadline_); }
@@ -58,7 +60,7 @@ class ConnectivityRecheck {
   async::Instant attempt_at_ = async::never;   // when the next attempt begins, whatever checks say
   async::Duration pause_ = shortest_pause;     // after the next failure
   async::Instant often_until_ = async::never;  // never before the first failure
-  bool network_works_ = false;                 // by the last check
+  bool network_works_ = false;
   async::TaskHandle<Result> task_;
 };
 

@@ -39,6 +39,10 @@ bool Call::is_at_mac() const {
   return console_user && *console_user == user().value;
 }
 
+bool Call::is_somebody_else_at_mac() const {
+  return !is_at_mac() && child_process::current_console_user().value_or(std::nullopt);
+}
+
 bool Call::is_managed() const {
   return settings->organization || (registration && registration->config.organization());
 }

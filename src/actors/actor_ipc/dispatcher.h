@@ -47,6 +47,8 @@ struct Call {
   users::UserId user() const;
   // Whether that person, or root, is the one who sits at the Mac.
   bool is_at_mac() const;
+  // Whether another person does, and this one's session is in the background or remote.
+  bool is_somebody_else_at_mac() const;
   bool is_managed() const;  // by an organisation: enrolled with one, or told by policy to be
   const settings_manager::VaylSettingsManager& manager() const {
     return daemon.configuration.settings;
@@ -81,11 +83,13 @@ class Dispatcher {
     });
   }
 
-  // For one that an actor answers itself: a vayl_ipc::Forwarded.
+  // For one that an actor answers itself: a vayl_ipc::Forwarded. Those for which `is_barred` holds
+  // are refused.
   template <class Message>
-  void forward() {
+  void forward(bool (Call::*is_barred)() const = nullptr) {
     using R = decltype(Message::request);
-    add(R::request_kind, [](const vayl_ipc::IpcRequest& request, const Call& call) {
+    add(R::request_kind, [is_barred](const vayl_ipc::IpcRequest& request, const Call& call) {
+      if (is_barred && (call.*is_barred)()) return ready(IpcStatus::NotAuthorized);
       return relay(bus::ask(Message{*request.as<R>(), !call.is_root()}, bus::no_timeout));
     });
   }

@@ -505,14 +505,56 @@ TEST(HostileClients, CannotHaveTheDeviceFloodTheService) {
   async::Runtime({.test_clock = true}).block_on(have_the_device_ask_the_service_again_and_again());
 }
 
+void sit_at_mac(std::uint32_t user) {
+  const std::string console = platform::resolve("/dev/console");
+  ASSERT_TRUE(fs::create_dir_all_safe(platform::resolve("/dev")));
+  ASSERT_TRUE(fs::create_file_nofollow(console));
+  ASSERT_EQ(::chown(console.c_str(), user, user), 0);
+}
+
+// The app of everybody who is logged in is asked for tokens, and shows that a sign-in is due.
+Task<> answer_for_the_person_at_the_mac() {
+  constexpr std::uint32_t nobody = 65534, person = 501;
+  TestDaemon daemon;
+  int reports = 0;
+  daemon.bus.fake(
+      [&](vayl_ipc::Forwarded<request::ReportSsoToken, bus::ActorRequest::ReportSsoToken>)
+          -> IpcResponse {
+        ++reports;
+        return IpcStatus::Success;
+      });
+  co_await daemon.start();
+  sit_at_mac(person);
+  Listener own(co_await connect_as(person));
+  Listener other(co_await connect_as(nobody));
+  const request::ReportSsoToken no_account{
+      {uuid::Uuid::random(), vayl_ipc::SsoTokenFailure{vayl_ipc::SsoTokenError::NoAccount}}};
+  EXPECT_EQ(refusal(co_await other.client.send(no_account)), IpcStatus::NotAuthorized);
+  EXPECT_EQ(reports, 0);
+  EXPECT_TRUE(co_await own.client.send(no_account));
+  EXPECT_EQ(reports, 1);
+
+  const request::NotifyGuildReauthComplete complete{{"acme.access.quorvane.example"}};
+  EXPECT_TRUE(co_await other.client.send(complete));
+  co_await async::sleep(1s);
+  EXPECT_EQ(other.heard.receiver.size(), 1u);
+  EXPECT_EQ(own.heard.receiver.size(), 0u);
+  EXPECT_TRUE(co_await own.client.send(complete));
+  co_await async::sleep(1s);
+  EXPECT_EQ(other.heard.receiver.size(), 2u);
+  EXPECT_EQ(own.heard.receiver.size(), 1u);
+}
+
+TEST(HostileClients, DoNotAnswerForThePersonAtTheMac) {
+  if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+  async::Runtime({.test_clock = true}).block_on(answer_for_the_person_at_the_mac());
+}
+
 Task<> switch_the_network_off() {
   constexpr std::uint32_t nobody = 65534, person = 501;
   TestDaemon daemon;
   co_await daemon.start();
-  const std::string console = platform::resolve("/dev/console");
-  CO_ASSERT(fs::create_dir_all_safe(platform::resolve("/dev")));
-  CO_ASSERT(fs::create_file_nofollow(console));
-  CO_ASSERT(::chown(console.c_str(), person, person) == 0);
+  sit_at_mac(person);
 
   auto client = co_await connect_as(nobody);
   auto turn_off = [&] {

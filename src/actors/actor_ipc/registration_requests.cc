@@ -19,23 +19,33 @@ std::string get_organization(request::GetOrganization, const Call& call) {
   return organization ? organization->name : "";
 }
 
-// No client may have the daemon send the others more than they can read.
-template <class Message>
-Task<Outcome<>> pass_on(Message message) {
+// Tells the clients of one user, or of all.
+Task<Outcome<>> pass_on(vayl_ipc::TransientUpdate update, std::optional<std::uint32_t> user) {
+  // No client may have the daemon send the others more than they can read.
   constexpr std::size_t longest = 8192;
-  if (record::to_json(message.update).size() > longest)
+  if (record::to_json(update).size() > longest)
     co_return std::unexpected(IpcStatus::InvalidUserData);
-  co_await bus::send(std::move(message));
+  if (user) {
+    co_await bus::send(TellUser{*user, std::move(update)});
+  } else {
+    co_await bus::send(vayl_ipc::BroadcastTransientUpdate{std::move(update)});
+  }
   co_return {};
 }
 
 // The app comes to the front and asks its user. Only root may have it do that to other users.
-Task<Outcome<>> request_gui_enrollment(request::RequestGuiEnrollment request, Call call) {
-  vayl_ipc::TransientUpdate asked =
-      vayl_ipc::update::EnrollGuildRequested{std::move(request.value)};
-  if (call.is_root())
-    co_return co_await pass_on(vayl_ipc::BroadcastTransientUpdate{std::move(asked)});
-  co_return co_await pass_on(TellUser{call.client.user_id, std::move(asked)});
+Task<Outcome<>> request_gui_enrollment(request::RequestGuiEnrollment request, const Call& call) {
+  return pass_on(vayl_ipc::update::EnrollGuildRequested{std::move(request.value)},
+                 call.is_root() ? std::nullopt : std::optional(call.client.user_id));
+}
+
+// The apps of all users stop asking for the sign-in. Nobody may hide that it is due from the person
+// at the Mac.
+Task<Outcome<>> notify_guild_reauth_complete(request::NotifyGuildReauthComplete request,
+                                             const Call& call) {
+  return pass_on(
+      vayl_ipc::update::GuildReauthComplete{request.value.callback_url_host},
+      call.is_somebody_else_at_mac() ? std::optional(call.client.user_id) : std::nullopt);
 }
 
 }  // namespace
@@ -65,13 +75,13 @@ void add_registration_requests(Dispatcher& dispatcher) {
   dispatcher.forward<vayl_ipc::Forwarded<MeshDns, bus::ActorRequest::MeshDns>>();
   dispatcher.forward<vayl_ipc::Forwarded<ListTargets, bus::ActorRequest::ListTargets>>();
   dispatcher.forward<vayl_ipc::Forwarded<DebugRequestSsoToken, bus::ActorRequest::StartSsoToken>>();
-  dispatcher.forward<vayl_ipc::Forwarded<ReportSsoToken, bus::ActorRequest::ReportSsoToken>>();
+  // The app of everybody who is logged in looks for tokens, and the first report ends the search.
+  // No app in the background may end it for the person at the Mac.
+  dispatcher.forward<vayl_ipc::Forwarded<ReportSsoToken, bus::ActorRequest::ReportSsoToken>>(
+      &Call::is_somebody_else_at_mac);
 
   dispatcher.on<RequestGuiEnrollment>(request_gui_enrollment);
-  dispatcher.on<NotifyGuildReauthComplete>([](auto request, const Call&) {
-    return pass_on(vayl_ipc::BroadcastTransientUpdate{
-        vayl_ipc::update::GuildReauthComplete{request.value.callback_url_host}});
-  });
+  dispatcher.on<NotifyGuildReauthComplete>(notify_guild_reauth_complete);
 }
 
 }  // namespace actor_ipc

@@ -34,8 +34,7 @@ Command enhanced_statistics_command() {
                  });
 }
 
-// The order also works on a device that is not registered: the daemon keeps it, and connects after
-// the registration.
+// On a device that is not registered, the daemon keeps the order until that joins an organization.
 Task<CliResult> connect(Run* run) {
   return run->order(
       request::SetAlwaysOn{true},

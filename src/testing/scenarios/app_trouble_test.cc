@@ -34,6 +34,19 @@ TEST_F(AppTellsOf, ANetworkThatWantsALoginAndShowsItsPage) {
   person.miss("Awaiting WiFi authorization");
 }
 
+TEST_F(AppTellsOf, ANetworkThatWantsALoginForWhichThePolicyGivesNoTime) {
+  bed.set_policy(R"({"captive_portal": 0})");
+  enrol();
+  bed({"portal", "redirect"});
+  Person person(mac);
+  person.press("Connect");
+  person.see("Network login required");
+  person.press("Disconnect");
+  ASSERT_TRUE(mac.fetch("http://192.168.1.1/login", {"--data", ""}));
+  person.press("Connect");
+  person.see("Connected");
+}
+
 TEST_F(AppTellsOf, ANetworkForSmallPacketsOnly) {
   enrol();
   Person person(mac);

@@ -153,6 +153,7 @@ TEST_F(UninstallAfterCrash, KeepsWhatItNeedsUntilTheMacHasItsResolversBack) {
 }
 
 TEST_F(UninstallAfterCrash, SaysThatTheDeviceStaysWhenTheServiceCannotBeTold) {
+  mac.leave_daemon_to_launchd();
   updater_ = mac.program("vayl-updater");
   enrol_for_carrier();
   bed({"uplink", "none"});

@@ -37,6 +37,7 @@ DESCRIBE_RECORD(AppSettings) {
   record.field("switch_locked", switch_locked);
   record.field("no_auth_no_internet", no_auth_no_internet);
   record.field("uses_network_extension", uses_network_extension);
+  record.field("gives_time_for_portals", gives_time_for_portals);
   record.field("operation_mode", operation_mode);
   record.field("gateway_id", gateway_id);
   record.field("profile_id", profile_id);
@@ -88,6 +89,7 @@ AppSettings AppSettings::of(const settings::GlobalConfiguration& configuration) 
       .switch_locked = configuration.switch_locked,
       .no_auth_no_internet = configuration.no_auth_no_internet,
       .uses_network_extension = settings::uses_network_extension(configuration),
+      .gives_time_for_portals = configuration.captive_portal.value_or(0) > 0,
       .operation_mode = static_cast<vayl_ipc::OperationMode>(configuration.operation_mode.kind()),
       .gateway_id = configuration.gateway_id,
       .profile_id = configuration.profile_id};

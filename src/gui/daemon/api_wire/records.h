@@ -68,6 +68,7 @@ struct AppSettings {
   bool switch_locked = false;
   bool no_auth_no_internet = false;
   bool uses_network_extension = false;  // for the tunnel; the daemon may stand in for it
+  bool gives_time_for_portals = false;  // in which the firewall is open for their login
   vayl_ipc::OperationMode operation_mode{};
   std::optional<std::string> gateway_id;
   std::optional<std::string> profile_id;

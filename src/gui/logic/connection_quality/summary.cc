@@ -109,8 +109,8 @@ Text battery_text(const BatteryReading& battery, const Texts& t) {
 }  // namespace
 
 std::vector<DetailRow> device_and_network(const DiagnosticsState& connection,
-                                          const SystemLoadSample* load, bool has_captive_portal,
-                                          const Texts& t) {
+                                          const SystemLoadSample* load,
+                                          std::optional<bool> has_captive_portal, const Texts& t) {
   std::vector<DetailRow> rows;
   const auto add = [&](Text label, Text value, std::optional<Health> health = {}) {
     rows.push_back({std::move(label), std::move(value), health});
@@ -138,8 +138,9 @@ std::vector<DetailRow> device_and_network(const DiagnosticsState& connection,
   if (connection.stats && connection.stats->edge_info && !connection.stats->edge_info->colo.empty())
     add(t.quorvaneDataCenter2(), connection.stats->edge_info->colo);
   add(t.diagnosticsPage_deviceNetwork_captivePortal(),
-      has_captive_portal ? t.diagnosticsPage_deviceNetwork_captivePortalDetected()
-                         : t.diagnosticsPage_deviceNetwork_captivePortalNone());
+      !has_captive_portal   ? Text(no_value)
+      : *has_captive_portal ? t.diagnosticsPage_deviceNetwork_captivePortalDetected()
+                            : t.diagnosticsPage_deviceNetwork_captivePortalNone());
   if (load && load->battery)
     add(t.diagnosticsPage_deviceNetwork_battery(), battery_text(*load->battery, t));
   if (load)

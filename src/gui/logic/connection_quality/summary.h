@@ -21,7 +21,8 @@ struct DetailRow {
   std::optional<Health> health;
 };
 std::vector<DetailRow> device_and_network(const DiagnosticsState& connection,
-                                          const SystemLoadSample* load, bool has_captive_portal,
+                                          const SystemLoadSample* load,
+                                          std::optional<bool> has_captive_portal,
                                           const Texts& texts);
 
 // For screen readers, what others see as the colour of a dot.

@@ -176,6 +176,9 @@ ErrorMapping ErrorMapping::from_unable_reason(const UnableReason& reason,
 }
 
 bool is_for_want_of_login(const UnableReason& reason, const UIStatusMessageState& status) {
+  // Without a time limit, nothing can have timed out: the daemon has only found the portal.
+  if (std::holds_alternative<CaptivePortalTimedOut>(reason))
+    return status.setting_data && !status.setting_data->app_settings.gives_time_for_portals;
   return status.wants_network_login && (std::holds_alternative<HappyEyeballsFailed>(reason) ||
                                         std::holds_alternative<ConnectivityCheckFailed>(reason) ||
                                         std::holds_alternative<TLSInterceptionBlockingDOH>(reason));

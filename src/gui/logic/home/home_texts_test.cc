@@ -103,6 +103,12 @@ TEST(ErrorMapping, NamesTheLoginThatTheNetworkWants) {
   EXPECT_THAT(advice(), testing::HasSubstr("disconnect Vayl, log in"));
   hotel.setting_data->app_settings.switch_locked = true;
   EXPECT_THAT(advice(), testing::HasSubstr("obtain your override code"));
+
+  hotel.wants_network_login = false;  // as far as macOS knows
+  EXPECT_EQ(title_of(HappyEyeballsFailed()), "Connection blocked");
+  EXPECT_EQ(title_of(CaptivePortalTimedOut()), "Network login required");
+  hotel.setting_data->app_settings.gives_time_for_portals = true;
+  EXPECT_EQ(title_of(CaptivePortalTimedOut()), "Connection timeout");
 }
 
 ASYNC_TEST(ConnectionProgress, GrowsWithTheStagesAndEndsWithTheConnection) {

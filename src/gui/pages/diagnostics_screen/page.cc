@@ -49,6 +49,7 @@ class DiagnosticsPage::Content : public QWidget {
   // A tunnel is assumed while the mode is not known.
   bool uses_tunnel() const { return !mode() || repositories::uses_tunnel(*mode()); }
   bool is_gatefold() const;
+  std::optional<bool> has_captive_portal() const;
 
   void show_status();
   void show_connection();
@@ -108,8 +109,10 @@ DiagnosticsPage::Content::Content(app_state::AppState& app)
       if (isVisible()) finish_layouts();
     }));
   };
-  follow(app.tunnel.state(), &Content::show_status, &Content::show_speed_test);
-  follow(app.status.state(), &Content::show_status, &Content::show_speed_test);
+  follow(app.tunnel.state(), &Content::show_status, &Content::show_speed_test,
+         &Content::show_connection);
+  follow(app.status.state(), &Content::show_status, &Content::show_speed_test,
+         &Content::show_connection);
   follow(app.settings.state(), &Content::show_status, &Content::show_path,
          &Content::show_speed_test);
   follow(app.captive_portal.state(), &Content::show_connection);
@@ -124,6 +127,15 @@ bool DiagnosticsPage::Content::is_gatefold() const {
   return settings && settings->is_gatefold();
 }
 
+// Unknown while the daemon does not tell.
+std::optional<bool> DiagnosticsPage::Content::has_captive_portal() const {
+  const auto& status = *app_.status.state();
+  if (status.daemon_connection_problem) return std::nullopt;
+  const auto* unable = std::get_if<daemon_status::Unable>(&*app_.tunnel.state());
+  return !app_.captive_portal.state()->portal_url.empty() || status.wants_network_login ||
+         (unable && std::holds_alternative<daemon_status::CaptivePortalTimedOut>(unable->reason));
+}
+
 void DiagnosticsPage::Content::show_status() {
   const auto& tunnel = *app_.tunnel.state();
   const auto& status = *app_.status.state();
@@ -136,10 +148,8 @@ void DiagnosticsPage::Content::show_connection() {
   const auto& connection = *diagnostics_.connection.state();
   summary_->show_connection(connection);
   tiles_->show_connection(connection);
-  details_->show_rows(device_and_network(
-      connection, diagnostics_.load.state()->newest(),
-      !app_.captive_portal.state()->portal_url.empty() || app_.status.state()->wants_network_login,
-      texts::current()));
+  details_->show_rows(device_and_network(connection, diagnostics_.load.state()->newest(),
+                                         has_captive_portal(), texts::current()));
   show_path();
   show_tests();  // for how long ago they ran
 }
