@@ -322,6 +322,9 @@ ASYNC_TEST(StartUp, RepeatsADeletionUntilTheServiceHasAnswered) {
     co_await device.start();
     CO_ASSERT(device.waiting<DeleteRegistrationRequest>() == expected);
     if (expected == 0) co_return;
+    // Nobody has logged in, so the request lacks its hardware key.
+    device.take<DeleteRegistrationRequest>().fail(api_request::ApiClientError{"corrupt key"});
+    co_await async::sleep(20min);
     auto repeated = device.take<DeleteRegistrationRequest>();
     EXPECT_EQ(std::get<api_session::AnySessionContext>(repeated.request.session_ctx()).api_token,
               stored.secrets.api_token);
