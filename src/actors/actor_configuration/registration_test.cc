@@ -304,6 +304,18 @@ ASYNC_TEST(Enrolment, IsKnownToStayWhenTheServiceDoesNotHearOfTheRemoval) {
   }
 }
 
+// The request of the first deletion goes on, but would end with the daemon.
+ASYNC_TEST(Enrolment, ThatWasDeletedWithoutANetworkIsToldOfWhenTheClientIsRemoved) {
+  TestDevice device;
+  co_await device.start_with(registration_with("acme"));
+  EXPECT_EQ(co_await device.client_asks(request::DeleteRegistration{}).wait(), "Success");
+  device.calls.clear();
+  auto removal = device.client_asks(request::RetireDevice{});
+  co_await settle();
+  device.take<DeleteRegistrationRequest>().answer("null");
+  EXPECT_EQ(co_await removal.wait(), "Success");
+}
+
 // ---- Starting ----
 
 // The service would count a device for ever that its user has deleted without a network.
