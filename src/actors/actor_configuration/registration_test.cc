@@ -1011,7 +1011,10 @@ Task<Call> start_without_config(TestDevice* device, Registration stored) {
 ASYNC_TEST(StartUp, FindsTheManagedConfigurationOfARegistrationWithoutConfig) {
   TestDevice device;
   auto stored = registration_with("globex");
-  answer(co_await start_without_config(&device, stored), response_for(stored));
+  auto call = co_await start_without_config(&device, stored);
+  const auto retries = std::get<api_request::Custom>(call.request.config().retry_policy).backoff;
+  EXPECT_LE(std::get<backoff::Exponential>(retries).max_delay, 1min);  // it is offline until then
+  answer(std::move(call), response_for(stored));
   co_await settle();
   CO_ASSERT(device.state().matches_org({"globex"}));
   EXPECT_EQ(device.output->settings.configuration().value()->organization,
