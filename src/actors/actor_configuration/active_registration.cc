@@ -25,7 +25,7 @@ namespace {
 
 constexpr backoff::Exponential between_stores{
     .min_delay = std::chrono::seconds(5), .max_delay = std::chrono::minutes(5), .jitter = true};
-constexpr std::chrono::minutes until_key_is_tried_again{15};
+constexpr std::chrono::minutes between_deletions{15};
 
 // Compares the fields that operator== ignores.
 bool tasks_care_about_new_registration(const RegistrationConfig& old,
@@ -304,12 +304,10 @@ void ActiveRegistration::request_deletion(DeleteRegistrationRequest request) {
 }
 
 Task<> ActiveRegistration::on_deleted(Answered<DeleteRegistrationRequest> answered) {
-  if (!answered.result &&
-      std::holds_alternative<api_request::ApiClientError>(answered.result.error())) {
-    unsent_deletions_.push_back(*answered.request);
-    next_deletions_ = async::after(until_key_is_tried_again);
-  }
-  std::ignore = co_await end_deletion(state_.storage, std::move(answered));
+  const auto request = answered.request;
+  if (co_await end_deletion(state_.storage, std::move(answered))) co_return;
+  unsent_deletions_.push_back(*request);
+  next_deletions_ = async::after(between_deletions);
 }
 
 Task<> ActiveRegistration::delete_mtls_identities() const {

@@ -90,7 +90,8 @@ class ActiveRegistration {
   VirtualNetworks& virtual_networks_;
   async::Instant next_store_ = async::never;  // unless all is stored
   backoff::Delays store_pauses_;
-  // The requests that lacked the hardware key: it cannot be used before a user has logged in.
+  // The API actor repeats a request while the service is silent. These could not even be sent: the
+  // hardware key cannot be used before a user has logged in, or an update was being installed.
   std::vector<api_endpoints::DeleteRegistrationRequest> unsent_deletions_;
   async::Instant next_deletions_ = async::never;
 };
