@@ -208,7 +208,10 @@ ASYNC_TEST(FutileEnrolment, LeavesTheDeviceConnectedUntilTheNext) {
   }
   EXPECT_TRUE(device.active());
   EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  co_await freeze(true);  // the next is due while an update is being installed
   co_await async::sleep(3min);
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  co_await freeze(false);
   EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
 }
 
