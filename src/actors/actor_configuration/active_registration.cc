@@ -15,6 +15,7 @@
 namespace actor_configuration {
 
 using api_endpoints::DeleteRegistrationRequest;
+using api_session::SecretsOnlySessionContext;
 using registration::Registered;
 using registration::RegistrationConfig;
 using registration::RegistrationInvalidatedReason;
@@ -24,6 +25,7 @@ namespace {
 
 constexpr backoff::Exponential between_stores{
     .min_delay = std::chrono::seconds(5), .max_delay = std::chrono::minutes(5), .jitter = true};
+constexpr std::chrono::minutes between_deletions{15};
 
 // Compares the fields that operator== ignores.
 bool tasks_care_about_new_registration(const RegistrationConfig& old,
@@ -183,7 +185,12 @@ Task<bool> ActiveRegistration::store(Registration registration) {
   co_return written.has_value();
 }
 
-Task<> ActiveRegistration::store_again() {
+Task<> ActiveRegistration::try_again() {
+  if (next_deletions_ <= async::now()) {
+    next_deletions_ = async::never;
+    for (auto& request : std::exchange(unsent_deletions_, {})) request_deletion(std::move(request));
+  }
+  if (next_store_ > async::now()) co_return;
   next_store_ = async::never;
   if (auto active = state_.any_registration()) co_await store(*active);
 }
@@ -283,21 +290,24 @@ Task<> ActiveRegistration::retire(RegistrationSecrets secrets) {
   state_.storage.issue_tpm_deletion_from_secrets(secrets);
   co_await VirtualNetworks::forget(secrets.registration_id);
   co_await state_.storage.add_retired(secrets);
-  request_deletion(secrets);
+  request_deletion({SecretsOnlySessionContext::from_secrets(secrets)});
 }
 
 Task<> ActiveRegistration::repeat_deletions() {
-  for (const auto& secrets : co_await state_.storage.list_retired()) request_deletion(secrets);
+  for (const auto& secrets : co_await state_.storage.list_retired())
+    request_deletion({SecretsOnlySessionContext::from_secrets(secrets)});
 }
 
-void ActiveRegistration::request_deletion(const RegistrationSecrets& secrets) {
-  api_.spawn(
-      DeleteRegistrationRequest{api_session::SecretsOnlySessionContext::from_secrets(secrets)},
-      [this](auto answered, Responder) { return on_deleted(std::move(answered)); });
+void ActiveRegistration::request_deletion(DeleteRegistrationRequest request) {
+  api_.spawn(std::move(request),
+             [this](auto answered, Responder) { return on_deleted(std::move(answered)); });
 }
 
 Task<> ActiveRegistration::on_deleted(Answered<DeleteRegistrationRequest> answered) {
-  std::ignore = co_await end_deletion(state_.storage, std::move(answered));
+  const auto request = answered.request;
+  if (co_await end_deletion(state_.storage, std::move(answered))) co_return;
+  unsent_deletions_.push_back(*request);
+  next_deletions_ = async::after(between_deletions);
 }
 
 Task<> ActiveRegistration::delete_mtls_identities() const {

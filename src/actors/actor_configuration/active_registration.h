@@ -38,9 +38,11 @@ class ActiveRegistration {
   // Puts a changed copy in the place of the active registration. False if it could not be stored.
   Task<bool> update(Registration changed);
 
-  // The event that the run loop waits for: another try to store the registration.
+  // The event that the run loop waits for: another try to store the registration, or to have
+  // retired ones deleted.
   auto next() {
-    return async::on(async::Sleep(next_store_), [this] { return store_again(); });
+    return async::on(async::Sleep(std::min(next_store_, next_deletions_)),
+                     [this] { return try_again(); });
   }
 
   // ---- Parking. Each organisation has one slot for a parked registration. ----
@@ -76,8 +78,8 @@ class ActiveRegistration {
   Task<IpcStatus> replace(Registration registration);
   Task<> on_invalidated(registration::DetectedInvalidatedRegistration command);
   Task<bool> store(Registration registration);
-  Task<> store_again();
-  void request_deletion(const registration::RegistrationSecrets& secrets);
+  Task<> try_again();
+  void request_deletion(api_endpoints::DeleteRegistrationRequest request);
   Task<> on_deleted(Answered<api_endpoints::DeleteRegistrationRequest> answered);
   Task<> clear_organization_slot(SharedRegistration registration) const;
 
@@ -88,6 +90,10 @@ class ActiveRegistration {
   VirtualNetworks& virtual_networks_;
   async::Instant next_store_ = async::never;  // unless all is stored
   backoff::Delays store_pauses_;
+  // The API actor repeats a request while the service is silent. These could not even be sent: the
+  // hardware key cannot be used before a user has logged in, or an update was being installed.
+  std::vector<api_endpoints::DeleteRegistrationRequest> unsent_deletions_;
+  async::Instant next_deletions_ = async::never;
 };
 
 // Forgets a retired registration when the device API has answered the request to delete it, and

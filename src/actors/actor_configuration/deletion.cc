@@ -146,6 +146,9 @@ Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service
   auto keys = co_await hardware_keys();
   auto deleted = co_await delete_active();
   for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
+  // When the client is gone, nobody repeats the requests that have had no answer yet.
+  for (auto& secrets : co_await state_.storage.list_retired())
+    deleted.push_back(std::move(secrets));
   co_return StateRequestOutcome::deferred(delete_at_service_with_keys(
       state_.storage, std::move(deleted), std::move(keys), if_service_is_silent));
 }

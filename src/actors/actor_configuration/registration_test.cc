@@ -208,7 +208,10 @@ ASYNC_TEST(FutileEnrolment, LeavesTheDeviceConnectedUntilTheNext) {
   }
   EXPECT_TRUE(device.active());
   EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  co_await freeze(true);  // the next is due while an update is being installed
   co_await async::sleep(3min);
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  co_await freeze(false);
   EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
 }
 
@@ -304,6 +307,18 @@ ASYNC_TEST(Enrolment, IsKnownToStayWhenTheServiceDoesNotHearOfTheRemoval) {
   }
 }
 
+// The request of the first deletion goes on, but would end with the daemon.
+ASYNC_TEST(Enrolment, ThatWasDeletedWithoutANetworkIsToldOfWhenTheClientIsRemoved) {
+  TestDevice device;
+  co_await device.start_with(registration_with("acme"));
+  EXPECT_EQ(co_await device.client_asks(request::DeleteRegistration{}).wait(), "Success");
+  device.calls.clear();
+  auto removal = device.client_asks(request::RetireDevice{});
+  co_await settle();
+  device.take<DeleteRegistrationRequest>().answer("null");
+  EXPECT_EQ(co_await removal.wait(), "Success");
+}
+
 // ---- Starting ----
 
 // The service would count a device for ever that its user has deleted without a network.
@@ -322,6 +337,9 @@ ASYNC_TEST(StartUp, RepeatsADeletionUntilTheServiceHasAnswered) {
     co_await device.start();
     CO_ASSERT(device.waiting<DeleteRegistrationRequest>() == expected);
     if (expected == 0) co_return;
+    // Nobody has logged in, so the request lacks its hardware key.
+    device.take<DeleteRegistrationRequest>().fail(api_request::ApiClientError{"corrupt key"});
+    co_await async::sleep(20min);
     auto repeated = device.take<DeleteRegistrationRequest>();
     EXPECT_EQ(std::get<api_session::AnySessionContext>(repeated.request.session_ctx()).api_token,
               stored.secrets.api_token);
@@ -996,7 +1014,10 @@ Task<Call> start_without_config(TestDevice* device, Registration stored) {
 ASYNC_TEST(StartUp, FindsTheManagedConfigurationOfARegistrationWithoutConfig) {
   TestDevice device;
   auto stored = registration_with("globex");
-  answer(co_await start_without_config(&device, stored), response_for(stored));
+  auto call = co_await start_without_config(&device, stored);
+  const auto retries = std::get<api_request::Custom>(call.request.config().retry_policy).backoff;
+  EXPECT_LE(std::get<backoff::Exponential>(retries).max_delay, 1min);  // it is offline until then
+  answer(std::move(call), response_for(stored));
   co_await settle();
   CO_ASSERT(device.state().matches_org({"globex"}));
   EXPECT_EQ(device.output->settings.configuration().value()->organization,

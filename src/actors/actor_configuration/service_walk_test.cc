@@ -36,8 +36,9 @@ enum class Event : std::uint8_t {
   KeysRotated,
   EnrolmentAsked,
   Pushed,
+  DeletionAsked,
 };
-constexpr int events = 12;
+constexpr int events = 13;
 
 // The fates of an answer of the service.
 enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
@@ -123,7 +124,9 @@ void World::kill_daemon() {
   connection_ = {};
   service_ = {};
   late_.clear();
-  to_repeat_.clear();
+  // On a full disk the Mac cannot note which deletions have still to be answered.
+  for (const Call& call : std::exchange(to_repeat_, {}))
+    if (full_disk_) devices_.erase(call.request.session_ctx().reg_id()->to_text());
   device_.reset();
   is_connected_ = false;
 }
@@ -327,6 +330,9 @@ Task<> World::begin(Event event) {
       break;
     case Event::Pushed:
       co_await bus::send_update(registration::PullNewRegistrationConfig{});
+      break;
+    case Event::DeletionAsked:
+      TestDevice::client_asks(request::DeleteRegistration{}).detach();
       break;
   }
 }

@@ -21,8 +21,12 @@ class SettingsSync {
   Task<> on_registration_changed();
 
   // The event that the run loop waits for: a registration that was to be replaced may be now.
+  // During an update or an enrolment that does nothing, and is done again when that has ended.
   auto next() {
-    return async::on(async::Sleep(next_try_), [this] { return sync_registration_state(); });
+    return async::on(async::Sleep(next_try_), [this] {
+      next_try_ = async::never;
+      return sync_registration_state();
+    });
   }
 
  private:

@@ -27,8 +27,9 @@ namespace {
 
 constexpr auto account_mismatch = registration::RegistrationInvalidatedReason::AccountMismatch;
 constexpr auto policy_patience = 15s;
+// Without the config the device cannot connect, and the firewall may hold all else back.
 const api_request::RetryPolicy until_answered = api_request::Custom{
-    .backoff = backoff::Exponential{.min_delay = 2s, .max_delay = 15min, .jitter = true},
+    .backoff = backoff::Exponential{.min_delay = 2s, .max_delay = 1min, .jitter = true},
     .max_rate_limit_attempts = std::numeric_limits<std::uint8_t>::max()};
 
 // ---- Finding the registration ----

@@ -141,11 +141,11 @@ Task<> delete_registration() {
   }
   if (!retired)
     LOG_WARN("could not connect to daemon to delete registration").with("error", retired.error());
-  if (retired.value_or(false) || !was_registered) co_return;
+  if (retired ? *retired : !was_registered) co_return;
   // The log with the reason is deleted with the client.
   std::fputs(
-      "warning: the service could not be told that this device is gone; remove this device in your "
-      "organization's dashboard\n",
+      "warning: the service could not be told that this device is gone; if it belongs to an "
+      "organization, remove this device in its dashboard\n",
       stderr);
 }
 

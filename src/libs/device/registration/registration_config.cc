@@ -5,6 +5,8 @@
 
 namespace registration {
 
+constexpr std::chrono::days refresh_period{1};
+
 DESCRIBE_RECORD(VaylConnectorConfig) {
   record.field("additional_interface_ips", additional_interface_ips).or_default();
   record.field("nat_mode", nat_mode).or_default();
@@ -40,12 +42,15 @@ DESCRIBE_RECORD(RegistrationConfig) {
   record.field("entra_properties", entra_properties).omit_unset();
 }
 
+// A time too far ahead comes from a clock that was ahead then and has been set right.
 bool RegistrationConfig::needs_refresh() const {
-  return valid_until < timing::DateTime(async::wall_now());
+  const auto now = async::wall_now();
+  return valid_until < timing::DateTime(now) ||
+         valid_until > timing::DateTime(now + 2 * refresh_period);
 }
 
 timing::DateTime RegistrationConfig::get_next_refresh_time() {
-  return async::wall_now() + std::chrono::days(1);
+  return async::wall_now() + refresh_period;
 }
 
 std::optional<settings::Organization> RegistrationConfig::organization() const {

@@ -113,7 +113,7 @@ TEST(RegistrationConfig, IsEqualUnlessTheDaemonHasToReact) {
   EXPECT_NE(config, other);
 }
 
-TEST(RegistrationConfig, NeedsARefreshAfterItsLastMoment) {
+TEST(RegistrationConfig, NeedsARefreshAfterItsLastMomentAndWhenTheClockWasAhead) {
   async::Runtime runtime({.test_clock = true});
   runtime.set_wall_time(timing::WallTime(1'700'000'000s));
   RegistrationConfig config;
@@ -121,6 +121,8 @@ TEST(RegistrationConfig, NeedsARefreshAfterItsLastMoment) {
   runtime.set_wall_time(config.valid_until.time());
   EXPECT_FALSE(config.needs_refresh());
   runtime.set_wall_time(config.valid_until.time() + 1ns);
+  EXPECT_TRUE(config.needs_refresh());
+  runtime.set_wall_time(config.valid_until.time() - 30 * 24h);
   EXPECT_TRUE(config.needs_refresh());
 }
 

@@ -62,7 +62,9 @@ void remove(const identifiers::RegistrationId& id) {
 
 std::vector<RegistrationSecrets> list() {
   // Most Macs have no such item, which is nothing to log.
-  if (!keychain::find_password(entry.convert_to_entry_name(), system_account)) return {};
+  auto item = keychain::find_password(entry.convert_to_entry_name(), system_account);
+  if (!item) return {};
+  secret::wipe(*item);
   auto text = get_from_keyring(entry, system_account);
   if (!text) return {};
   auto retired = record::from_json<Retired>(text->reveal());
