@@ -120,6 +120,8 @@ void RegistrationFetch::flush() {
     if (next_retry_ != async::never) next_retry_ = async::after(retries_.next().value());
   } else if (auto active = state_.any_registration()) {
     fetch(*active);
+  } else {
+    next_retry_ = async::never;  // there is nothing left to fetch
   }
 }
 

@@ -460,6 +460,18 @@ ASYNC_TEST(Fetch, EndsARefreshWhateverBecomesOfIt) {
   EXPECT_TRUE(is<Registered>(device));  // only the last has made it current
 }
 
+// The retry stayed due, and kept a core busy.
+ASYNC_TEST(Fetch, ThatHasFailedIsNotRepeatedForARegistrationThatIsGone) {
+  TestDevice device;
+  CO_ASSERT(co_await device.storage.write_active(registration_with("")));
+  co_await device.start();
+  device.take<Fetch>().fail(api_request::Timeout());
+  co_await settle();
+  EXPECT_EQ(co_await device.client_asks(request::DeleteRegistration{}).wait(), "Success");
+  co_await async::sleep(2h);
+  EXPECT_EQ(device.waiting<Fetch>(), 0u);
+}
+
 ASYNC_TEST(Fetch, IsPublishedOnlyWhenSomethingHasChanged) {
   TestDevice device;
   auto stored = registration_with("acme");

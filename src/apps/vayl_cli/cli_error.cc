@@ -96,8 +96,7 @@ CliError CliError::failed_to_open_browser(const std::string& error, const std::s
 CliError CliError::unusable_policy() {
   return {"UnusablePolicy",
           "The managed policy file cannot be used. What it said before ends within seconds, unless "
-          "the file is corrected. The daemon's log names the mistake: search it for \"local "
-          "policy\"."};
+          "the file is corrected. The daemon's log names the mistake: search it for \"policy\"."};
 }
 
 CliError CliError::invalid_page_id() {

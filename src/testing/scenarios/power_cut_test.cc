@@ -119,6 +119,15 @@ TEST_F(NoVersionThatStarts, LeavesTheMacTheNetworkOfItsOwn) {
   EXPECT_NE(refused.wait().status, 0);
   EXPECT_EQ(way(), "direct");
 
+  // At its next start the system finds the same, and the damaged updater still takes no orders.
+  mac.cut_power();
+  mac.start_daemon();
+  const std::string script = paths::app_data_path() + "/installation/settle";
+  const auto is_settling = [&] { return mac.run({"pgrep", "--full", script}).status == 0; };
+  bed::wait_until("the script", is_settling);
+  wait_patiently("its end", [&] { return !is_settling(); });
+  EXPECT_EQ(way(), "direct");
+
   const bed::Outcome installed = start_installer(mac, mended).wait();
   EXPECT_EQ(installed.status, 0) << installed.errors;
   wait_for_protection();
