@@ -355,6 +355,8 @@ Task<> World::expect_agreement() {
   for (int i = 0; i < 13 * 60 && !is_connected_; ++i) co_await async::sleep(1min);
   EXPECT_TRUE(is_connected_) << story_;
   co_await async::sleep(2min);
+  // It may be following a change of the protocol in this very second.
+  for (int i = 0; i < 5 && !is_connected_; ++i) co_await async::sleep(1s);
   EXPECT_TRUE(is_connected_) << story_;
   EXPECT_EQ(devices_.size(), 1u) << story_;
   for (std::size_t i = 12; i < requests_.size(); ++i)

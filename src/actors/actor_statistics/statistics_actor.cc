@@ -16,9 +16,8 @@ constexpr auto report_period = 1h;
 constexpr std::size_t entries_of_a_chunk = 25;
 
 // Whether the device that was registered before is deleted. The service takes no more reports of
-// it, and each refusal would fill the log.
+// it, and each refusal would fill the log. A device that enrols with another organisation is kept.
 bool has_lost_device(const registration::RegistrationState& state) {
-  if (std::holds_alternative<registration::NewInProgress>(state)) return true;
   const auto* missing = std::get_if<registration::Missing>(&state);
   return missing && std::holds_alternative<registration::Invalidated>(missing->reason);
 }

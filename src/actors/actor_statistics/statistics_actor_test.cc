@@ -71,13 +71,15 @@ ASYNC_TEST(Statistics, GoToTheRegistrationUnderWhichTheyWereRecorded) {
 ASYNC_TEST(Statistics, OfADeletedDeviceAreNotReported) {
   const registration::Invalidated deletion{
       registration::RegistrationInvalidatedReason::ManualDeletion};
-  for (const RegistrationState& next : {RegistrationState(registration::Missing{deletion}),
-                                        RegistrationState(registration::NewInProgress())}) {
+  const std::pair<RegistrationState, bool> cases[] = {
+      {registration::Missing{deletion}, false},
+      {registration::NewInProgress(), true}};  // with another organisation
+  for (const auto& [next, is_reported] : cases) {
     World world(registered(1));
     world.recorder->register_counter({"last", {}}).increment();
     world.registration.send(next);
     co_await bus::send_update(RegistrationChanged{next});
-    EXPECT_FALSE(co_await async::timeout(10min, world.api.next()));
+    EXPECT_EQ((co_await async::timeout(10min, world.api.next())).has_value(), is_reported);
   }
 }
 
