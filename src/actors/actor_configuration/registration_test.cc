@@ -472,6 +472,18 @@ ASYNC_TEST(Fetch, ThatHasFailedIsNotRepeatedForARegistrationThatIsGone) {
   EXPECT_EQ(device.waiting<Fetch>(), 0u);
 }
 
+// Where only the tunnel reaches the device API, the answer may be lost with the tunnel.
+ASYNC_TEST(Rotation, TellsTheNextConnectionOfTheKeysBeforeItHasAnAnswer) {
+  TestDevice device;
+  co_await device.start_with(registration_with("acme"));
+  auto& followed = device.output->registration;
+  followed.latest();
+  device.client_asks(request::RotateKeys{}).detach();
+  co_await settle();
+  CO_ASSERT(followed.has_changed());
+  EXPECT_EQ(followed.latest().get_registration()->secrets.spare_keys.size(), 1u);
+}
+
 ASYNC_TEST(Fetch, IsPublishedOnlyWhenSomethingHasChanged) {
   TestDevice device;
   auto stored = registration_with("acme");

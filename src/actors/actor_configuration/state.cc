@@ -92,8 +92,14 @@ void State::set_silently(RegistrationState state) {
   });
 }
 
+// Registrations are equal whatever their spare keys, which change nothing for a running connection.
+// The next one needs them: it may begin while the device API is out of reach.
 void State::update_registration(SharedRegistration copy) {
-  const bool is_the_same = *any_registration() == *copy;
+  const auto old = any_registration();
+  const bool is_the_same =
+      *old == *copy && std::ranges::equal(old->secrets.spare_keys, copy->secrets.spare_keys, {},
+                                          &registration::TunnelClientKeys::public_key,
+                                          &registration::TunnelClientKeys::public_key);
   RegistrationState updated = registration::Registered{copy};
   if (is<registration::RefreshInProgress>()) updated = registration::RefreshInProgress{copy};
   if (is_the_same) {
