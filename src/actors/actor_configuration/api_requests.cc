@@ -27,7 +27,7 @@ std::optional<IpcStatus> ApiRequests::screen(std::string_view name,
   LOG_WARN("Ignoring API actor response for request with mismatched registration ID")
       .with("request_type", name)
       .with("request_id", request_id);
-  // This failure may be the reason why the registration is gone.
+  // A request that has failed tells its caller more: its failure may have ended the registration.
   return failure ? IpcStatus::of(*failure) : IpcStatus::RegistrationMismatch;
 }
 

@@ -355,7 +355,7 @@ Task<> World::expect_agreement() {
   for (int i = 0; i < 13 * 60 && !is_connected_; ++i) co_await async::sleep(1min);
   EXPECT_TRUE(is_connected_) << story_;
   co_await async::sleep(2min);
-  // It may be following a change of the protocol in this very second.
+  // The device may be reconnecting in this very second, to follow a change of the protocol.
   for (int i = 0; i < 5 && !is_connected_; ++i) co_await async::sleep(1s);
   EXPECT_TRUE(is_connected_) << story_;
   EXPECT_EQ(devices_.size(), 1u) << story_;

@@ -1,4 +1,4 @@
-// What a story must know of its own run.
+// The flavour in which a story runs, and the numbers that ./test has given it.
 
 #pragma once
 

@@ -94,7 +94,7 @@ TEST_F(BrokenRelease, IsInstalledOnlyOnce) {
 
 class NoVersionThatStarts : public PowerCut {
  protected:
-  // It goes on without a daemon, and names resolvers that only a daemon serves.
+  // The extension outlives its daemon, and keeps naming resolvers that only a daemon serves.
   NoVersionThatStarts() : PowerCut("network_extension") {}
 
   void replace_program(const std::string& name, const std::string& script) {

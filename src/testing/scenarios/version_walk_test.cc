@@ -154,7 +154,8 @@ class VersionWalk : public ProtectedMac, public testing::WithParamInterface<Seed
     std::this_thread::sleep_for(2s);
   }
 
-  // What the last step has done to the extension may break off a download for good.
+  // Tries three times, since a step that has stopped or killed the extension can break a download
+  // off for good.
   UpdateRequest download(const std::string& version) {
     for (int tries = 0; tries < 3; ++tries) {
       wait_for_end_of_last_request();

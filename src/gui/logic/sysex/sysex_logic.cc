@@ -107,9 +107,9 @@ void SysexLogic::on_settings(const api_wire::AppSettings& settings) {
   }
 }
 
-// This app may have been opened after the daemon has said what it needs. And a daemon that is
-// connected says nothing: when a policy wants the extension from now on, the system is asked for it
-// some seconds later.
+// Asks the system whether the extension waits for the user's approval. The daemon may have said so
+// before the app was opened, and says nothing while it is connected. After a change of policy, some
+// seconds pass until the system has been asked for the extension, hence the repeated searches.
 Task<> SysexLogic::find_request() {
   const int generation = generation_;
   for (int searches = 0; searches < most_searches; ++searches) {

@@ -1,6 +1,6 @@
 // The file of the active registration's config. These functions block.
 //
-// It is JSON with a checksum as its last member, because a damaged byte could otherwise name
+// The file is JSON with a checksum as its last member, because a damaged byte could otherwise name
 // another registration or organisation, and cost the device its enrolment. Files of earlier
 // versions have none and are read as they are.
 

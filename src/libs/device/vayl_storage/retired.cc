@@ -32,7 +32,7 @@ void store(const Retired& retired) {
   }
 }
 
-// What a request for the deletion needs.
+// Leaves out the tunnel keys, which a request to delete the registration does not need.
 RegistrationSecrets credentials_of(const RegistrationSecrets& secrets) {
   return {.registration_id = secrets.registration_id,
           .api_token = secrets.api_token,
