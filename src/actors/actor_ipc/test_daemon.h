@@ -9,13 +9,15 @@
 #include "fs/async.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
+#include "settings_manager/messages.h"
 #include "stats/recorder.h"
 #include "vayl_ipc/client.h"
 
 namespace actor_ipc {
 
 struct TestDaemon {
-  // `policy` is the keys and values of a managed policy. Stand-ins come before this.
+  // `policy` is the keys and values of a managed policy. Stand-ins come before this. Returns when
+  // the daemon has told its first settings: a client that connected earlier would hear of them.
   Task<> start(std::string policy = "") {
     EXPECT_TRUE(paths::create_data_dir());
     if (!policy.empty())
@@ -26,6 +28,8 @@ struct TestDaemon {
     reach.emplace(configuration.value(), std::make_shared<stats::StatisticsRecorder>(), dump_tasks);
     bus.add<IpcActor>(*reach);
     bus.start();
+    EXPECT_TRUE(co_await bus::ask(settings_manager::GetSettings{}));
+    co_await async::sleep(std::chrono::milliseconds(1));
   }
 
   // Returns when the daemon knows the client.
