@@ -155,6 +155,11 @@ error::Result<RequestOutcome> conclude(vayl_db::Connection& database,
   return Completed{request.target_version};
 }
 
+// The package's scripts keep the version before for as long as they run.
+bool is_version_before_kept() {
+  return std::filesystem::exists(paths::app_data_path() + "/installation");
+}
+
 }  // namespace
 
 Task<error::Result<RequestOutcome>> handle_install(ServiceContext* context,
@@ -199,15 +204,6 @@ Task<error::Result<RequestOutcome>> finish_install(ServiceContext* context,
   const bool is_whole = co_await has_receipt_of(request.target_version);
   co_return conclude(context->database, request, judge(request, is_whole));
 }
-
-namespace {
-
-// The package's scripts keep the version before for as long as they run.
-bool is_version_before_kept() {
-  return std::filesystem::exists(paths::app_data_path() + "/installation");
-}
-
-}  // namespace
 
 bool is_being_installed() { return installation_lock_exists() || is_version_before_kept(); }
 

@@ -96,17 +96,16 @@ class Service {
   ServiceContext context_;
 };
 
-// The package of the last installer must stay until that has ended.
-Task<> wait_for_last_installation() {
+Task<> end_of_last_installation() {
   co_await wait_for_last_installer();
   co_await wait_for_decision();
 }
 
-// Only after that is it known which version is installed. Returns whether this process is to end
-// first.
-Task<bool> is_ending_before_last_installer(supervision::ShutdownHandle* shutdown) {
-  co_return co_await async::select(on(shutdown->requested(), [] { return true; }),
-                                   on(wait_for_last_installation(), [] { return false; }));
+// The package of the last installer must stay until that has ended, and only then is it known which
+// version is installed. False when this process is to end first.
+Task<bool> wait_for_last_installation(supervision::ShutdownHandle* shutdown) {
+  co_return co_await async::select(on(shutdown->requested(), [] { return false; }),
+                                   on(end_of_last_installation(), [] { return true; }));
 }
 
 void clean_up_after_last_run() {
@@ -227,7 +226,7 @@ std::optional<ExitReason> Service::conclude(const RequestOutcome& outcome) {
 
 Task<error::Result<ExitReason>> run_service(supervision::ShutdownHandle* shutdown) {
   LOG_INFO("vayl-updater starting").with("version", product::version).with("pid", ::getpid());
-  if (co_await is_ending_before_last_installer(shutdown)) co_return ExitReason::Shutdown;
+  if (!co_await wait_for_last_installation(shutdown)) co_return ExitReason::Shutdown;
   auto service = CO_TRY(co_await Service::start(shutdown));
   const ExitReason reason = co_await service.run();
   LOG_INFO("vayl-updater exiting")
