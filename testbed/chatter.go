@@ -14,9 +14,9 @@ import (
 	"testbed/plan"
 )
 
-// What a careless program of an ordinary user does: it keeps sending to other.example, by every protocol and in both
-// families, and asks for chatter.example, of the system's resolver and past it. Nobody else does
-// either, so on the router any of it is a leak. Each packet has a new socket, routed as things are then.
+// What a careless program of an ordinary user does: it keeps sending to other.example, by every protocol
+// and in both families, and asks for chatter.example, of the system's resolver and past it. Nobody else
+// does either, so on the router any of it is a leak. Each packet has a new socket, routed as things are then.
 func chatter(root string) error {
 	runtime.LockOSThread() // to the Mac; goroutines would be on other threads
 	if err := enterMac(root); err != nil {

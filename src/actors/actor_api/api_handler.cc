@@ -173,7 +173,7 @@ void ApiHandler::skip(Pending pending, ApiRequestError why) {
 void ApiHandler::start(Pending pending) {
   REQUEST_SPAN(pending);
   ApiCall& call = in_flight_.emplace_back(new_call(std::move(pending), ApiCall::running));
-  // One that was kept has had its retries, and comes again with the next replay.
+  // A request that was kept has had its retries. If it fails again, the next replay repeats it.
   const bool was_kept = call.pending.expiration_time.has_value();
   auto retries = was_kept ? NoRetry() : call.pending.request.config().retry_policy;
   call.answering_task = tasks_.spawn(

@@ -14,7 +14,7 @@ struct Success {
 // A failure is Transient when the request could still have succeeded but had no retries left.
 using RequestOutcome = std::expected<Success, api_request::BackoffError>;
 
-// Tells `status` of each attempt that fails. They follow each other as `retries` says.
+// Repeats the request as `retries` says, and tells `status` of each attempt that fails.
 async::Task<RequestOutcome> execute(api_transport::ApiClientFactory clients,
                                     api_endpoints::ApiRequest request,
                                     api_request::RetryPolicy retries,

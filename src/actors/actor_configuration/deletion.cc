@@ -119,9 +119,9 @@ Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> me
   co_return co_await delete_everything(IpcStatus::Success);
 }
 
-// An update that was being installed is no obstacle: whoever removes the client has ended it. While
-// it lasts, the API actor would refuse to tell the service. Nobody tells that later, when the
-// client is gone, so its silence is reported.
+// Whoever removes the client has ended an update that was being installed. So the freeze ends too,
+// during which the API actor sends nothing. A service that does not answer is reported, because
+// nobody repeats the requests when the client is gone.
 Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
   LOG_INFO("The client is being removed; deleting all registrations and enrolling no more");
   state_.is_retired = true;

@@ -40,8 +40,8 @@ class Enrolment {
   Task<async::Instant> next_chance();
   // To be called when the settings have changed.
   void follow_settings();
-  // To be called when a user has the registration deleted. One that an enrolment under way brings
-  // is deleted too.
+  // To be called when a user has the registration deleted. A registration that a running enrolment
+  // still brings is deleted too.
   void forget_enrolments();
 
   // The event that the run loop waits for: an unattended enrolment that is due.

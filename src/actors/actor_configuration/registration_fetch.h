@@ -91,7 +91,7 @@ class RegistrationFetch {
   KeyRotation& rotation_;
   async::Instant deadline_ = async::never;
   Attempts attempts_;
-  // After a fetch that has failed. Attempts to connect have checks of their own in its place.
+  // When to repeat a fetch that has failed. Does not count while `attempts_` plans a check.
   async::Instant next_retry_ = async::never;
   backoff::Delays retries_;
   bool is_connecting_ = false;

@@ -874,7 +874,7 @@ Task<> put_aside(const TestDevice* device, Registration registration) {
       registration.config.organization().value(), RegistrationKind::System));
 }
 
-// To a configuration whose registration was put aside.
+// Switches to a configuration whose registration was put aside.
 Task<> switch_over(TestDevice* device, std::string name, VaylRegistrationResponse response) {
   auto switched = device->client_asks(switch_to(name));
   co_await settle();

@@ -20,8 +20,8 @@ class SettingsSync {
   // Compares a new registration with the settings, which may have changed while it was made.
   Task<> on_registration_changed();
 
-  // The event that the run loop waits for: a registration that was to be replaced may be now.
-  // During an update or an enrolment that does nothing, and is done again when that has ended.
+  // The event that the run loop waits for: a registration whose successor had to wait may be
+  // replaced now. This does nothing during an update or an enrolment, whose end repeats it.
   auto next() {
     return async::on(async::Sleep(next_try_), [this] {
       next_try_ = async::never;

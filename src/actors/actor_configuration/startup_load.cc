@@ -107,7 +107,7 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
   co_return completed;
 }
 
-// The answer of the system in place of an item of the keychain, or null.
+// The error of the system if the keychain has not given an item, or null for another failure.
 const error::IoError* keychain_failure(const StorageError& failure) {
   if (failure.kind != Keyring || !failure.source) return nullptr;
   return failure.source->as<error::IoError>();
@@ -160,8 +160,8 @@ Task<Loaded> verify(Subjects* subjects, Registration loaded) {
 
 // ---- Going on with it ----
 
-// Only a damaged file has preferences that name another organization than the registration, which
-// the settings would end.
+// The settings would end a registration of another organisation than the preferences name. Only a
+// damaged file has such preferences.
 Task<> correct_organization(const State* state, settings::Organization registered) {
   auto sources = state->manager.sources().value();
   auto source = sources.find(settings::FieldName::Organization);

@@ -24,9 +24,9 @@ class StartupLoad {
  public:
   explicit StartupLoad(Subjects& subjects) : subjects_(&subjects) {}
 
-  // Loads it and begins the first requests to the device API. Waits for that only when the config
-  // has to be fetched, and for the managed policy only when the registration was made under one
-  // that cannot be read yet.
+  // Loads the stored registration and begins the first requests to the device API. Waits for the
+  // API only when the config has to be fetched, and for the managed policy only when the
+  // registration was made under one that cannot be read yet.
   async::Task<> begin();
   // Asks the device API for the config if it is lost. To be called in each new network.
   void fetch_missing_config() const;

@@ -16,7 +16,7 @@ class StateRequestOutcome {
   explicit StateRequestOutcome(std::move_only_function<void(Responder)> deliver)
       : deliver_(std::move(deliver)) {}
 
-  // By a task of its own, which must own all that it uses.
+  // The answer comes from a task of its own, which must own all that it uses.
   static StateRequestOutcome deferred(Task<IpcResponse> task);
 
   void deliver(Responder respond) && { deliver_(std::move(respond)); }

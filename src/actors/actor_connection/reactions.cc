@@ -43,7 +43,7 @@ Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged 
   if (previous->qlog_log_until != current.qlog_log_until) co_await follow_qlog_setting();
 }
 
-// Also when the setting's time is up.
+// Called when the setting has changed, and when its time is up.
 Task<> ConnectionRunLoop::follow_qlog_setting() {
   qlog_until_ = situation_.settings->qlog_log_until.end_time();
   pending_qlog_.reset();
@@ -207,11 +207,12 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
   bool had_network = situation_.has_primary_interface();
   const bool is_elsewhere = is_another_uplink(update.changes);
   situation_.network = update.info();
-  // Also a start follows it: that waits until the system shows the daemon's resolvers.
+  // A start follows the network too: it waits until the system shows the daemon's resolvers.
   network_info_channel_.send(update.info());
   if (outdates_split_tunnel_cache(update.changes, *situation_.settings))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
-  // Also during a start, which may take long: one that was allowed may be the way out by now.
+  // Also during a start, which may take long: an interface that was allowed may be the way out by
+  // now.
   if (update.changes.contains(
           network_info::NetworkChangeDisposition::NonPrimaryInterfacesChanged) &&
       situation_.settings->firewall_scope == settings::FirewallScope::DefaultRouteInterfaces)

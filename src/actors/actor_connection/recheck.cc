@@ -9,7 +9,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Also the longest wait for a check, which takes that long where nothing answers.
+// A check takes this long where nothing answers. The next attempt waits no longer for it.
 constexpr async::Duration longest_check = 10s;
 constexpr async::Duration longest_pause = 1min - longest_check;
 

@@ -211,7 +211,7 @@ class ConnectionRunLoop {
   connect_attempt::ConnectionAttemptContext attempt_context_;
   std::optional<timing::WallTime> qlog_until_;  // none: the connection's log is off
   network_info::NetworkInfo network_at_start_;
-  // For when the start has ended.
+  // Whether to log the connection, if that has changed during a start. Applied when it has ended.
   std::optional<bool> pending_qlog_;
   bool has_left_uplink_ = false;
 

@@ -50,6 +50,7 @@ SharedConfiguration DaemonStandIn::begin_after_failure(
   told_need_ = needs ? std::optional(needs->setup) : std::nullopt;
   return begin(pause_);
 }
+
 SharedConfiguration DaemonStandIn::begin_before_change() { return begin(0s); }
 
 SharedConfiguration DaemonStandIn::begin(async::Duration first_try) {

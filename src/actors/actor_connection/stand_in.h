@@ -21,8 +21,8 @@ class DaemonStandIn {
  public:
   explicit DaemonStandIn(settings::SharedConfiguration asked) : asked_(std::move(asked)) {}
 
-  // Each returns the settings that are in force from then on. Those that need no extension, or no
-  // connection, end it.
+  // Each returns the settings that are in force from then on. Settings that need no extension, or
+  // no connection, end the stand-in.
   settings::SharedConfiguration follow(settings::SharedConfiguration asked);
   settings::SharedConfiguration begin_after_failure(
       const daemon_status::ConnectionStartupFailure& failure);
@@ -38,7 +38,8 @@ class DaemonStandIn {
   auto tried() { return try_.wait(); }
   // Returns whether the extension is to take over.
   bool finish(const std::expected<bool, async::TaskFailure>& has_started);
-  // One that connects may still crash soon, again and again.
+  // Makes the pauses short again, but only after some minutes: an extension that connects may still
+  // crash soon, again and again.
   void on_carried_by_extension(async::Duration since) {
     if (since >= shortest_pause) pause_ = shortest_pause;
   }

@@ -41,7 +41,8 @@ Task<bool> is_for_portal(std::vector<dex_commands::DexCommandInterfaceArg> inter
   const auto* name = interfaces.size() == 1
                          ? std::get_if<dex_commands::InterfaceName>(&interfaces.front())
                          : nullptr;
-  co_return name&& call.is_at_mac() && co_await is_off_for_now(name->name);
+  if (!name || !call.is_at_mac()) co_return false;
+  co_return co_await is_off_for_now(name->name);
 }
 
 Task<Outcome<std::string>> start_packet_capture(request::StartPacketCapture request, Call call) {

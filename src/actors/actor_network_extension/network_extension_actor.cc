@@ -302,7 +302,8 @@ void NetworkExtensionActor::report(wire::ConnectionStatusChanged event) {
 
 void NetworkExtensionActor::report(ConnectionInterrupted) {
   heartbeat_.reset();
-  // One that was only looked for is not there yet, or belongs to an earlier cycle and ends.
+  // An extension that was only looked for is not there yet, or belongs to an earlier cycle and
+  // ends.
   if (!pending_start_ || pending_start_->is_taken()) surroundings_->crashes.add();
   if (!pending_start_) {
     active_->report_state(active_id(), provider::Disconnected{});

@@ -20,11 +20,11 @@ struct CaptureOptions {
   std::chrono::seconds whole_for{0};  // in which that user gets whole packets, from the start
 };
 
-// Captures into a file for each interface, until one of the limits is reached, or the line
-// "quit" or the end comes from the descriptor `orders`. Waits for a tunnel that is not
-// there yet, and follows the default route to other interfaces. The daemon holds the other
-// end of `orders` while it wants the capture, so none outlives a daemon that has crashed.
-// Blocks.
+// Captures into a file for each interface, until one of the limits is reached, or the line "quit"
+// or the end comes from the descriptor `orders`. Waits for a tunnel that is not there yet, and
+// follows the default route to other interfaces. The daemon holds the other end of `orders` while
+// it wants the capture, so none outlives a daemon that has crashed. Blocks.
+//
 // Returns a result for each interface, or the error of the whole capture.
 std::expected<std::vector<api_dex::CaptureResult>, api_dex::CaptureError> capture_packets(
     const CaptureOptions& options, int orders);

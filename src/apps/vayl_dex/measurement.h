@@ -14,7 +14,7 @@ namespace vayl_dex {
 struct SpeedTestOptions {
   std::string base_url;     // of the throughput servers (transfers.h)
   std::string turn_server;  // a host with its port
-  // Or where they are to be had: in the form in which the device API gives them.
+  // The credentials, or a URL that answers with them in the form of the device API.
   std::variant<turn::Credentials, std::string> credentials;
   async::Duration latency_probe_timeout{};
   bool single_connection = false;  // loads the path less

@@ -57,7 +57,7 @@ struct DaemonAnswers {
   Answer<vayl_ipc::request::InFlightRequests> in_flight_requests;
 };
 
-// Or why nobody could be asked.
+// The answers, or why the daemon could not be asked.
 struct DaemonState : std::expected<DaemonAnswers, std::string> {
   using expected::expected;
 };

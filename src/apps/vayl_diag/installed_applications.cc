@@ -35,7 +35,7 @@ void add_section(Lines& report, std::string_view title, const Lines& lines) {
   report.insert(report.end(), lines.begin(), lines.end());
 }
 
-// None unless the manager runs well.
+// Returns no lines if the package manager is missing or fails.
 Task<Lines> packages_of(PackageManager manager) {
   for (std::string& directory : manager.directories) directory = platform::resolve(directory);
   auto command =

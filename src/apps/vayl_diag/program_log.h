@@ -18,7 +18,7 @@ class ProgramLog {
   static error::Result<ProgramLog> start(terminal::Console console, std::size_t verbose);
   ProgramLog(ProgramLog&&) = default;
 
-  // With all that was logged so far.
+  // The file, which has all that was logged so far.
   const std::string& path() const;
 
  private:

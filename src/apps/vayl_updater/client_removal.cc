@@ -101,7 +101,7 @@ Task<error::Result<>> end_launch_daemon(LaunchDaemon job) {
   co_return {};
 }
 
-// From now on the system does not start the job any more.
+// Without its property list, the system does not start the job any more.
 error::Result<> remove_property_list(const LaunchDaemon& job) {
   const std::string list = "/Library/LaunchDaemons/" + job.label + ".plist";
   TRY(fs::remove_path_under_nofollow(platform::resolve("/"), list.substr(1)),

@@ -12,8 +12,8 @@
 
 namespace platform {
 
-// One with a number for its value, such as SO_RCVBUF; the largest that an int holds for larger
-// ones.
+// Sets an option whose value is a number, such as SO_RCVBUF. A number that does not fit into an int
+// becomes the largest that does.
 Result<> set_option(int socket, int level, int option, std::int64_t value);
 
 struct TcpInfo {

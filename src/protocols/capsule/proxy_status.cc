@@ -11,7 +11,6 @@ namespace {
 
 using Kind = BareItem::Kind;
 
-// In the order of the enumeration.
 constexpr text::EnumTable<ProxyErrorKind> tokens{{
     "dns_timeout",
     "dns_error",

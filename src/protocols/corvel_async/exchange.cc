@@ -24,7 +24,7 @@ std::vector<Mailbox::Command> Mailbox::close() {
 }
 
 void Exchange::attend_locked() {
-  // One that has no stream yet is looked at when it gets one.
+  // An exchange that has no stream yet is looked at when it gets one.
   if (stream_id && !ended && !std::exchange(attention_asked, true))
     mailbox->post(Mailbox::Attend{*stream_id});
 }

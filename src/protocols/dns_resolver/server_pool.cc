@@ -93,7 +93,7 @@ class ServerPool::Server {
 
   async::Duration delay() const { return delay_; }
 
-  // So that it is not asked first again, though another server's answer ends its query early.
+  // Keeps a slow server from being asked first again, though another's answer ends its query early.
   void note_delay(async::Duration at_least) { delay_ = std::max(delay(), at_least); }
   bool has_answered_since(async::Instant time) const { return last_response_.load() >= time; }
 

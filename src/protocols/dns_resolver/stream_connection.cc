@@ -15,7 +15,7 @@ namespace {
 using async::Task;
 using dns::Message;
 
-// So many that names for which the server itself waits hold up no others.
+// So many that the names for which the server itself has to wait do not hold up others.
 constexpr std::size_t most_active_queries = 1024;
 
 // Queries follow each other without waiting, and responses find theirs by the id (RFC 7766, 6.2.1).

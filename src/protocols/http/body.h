@@ -41,7 +41,7 @@ class Body {
   std::optional<std::uint64_t> size() const { return size_; }
   // The whole content, unless the body is streamed.
   std::optional<Chunk> in_memory() const;
-  // For sending it once more, which a stream cannot be.
+  // A copy, to send the body once more. Nothing for a stream, which can only be sent once.
   std::optional<Body> copy() const;
 
   // Empty at the end, and from then on; a failure stays too. The body of a response has lost

@@ -52,7 +52,7 @@ class HeaderMap {
   std::expected<void, SyntaxError> append(std::string_view name, HeaderValue value);
   std::expected<void, SyntaxError> append(std::string_view name, std::string_view value);
 
-  // In place of the values that the name has.
+  // Replaces the values that the name has.
   std::expected<void, SyntaxError> set(std::string_view name, std::string_view value);
   void remove(std::string_view name);
 

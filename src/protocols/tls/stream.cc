@@ -35,7 +35,8 @@ struct Stream::Connection {
 
 namespace {
 
-// Also for contexts that check certificates in a way of their own, which ignore it.
+// Sets the name that the server is told, and that its certificate must have. Contexts that check
+// certificates in a way of their own ignore the latter.
 bool expect(SSL& ssl, const ServerName& server) {
   X509_VERIFY_PARAM* wanted = SSL_get0_param(&ssl);
   X509_VERIFY_PARAM_set_hostflags(wanted, X509_CHECK_FLAG_NEVER_CHECK_SUBJECT);
@@ -141,7 +142,7 @@ async::Task<std::expected<Stream, HandshakeError>> Stream::shake_hands(
         reason != SSL_ERROR_WANT_PRIVATE_KEY_OPERATION)
       failure = failure_of(ssl, reason);
 
-    // Also when it has failed: the server is told why.
+    // Sent even if the handshake has failed, so that the server is told why.
     platform::Result<> moved = co_await async::polled(
         [&](Waiter& waiter, Context& context) { return ciphertext.poll_send(waiter, context); });
     if (failure) co_return std::unexpected(*std::move(failure));

@@ -1,4 +1,5 @@
-// What a device reports of itself. The test bed refuses what has not the form of its kind.
+// What a device reports of itself. The test bed refuses a report that does not have the form of its
+// kind.
 
 #include <sys/stat.h>
 

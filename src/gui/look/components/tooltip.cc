@@ -19,7 +19,7 @@ constexpr int arrow_width = 10;
 constexpr int shadow_room = 14;
 constexpr int margin = arrow_height + shadow_room;
 
-// From the bubble to its widget.
+// The direction from the bubble to its widget.
 QPoint out_of(TooltipSide side) {
   switch (side) {
     case TooltipSide::Top:

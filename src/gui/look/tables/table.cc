@@ -36,7 +36,7 @@ class Table::Frame : public QWidget {
     const auto& colors = theme::colors();
     const int columns = static_cast<int>(table_->widths_.size());
     painter.setClipRegion(area_of_cells());
-    // None stands before the actions.
+    // No line stands before the actions.
     for (int column = 0; column + 1 < columns; ++column) {
       const int at = table_->boundary_after(column);
       const int x = layoutDirection() == Qt::LeftToRight ? at : width() - 1 - at;

@@ -42,7 +42,7 @@ void SlideIn::release() {
 void SlideIn::open() {
   if (while_open_) return;
   while_open_ = std::make_unique<QObject>();
-  // Also the choice of the page that is shown already.
+  // Any choice closes the drawer, even that of the page that is shown already.
   for (auto* button : drawer_->findChildren<QAbstractButton*>())
     connect(button, &QAbstractButton::clicked, while_open_.get(), [this] { close(); });
   had_focus_ = window()->focusWidget();

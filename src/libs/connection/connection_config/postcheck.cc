@@ -84,7 +84,8 @@ async::Task<StartupResult<std::optional<edge::TraceResult>>> run_connectivity_po
       trace = std::move(*checked);
       break;
     }
-    // With a wrong date names do not resolve either, and each time another check may fail first.
+    // With a wrong date names do not resolve either, and each round may fail at another check. The
+    // date is the cause of all, so that failure is kept.
     const auto reason = last_failure.and_then(get_inside_tunnel_connectivity_failure_reason);
     if (reason != Reason::WrongDate) last_failure = std::move(checked.error());
     auto delay = backoff.next();

@@ -69,7 +69,7 @@ cert_manager::Result<timing::DateTime> expiry_of(
   return cert_manager::not_after(*TRY(stored.try_decode()));
 }
 
-// One that has expired will do: it is replaced in a moment.
+// An identity that has expired will do: it is replaced in a moment.
 Task<Expiry> find_or_make_identity(std::shared_ptr<const Registration> registration) {
   std::string device_id = CO_TRY(get_device_id(*registration));
   auto stored = co_await async::blocking([device_id] { return cert_manager::get_cert(device_id); });

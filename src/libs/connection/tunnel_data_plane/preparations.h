@@ -30,9 +30,8 @@ firewall::FirewallTransactionBuilder make_preconnect_firewall_transaction(
 void allow_dns_resolvers(firewall::FirewallTransactionBuilder& transaction,
                          const connection_config::ConnectionConfig& config,
                          const DnsSplit& dns_split);
-// Opens the filter for the resolvers that only the network itself can reach, and so not through the
-// tunnel. Without a DNS proxy the system asks them; with one the proxy does, for
-// the names of the local network.
+// Opens the filter for the resolvers that can only be reached beside the tunnel. Without a DNS
+// proxy the system asks them; with one the proxy does, for the names of the local network.
 void allow_network_resolvers(firewall::FirewallTransactionBuilder& transaction,
                              std::span<const ip::Address> resolvers,
                              const network_info::NetworkInfo& network);

@@ -12,7 +12,6 @@ DESCRIBE_ENUMERATION(RegistrationKind) {
 }
 
 std::string StorageError::to_text() const {
-  // In the order of the kinds.
   static constexpr text::EnumTable<Kind> texts{{
       "IO error: ",
       "JSON error: ",

@@ -19,8 +19,8 @@ struct Scope {
   static Scope of(users::UserId user) { return {.user = user}; }
 
   std::optional<users::UserId> user = {};
-  // For all captures together, which are compressed before the collection's time is over. Larger
-  // ones are named only.
+  // The room for all captures together, which have to be compressed before the collection's time is
+  // over. A capture that does not fit is only named.
   std::uint64_t largest_captures = 50 << 20;
 };
 

@@ -81,7 +81,7 @@ void clear_after_crash() {
     restore_dns_after_crash();
     std::ignore = network_info::destroy_service();
   }
-  // Also where the extension has named the resolvers, which leaves no lock file.
+  // The aliases may be left although there is no lock file: the extension makes none.
   for (const ip::Address& address : network_info::advertised_dns_targets) {
     if (address.is_v4()) std::ignore = network_info::unset_localhost_alias(address);
   }

@@ -20,7 +20,7 @@ struct ClientLogLimits {
 };
 
 // Serves one client from its greeting until its connection ends, and logs how that went wrong.
-// Answers only a failure that is fatal. What is pointed to outlives the task.
+// Returns a failure only if that is fatal. What is pointed to outlives the task.
 async::Task<std::optional<ConnectTcpError>> serve_client(std::shared_ptr<async::ByteStream> client,
                                                          ip::SocketAddress address,
                                                          const Connector* connector,

@@ -17,7 +17,7 @@ HttpClient HttpClient::new_with_addresses(
     std::string host, std::vector<ip::SocketAddress> addresses,
     std::shared_ptr<const tls::ClientCertificate> certificate) {
   HttpClient client(std::move(host), std::move(certificate));
-  // With a host that is none, every request fails by itself.
+  // With an invalid host, every request fails by itself.
   if (auto url = url::Url::from_text(client.url_of("/")))
     client.options_.pinned[*url->host()] = std::move(addresses);
   return client;

@@ -28,7 +28,7 @@ struct DaemonTargetedLogLayer {
   bool is_private = false;
 };
 
-// Private topics are silent but until this time, and always when there is none. From any thread.
+// Private topics are logged until this time, and not at all when there is none. From any thread.
 void log_private_topics_until(std::optional<timing::WallTime> end);
 
 class DaemonLogLayerConfig {

@@ -77,7 +77,7 @@ corvel_async::ConnectionParams create_connection_params(
   if (settings.fixed_mtu) {
     auto packet = std::min<std::uint64_t>(*settings.fixed_mtu, edge_dialer::largest_http3_packet);
     quic.max_recv_udp_payload_size = 1500;
-    // No larger either: the size was perhaps chosen for a path that carries no more.
+    // Not larger than that MTU needs: it may have been chosen for a path that carries no more.
     quic.max_send_udp_payload_size = packet + edge_dialer::http3_overhead;
   }
   if (settings.qlog == tunnel_protocol::ConnectionLogState::Enabled)

@@ -27,7 +27,8 @@ std::string sni_of(const EdgeTunnelRegistration& registration, TunnelUsage usage
   return config ? config->sni : config.error().to_text();
 }
 
-// With the program openssl, which is given these further arguments. The version, or the failure.
+// Connects to the program openssl, which is started with these further arguments. Returns the
+// version and the cipher, or the failure.
 async::Task<std::string> shake_hands(const tls::TestAuthority* authority, std::string certificate,
                                      EdgeTunnelRegistration registration,
                                      std::vector<std::string> arguments = {}) {

@@ -28,8 +28,8 @@ struct ConnectorInputs {
 };
 
 // Each run connects with post-quantum key agreement, without it, or first with and then without, as
-// the settings allow. When it fails, it connects as whoever has the next of the registration's
-// spare keys: the service may know the device by one of those.
+// the settings allow. If that fails, it is repeated with each of the registration's spare keys, as
+// the service may know the device by one of those.
 class EdgeConnector final : public connect_attempt::ConnectAttempt {
  public:
   EdgeConnector(Protocols protocols, ConnectorInputs inputs);
