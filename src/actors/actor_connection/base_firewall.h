@@ -33,7 +33,7 @@ class BaseFirewall {
 
   // These two do not wait for the engine.
   void allow_non_primary_interfaces(const network_info::NetworkInfo& network) const;
-  // Closes the window in which the system could look for a portal, which allowed all DNS.
+  // Closes the window in which the system could look for a portal and ask any resolver.
   void on_network_found() const;
 
   // Whether the exception is held with which the system can look for a captive portal.

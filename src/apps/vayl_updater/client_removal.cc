@@ -125,8 +125,8 @@ Task<error::Result<bool>> retire_device() {
   co_return deleted.has_value();
 }
 
-// The service is told, too. That matters to nobody who removes the client, so it may fail. A daemon
-// with a service token would enrol again at once, so this one is told to enrol no more.
+// The service is told, too. If that fails, the removal goes on all the same, with a warning. A
+// daemon with a service token would enrol again at once, so this one is told to enrol no more.
 Task<> delete_registration() {
   tell("Deleting registration.");
   const bool was_registered = is_registered();
@@ -253,7 +253,7 @@ Task<error::Result<>> remove_client() {
   const auto daemon_ended = co_await end_launch_daemon(daemon);
   waiting.reset();
   failures.check("retire system/" + daemon.label, daemon_ended);
-  // Before their processes end, the daemon could start these jobs again.
+  // Not before the daemon has ended, which could start these jobs again.
   for (const LaunchDaemon& job : {updater, installation}) {
     const auto ended = co_await end_launch_daemon(job);
     failures.check("retire system/" + job.label, ended ? remove_property_list(job) : ended);

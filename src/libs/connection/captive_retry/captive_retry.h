@@ -38,7 +38,7 @@ struct RetryParameters {
   settings::EndTime until;
   // A lock that the caller already holds.
   std::optional<firewall::CaptiveLock> captive_lock = {};
-  // Called with the stage and the name of the Wi-Fi network.
+  // Given what the attempts find out: their stage, a portal, and the name of the Wi-Fi network.
   connect_attempt::ConnectionAttemptContext context = {};
 };
 

@@ -6,7 +6,8 @@ namespace firewall {
 
 // An exception for a captive portal, in force for as long as it is held.
 //
-//   detection   DNS and the ports 80 and 443 of every address are open, while any such lock is held
+//   detection   the system's resolver and root's programs may ask any DNS server, and the latter may
+//               use the TCP ports 80 and 443 of any address, while any such lock is held
 //   login       the rules are unloaded altogether
 //
 // Dropping the lock takes the exception back without waiting for that.

@@ -41,8 +41,8 @@ class PolicyBatch {
  public:
   void allow_loopback() { add({.interface = "lo0"}); }
 
-  // Only packets from the tunnel's own addresses go in: any other source would tell the edge of the
-  // local network. Those to its own addresses would come straight back.
+  // Only packets from the tunnel's own addresses and from link-local ones go in: any other source
+  // would tell the edge of the local network. Those to its own addresses would come straight back.
   void allow_tun(const TunnelInterface& tunnel) {
     const std::string& name = tunnel.name;
     for (const ip::Address& own : tunnel.addresses) {

@@ -15,8 +15,9 @@ namespace settings {
 struct GlobalConfiguration;
 class OperationMode;
 
-// Whether the settings want a connection now: the switch, unless it is locked or a pause runs. In a
-// trusted network the device can stay disconnected all the same.
+// Whether the settings want a connection now. A locked switch is on except in an emergency. With
+// `auto_connect` the user's is on too, except while a pause runs. In a trusted network the device
+// can stay disconnected all the same.
 bool is_switched_on(const GlobalConfiguration& configuration);
 // Until the pause ends; the largest number when it never does.
 std::uint64_t pause_end_secs(const GlobalConfiguration& configuration);

@@ -35,7 +35,7 @@ class MdmWatcher {
   // `file` watches `path`, from before it was read for the first time.
   MdmWatcher(std::string path, fs::FileWatcher file, Channels channels);
 
-  // Notify this to have the file read immediately. If it cannot be read, it loses its effect
+  // Notify this to have the file read immediately. If it was removed, it loses its effect
   // immediately as well.
   const std::shared_ptr<async::Notify>& refresh() const { return refresh_; }
 
