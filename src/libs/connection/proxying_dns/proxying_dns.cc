@@ -147,15 +147,18 @@ ProxyingDns::ProxyingDns(connection_config::SharedConnectionConfig config,
   for (const auto& fallback : fallback_domains_) names.push_back(fallback.domain);
   LOG_TRACE("Using fallback domains: {}", names);
   LOG_DEBUG("Using auto fallback: {}", !config_->settings->disable_auto_fallback);
-
-  network_info::NetworkInfo network = config_->network_info.value();
-  auto configured = system_dns::setup_dns_servers(network);
-  system_dns::update_fallback_servers(*fallback_servers_, network.dns_servers, configured);
-  settings_manager_.emplace(*config_->settings, std::move(configured), fallback_servers_);
+  learn_fallback_servers();
 }
 
 ProxyingDns::~ProxyingDns() {
   if (!tasks_.empty()) LOG_WARN("DNS Proxy dropped while task set contains tasks");
+}
+
+std::vector<ip::SocketAddress> ProxyingDns::learn_fallback_servers() {
+  network_info::NetworkInfo network = config_->network_info.value();
+  auto configured = system_dns::setup_dns_servers(network);
+  system_dns::update_fallback_servers(*fallback_servers_, network.dns_servers, configured);
+  return configured;
 }
 
 Task<StartupResult<>> ProxyingDns::connect(DnsStart start) {
@@ -175,6 +178,8 @@ Task<StartupResult<>> ProxyingDns::connect(DnsStart start) {
       .with("udp_sockets", bound.sockets.udp.size())
       .with("tcp_sockets", bound.sockets.tcp.size());
 
+  // The Mac may have come into its network only while the tunnel was being made.
+  settings_manager_.emplace(*config_->settings, learn_fallback_servers(), fallback_servers_);
   dns_proxy::SharedDnsProxyConfig shared = co_await proxy_config(&start);
   shared.bind_permit = std::move(bound.permit);
   start_statistics(start.log_sender);

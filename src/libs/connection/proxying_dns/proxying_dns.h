@@ -57,6 +57,8 @@ class ProxyingDns {
   dns_proxy::TlsFailure tls_failure() const { return *tls_failure_; }
 
  private:
+  // Returns the configured ones. To be called before the daemon's take their place.
+  std::vector<ip::SocketAddress> learn_fallback_servers();
   async::Task<connection_errors::StartupResult<>> reach_upstream(
       connection_config::DnsUpstreamKind kind, std::vector<ip::Address> addresses,
       captive_retry::RetryParameters retry);
