@@ -178,7 +178,7 @@ class CaptivePortalMode : public Collector {
     std::filesystem::create_directories(real.parent_path());
     std::filesystem::rename(tool, real);
     std::ofstream(tool) << "#!/bin/sh\n[ \"$3\" != on ] || sleep 2\n'" << real.native()
-                        << "' \"$@\" || exit\n[ \"$3\" != off ] || sleep 8\n";
+                        << "' \"$@\" || exit\n[ \"$3\" != off ] || sleep 5\n";
     std::filesystem::permissions(tool, std::filesystem::perms(0755));
   }
   bool is_off() const { return mac.run({"ip", "link", "show", "en0"}).output.contains("DOWN"); }
