@@ -35,6 +35,16 @@ std::map<TimeoutKind, PartialOverride> overrides_from_config(
   return overrides;
 }
 
+// Whether more time might have helped.
+bool has_failed_in_checks(const daemon_status::DaemonStatus& status) {
+  using Reason = daemon_status::ConnectivityCheckFailureReason;
+  const auto* unable = std::get_if<daemon_status::Unable>(&status);
+  if (!unable) return false;
+  const auto* check = std::get_if<daemon_status::ConnectivityCheckFailed>(&unable->reason);
+  return check && check->reason != Reason::TLSInterceptionDetected &&
+         check->reason != Reason::WrongDate;
+}
+
 }  // namespace
 
 DynamicTimeoutsActor::DynamicTimeoutsActor(const settings::ConfigurationReceiver& configuration,
@@ -45,6 +55,7 @@ DynamicTimeoutsActor::DynamicTimeoutsActor(const settings::ConfigurationReceiver
   inbox.handle(
       [this](const settings_manager::SettingsChanged& update) { follow(*update.configuration); });
   inbox.handle(this, &DynamicTimeoutsActor::on_network_health_changed);
+  inbox.handle(this, &DynamicTimeoutsActor::on_status_changed);
   inbox.handle(this, &DynamicTimeoutsActor::on_network_info_changed);
   inbox.handle(this, &DynamicTimeoutsActor::on_captive_portal_detected);
 }
@@ -75,7 +86,8 @@ void DynamicTimeoutsActor::follow(const settings::GlobalConfiguration& configura
 
 void DynamicTimeoutsActor::apply() const {
   dynamic_timeouts::set_high_timeouts(high_timeouts_enabled_ || captive_portal_detected_ ||
-                                      network_degraded_ || latency_.is_slow());
+                                      network_degraded_ || start_was_too_slow_ ||
+                                      latency_.is_slow());
 }
 
 // A network that is good again keeps the high timeouts: it may turn bad once more.
@@ -87,6 +99,20 @@ void DynamicTimeoutsActor::on_network_health_changed(
   apply();
 }
 
+// On a very slow network no connection would last until its health is measured, because the checks
+// at the end of each start would time out.
+void DynamicTimeoutsActor::on_status_changed(const daemon_status::StatusChanged& update) {
+  if (start_was_too_slow_) {
+    if (!std::holds_alternative<daemon_status::Connected>(update.status)) return;
+    LOG_INFO("Connected, clearing the high timeouts of the failed checks");
+  } else {
+    if (!has_failed_in_checks(update.status)) return;
+    LOG_INFO("A new connection has failed its checks, enabling high timeouts");
+  }
+  start_was_too_slow_ = !start_was_too_slow_;
+  apply();
+}
+
 void DynamicTimeoutsActor::on_network_info_changed(const network_info::NetworkInfoChanged& update) {
   if (update.changes.contains(NetworkChangeDisposition::CaptiveNetworkDetected)) {
     LOG_INFO("Captive portal detected, enabling high timeouts");
@@ -94,8 +120,9 @@ void DynamicTimeoutsActor::on_network_info_changed(const network_info::NetworkIn
     apply();
   }
   if (!update.changes.contains(NetworkChangeDisposition::PrimaryInterfacesChanged)) return;
-  const bool was_active = captive_portal_detected_ || network_degraded_ || latency_.is_slow();
-  captive_portal_detected_ = network_degraded_ = false;
+  const bool was_active =
+      captive_portal_detected_ || network_degraded_ || start_was_too_slow_ || latency_.is_slow();
+  captive_portal_detected_ = network_degraded_ = start_was_too_slow_ = false;
   latency_.reset();
   probes_ = {};
   if (!was_active) return;

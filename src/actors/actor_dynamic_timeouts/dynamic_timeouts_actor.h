@@ -14,7 +14,8 @@ namespace actor_dynamic_timeouts {
 
 // Alone decides on the process's timeouts: takes the policy's overrides, and has the high values
 // used where the settings say so, behind a captive portal, on a bad network, and while the way to
-// the service is slow. What the network has caused lasts until the Mac is on another one.
+// the service is slow. What the network has caused lasts until the Mac is on another one; what a
+// failed start has caused also ends with the next connection.
 class DynamicTimeoutsActor : public bus::Actor {
  public:
   using Probe = std::function<async::Task<LatencyWatch::Outcome>(ip::SocketAddress)>;
@@ -28,6 +29,7 @@ class DynamicTimeoutsActor : public bus::Actor {
   void apply() const;
 
   void on_network_health_changed(const daemon_status::NetworkHealthChanged& update);
+  void on_status_changed(const daemon_status::StatusChanged& update);
   void on_network_info_changed(const network_info::NetworkInfoChanged& update);
   void on_captive_portal_detected(daemon_status::CaptivePortalDetected command);
   void start_probes();
@@ -38,6 +40,7 @@ class DynamicTimeoutsActor : public bus::Actor {
 
   bool captive_portal_detected_ = false;
   bool network_degraded_ = false;
+  bool start_was_too_slow_ = false;  // perhaps
   LatencyWatch latency_;
   async::TaskSet<LatencyWatch::Outcome> probes_;
 };

@@ -34,6 +34,11 @@ Task<> change_network(std::vector<NetworkChangeDisposition> dispositions) {
   co_await async::sleep(1ms);
 }
 
+Task<> show(daemon_status::DaemonStatus status) {
+  co_await bus::send_update(daemon_status::StatusChanged{std::move(status)});
+  co_await async::sleep(1ms);
+}
+
 struct Daemon {
   // The second target never answers.
   static Task<LatencyWatch::Outcome> probe(ip::SocketAddress target,
@@ -79,6 +84,26 @@ ASYNC_TEST(DynamicTimeouts, AreHighUntilTheMacIsOnAnotherNetwork) {
   co_await bus::send_update(settings_manager::SettingsChanged{configured(true)});
   co_await change_network({NetworkChangeDisposition::PrimaryInterfacesChanged});
   EXPECT_TRUE(is_high_timeouts_enabled());
+}
+
+// The checks of a start are over before the health of its connection is measured.
+ASYNC_TEST(DynamicTimeouts, AreHighAfterAStartThatMayHaveBeenTooSlowUntilOneSucceeds) {
+  using namespace daemon_status;
+  using Reason = ConnectivityCheckFailureReason;
+  Daemon daemon;
+  co_await show(Unable{ConnectivityCheckFailed{Reason::WrongDate}});
+  EXPECT_FALSE(is_high_timeouts_enabled());
+  co_await show(Unable{ConnectivityCheckFailed{Reason::Unknown}});
+  EXPECT_TRUE(is_high_timeouts_enabled());
+  co_await show(Disconnected{Manual{}});
+  co_await show(Connecting{});
+  EXPECT_TRUE(is_high_timeouts_enabled());
+  co_await show(Connected{});
+  EXPECT_FALSE(is_high_timeouts_enabled());
+
+  co_await show(Unable{ConnectivityCheckFailed{Reason::HostUnreachable}});
+  co_await change_network({NetworkChangeDisposition::PrimaryInterfacesChanged});
+  EXPECT_FALSE(is_high_timeouts_enabled());
 }
 
 ASYNC_TEST(DynamicTimeouts, AreHighWhileTheServiceIsFarAway) {
