@@ -387,11 +387,11 @@ ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
     TestDevice device;
     co_await prescribe("acme", service_token);
     CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
-    const std::filesystem::path item =
-        platform::resolve("/var/db/platform/keychain/passwords/VAYL/VAYLSecret");
-    CO_ASSERT(std::filesystem::is_regular_file(item));
-    std::filesystem::rename(item, item.string() + ".kept");
-    std::filesystem::create_directory(item);
+    co_await device.storage.add_retired(registration_with("globex").secrets);
+    const std::string keychain = platform::resolve("/var/db/platform/keychain/passwords");
+    CO_ASSERT(std::filesystem::is_regular_file(keychain + "/VAYL/VAYLSecret"));
+    std::filesystem::rename(keychain, keychain + ".kept");
+    std::filesystem::create_symlink("/dev/null", keychain);
 
     co_await device.start();
     co_await bus::send_update(network_info::NetworkInfoChanged{});
@@ -402,9 +402,11 @@ ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
     auto deletion = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
     EXPECT_EQ(*deletion.value().get_if<IpcStatus>(), IpcStatus::StorageError);
 
-    std::filesystem::remove(item);
-    if (has_registration) std::filesystem::rename(item.string() + ".kept", item);
+    std::filesystem::remove(keychain);
+    std::filesystem::rename(keychain + ".kept", keychain);
+    if (!has_registration) std::filesystem::remove(keychain + "/VAYL/VAYLSecret");
     co_await async::sleep(1min);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
     EXPECT_FALSE(device.state().is_loading());
     EXPECT_EQ(device.active() != nullptr, has_registration);
     EXPECT_EQ(device.waiting<Fetch>(), has_registration ? 1u : 0u);

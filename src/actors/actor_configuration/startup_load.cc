@@ -257,7 +257,6 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
 }  // namespace
 
 Task<> StartupLoad::begin() {
-  co_await subjects_->active.repeat_deletions();
   co_await read();
   co_await ask_for_network_defaults(subjects_);
   co_await subjects_->sync.sync_registration_state();
@@ -271,6 +270,7 @@ Task<> StartupLoad::read() {
   auto loaded = co_await load(subjects_);
   state.keychain_is_silent = !loaded && is_silence(loaded.error());
   next_read_ = state.keychain_is_silent ? async::after(*pauses_.next()) : async::never;
+  if (!state.keychain_is_silent) co_await subjects_->active.repeat_deletions();
   if (loaded) loaded = co_await verify(subjects_, *std::move(loaded));
   if (loaded) {
     co_await bring_into_force(&state, std::make_shared<const Registration>(*std::move(loaded)));
