@@ -348,6 +348,19 @@ ASYNC_TEST(StartUp, RepeatsADeletionUntilTheServiceHasAnswered) {
   }
 }
 
+// The daemon may end at any moment, and its successor finds only what is stored.
+ASYNC_TEST(Deletion, IsNotedBeforeTheRegistrationIsGone) {
+  TestDevice device;
+  co_await device.start_with(registration_with("acme"));
+  auto state = device.output->registration;
+  std::ignore = state.latest();
+  auto deleted = device.client_asks(request::DeleteRegistration{});
+  CO_ASSERT(co_await state.changed());
+  EXPECT_TRUE(is<Missing>(device));
+  EXPECT_EQ((co_await device.storage.list_retired()).size(), 1u);
+  EXPECT_EQ(co_await deleted.wait(), "Success");
+}
+
 ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
   for (bool it_comes : {true, false}) {
     TestDevice device;
