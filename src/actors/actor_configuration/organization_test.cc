@@ -1,5 +1,7 @@
 // How a device comes to an organisation, stays with it and gets away from it.
 
+#include <filesystem>
+
 #include "actor_configuration/test_device.h"
 #include "settings_manager/mutators.h"
 #include "text/base64.h"
@@ -59,6 +61,39 @@ ASYNC_TEST(Organization, ThatHasDeletedTheDeviceLeavesAnotherChoice) {
   co_await settle();
   EXPECT_TRUE(is<Missing>(device));
   EXPECT_EQ(organization_of(device), "");
+}
+
+// The app cannot know of a registration whose config is lost, so it offers to sign in.
+ASYNC_TEST(Organization, WithoutItsConfigIsFoundAgainUnlessTheUserHasEnrolledMeanwhile) {
+  for (bool is_enrolled : {false, true}) {
+    TestDevice device;
+    const auto stored = registration_with("acme"), made = registration_with("acme");
+    co_await offer(configuration("work", "acme",
+                                 "<key>override_api_endpoint</key><string>127.0.0.1</string>"));
+    CO_ASSERT(co_await device.storage.write_active(stored));
+    CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
+    co_await device.start();
+    device.take<GetConfigToSwitchRegistrationRequest>().fail(api_request::Timeout());
+
+    auto enrolled = device.client_asks(signed_in_to("acme"));
+    co_await settle();
+    if (is_enrolled) {
+      accept(device.take<NewRegistrationRequest>(), made);
+    } else {
+      device.take<NewRegistrationRequest>().fail(api_request::Timeout());
+    }
+    EXPECT_EQ(co_await enrolled.wait(), is_enrolled ? "Success" : "Timeout");
+    co_await settle();
+    EXPECT_EQ(device.state().is_loading(), !is_enrolled);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), is_enrolled ? 1u : 0u);
+    EXPECT_EQ(device.waiting<GetConfigToSwitchRegistrationRequest>(), is_enrolled ? 0u : 1u);
+    if (!is_enrolled)
+      answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
+    co_await settle();
+    CO_ASSERT(device.active());
+    EXPECT_EQ(device.active()->secrets.registration_id,
+              (is_enrolled ? made : stored).secrets.registration_id);
+  }
 }
 
 // As earlier versions left it.
