@@ -340,6 +340,11 @@ ASYNC_TEST(StartUp, RepeatsADeletionUntilTheServiceHasAnswered) {
     // Nobody has logged in, so the request lacks its hardware key.
     device.take<DeleteRegistrationRequest>().fail(api_request::ApiClientError{"corrupt key"});
     co_await async::sleep(20min);
+    // A proxy that blocks the service.
+    device.take<DeleteRegistrationRequest>().fail(api_request::ApiError{403, {}});
+    co_await async::sleep(20min);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+    co_await async::sleep(20min);
     auto repeated = device.take<DeleteRegistrationRequest>();
     EXPECT_EQ(std::get<api_session::AnySessionContext>(repeated.request.session_ctx()).api_token,
               stored.secrets.api_token);
