@@ -1,9 +1,9 @@
 // Whatever becomes of the requests to the device API, the service and the device agree soon.
 //
-// A random walk plays the service, its edge, the Mac's disk and the people around them. Each
-// episode brings some of the events below, with up to 20 s between them, and then lifts all faults.
-// From then on the device must connect with any key that the service knows, ask seldom, and be one
-// device of its organisation. SEEDS=100..200 chooses other walks than the usual few.
+// A random walk plays the service, its edge, the Mac's disk and keychain, and the people around
+// them. Each episode brings some of the events below, with up to 20 s between them, and then lifts
+// all faults. From then on the device must connect with any key that the service knows, ask seldom,
+// and be one device of its organisation. SEEDS=100..200 chooses other walks than the usual few.
 
 #include <sys/resource.h>
 
@@ -15,6 +15,7 @@
 
 #include "actor_configuration/test_device.h"
 #include "daemon_status/messages.h"
+#include "platform/paths.h"
 
 namespace actor_configuration {
 namespace {
@@ -37,8 +38,10 @@ enum class Event : std::uint8_t {
   EnrolmentAsked,
   Pushed,
   DeletionAsked,
+  ConfigLost,
+  KeychainSilent,
 };
-constexpr int events = 13;
+constexpr int events = 15;
 
 // The fates of an answer of the service.
 enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
@@ -57,6 +60,24 @@ class FullDisk {
     const rlimit limits{size, RLIM_INFINITY};
     setrlimit(RLIMIT_FSIZE, &limits);
   }
+};
+
+// The keychain does not answer while it exists.
+class SilentKeychain {
+ public:
+  SilentKeychain() {
+    std::filesystem::create_directories(items_);
+    std::filesystem::rename(items_, items_ + ".kept");
+    std::filesystem::create_symlink("/dev/null", items_);
+  }
+  SilentKeychain(const SilentKeychain&) = delete;
+  ~SilentKeychain() {
+    std::filesystem::remove(items_);
+    std::filesystem::rename(items_ + ".kept", items_);
+  }
+
+ private:
+  const std::string items_ = platform::resolve("/var/db/platform/keychain/passwords");
 };
 
 class World {
@@ -96,6 +117,7 @@ class World {
   bool do_answers_go_wrong_ = false, is_api_down_ = false, is_edge_down_ = false;
 
   std::optional<FullDisk> full_disk_;
+  std::optional<SilentKeychain> silent_keychain_;
   bool is_connected_ = false, must_reconnect_ = false;
   std::optional<TestDevice> device_;
   async::TaskHandle<> service_, connection_;
@@ -124,9 +146,10 @@ void World::kill_daemon() {
   connection_ = {};
   service_ = {};
   late_.clear();
-  // On a full disk the Mac cannot note which deletions have still to be answered.
+  // The Mac cannot note then which deletions have still to be answered.
   for (const Call& call : std::exchange(to_repeat_, {}))
-    if (full_disk_) devices_.erase(call.request.session_ctx().reg_id()->to_text());
+    if ((full_disk_ || silent_keychain_) && call.request.name() == DeleteRegistrationRequest::name)
+      devices_.erase(call.request.session_ctx().reg_id()->to_text());
   device_.reset();
   is_connected_ = false;
 }
@@ -188,10 +211,10 @@ Task<> World::serve(World* world) {
 
 Task<> World::answer_call(Call call) {
   const std::string_view name = call.request.name();
-  const bool counts = name == Fetch::name || name == RotateKeysRequest::name ||
-                      name == NewRegistrationRequest::name ||
-                      name == ServiceTokenRegistrationRequest::name ||
-                      name == DeleteRegistrationRequest::name;
+  const bool counts =
+      name == Fetch::name || name == RotateKeysRequest::name ||
+      name == NewRegistrationRequest::name || name == ServiceTokenRegistrationRequest::name ||
+      name == GetConfigToSwitchRegistrationRequest::name || name == DeleteRegistrationRequest::name;
   if (!counts && name != PatchRegistrationRequest::name) {
     call.fail(api_request::Timeout());
     co_return;
@@ -304,6 +327,14 @@ Task<> World::begin(Event event) {
       kill_daemon();
       co_await start_daemon();
       break;
+    case Event::ConfigLost:
+      kill_daemon();
+      std::filesystem::remove(paths::system_reg_config_path());
+      co_await start_daemon();
+      break;
+    case Event::KeychainSilent:
+      silent_keychain_.emplace();
+      break;
     case Event::ProfileGone:
       std::filesystem::remove(paths::mdm_path_override());
       device_->output->settings.refresh_mdm();
@@ -340,6 +371,7 @@ Task<> World::begin(Event event) {
 Task<> World::lift_faults() {
   do_answers_go_wrong_ = is_api_down_ = is_edge_down_ = false;
   full_disk_.reset();
+  silent_keychain_.reset();
   for (Call& call : std::exchange(to_repeat_, {})) device_->calls.push_back(std::move(call));
   co_await write_profile();
   device_->output->settings.refresh_mdm();
