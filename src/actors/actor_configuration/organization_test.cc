@@ -4,8 +4,6 @@
 
 #include "actor_configuration/test_device.h"
 #include "settings_manager/mutators.h"
-#include "text/base64.h"
-#include "text/bytes.h"
 
 namespace actor_configuration {
 namespace {
@@ -14,18 +12,6 @@ using namespace api_endpoints;
 using registration::DetectedInvalidatedRegistration;
 using registration::Missing;
 using registration::Registered;
-
-std::string part(std::string_view text) {
-  return text::to_base64(text::bytes_of(text), text::Base64::url);
-}
-
-request::GuildRegistration signed_in_to(const std::string& team) {
-  return {secret::Text(part(R"({"alg":"RS256"})") + "." +
-                       part(R"({"exp":99999999999,"nbf":1,"aud":["x"],"iss":"https://)" + team +
-                            R"(.access.example.com","account_id":)"
-                            R"("8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})") +
-                       ".signature")};
-}
 
 std::string organization_of(const TestDevice& device) {
   const auto& organization = device.output->settings.configuration().value()->organization;

@@ -82,7 +82,7 @@ class SilentKeychain {
 
 class World {
  public:
-  explicit World(unsigned seed) : random_(seed) {}
+  explicit World(unsigned seed) : random_(seed), is_attended_(seed % 2 == 0) {}
 
   Task<> walk();
 
@@ -90,6 +90,7 @@ class World {
   Task<> start_daemon();
   void kill_daemon();
   Task<> begin(Event event);
+  void ask_for_enrolment() const;
   Task<> lift_faults();
   Task<> expect_agreement();
 
@@ -105,6 +106,7 @@ class World {
   Task<> write_profile(std::string more = "") const;
 
   std::mt19937 random_;
+  const bool is_attended_;  // enrolled by somebody who signs in, and not by a service token
   std::string story_;
   std::shared_ptr<platform::TemporaryRoot> root_;
 
@@ -127,7 +129,7 @@ class World {
 
 Task<> World::write_profile(std::string more) const {
   co_await offer(configuration("work", "acme",
-                               service_token +
+                               (is_attended_ ? "" : service_token) +
                                    "<key>override_api_endpoint</key>"
                                    "<string>127.0.0.1</string>" +
                                    more));
@@ -357,7 +359,7 @@ Task<> World::begin(Event event) {
       TestDevice::client_asks(request::RotateKeys{}).detach();
       break;
     case Event::EnrolmentAsked:
-      TestDevice::client_asks(request::NewRegistration{}).detach();
+      ask_for_enrolment();
       break;
     case Event::Pushed:
       co_await bus::send_update(registration::PullNewRegistrationConfig{});
@@ -365,6 +367,14 @@ Task<> World::begin(Event event) {
     case Event::DeletionAsked:
       TestDevice::client_asks(request::DeleteRegistration{}).detach();
       break;
+  }
+}
+
+void World::ask_for_enrolment() const {
+  if (is_attended_) {
+    TestDevice::client_asks(signed_in_to("acme")).detach();
+  } else {
+    TestDevice::client_asks(request::NewRegistration{}).detach();
   }
 }
 
@@ -384,7 +394,10 @@ Task<> World::expect_agreement() {
   co_await async::sleep(30s);
   EXPECT_TRUE(is_connected_ || !has_valid_key) << story_;
   // The longest pause is that after futile enrolments.
-  for (int i = 0; i < 13 * 60 && !is_connected_; ++i) co_await async::sleep(1min);
+  for (int i = 0; i < 13 * 60 && !is_connected_; ++i) {
+    if (is_attended_ && !device_->active()) ask_for_enrolment();
+    co_await async::sleep(1min);
+  }
   EXPECT_TRUE(is_connected_) << story_;
   co_await async::sleep(2min);
   // The device may be reconnecting in this very second, to follow a change of the protocol.
@@ -413,7 +426,7 @@ Task<> World::walk() {
 }
 
 ASYNC_TEST(ServiceWalk, AlwaysEndsWithOneDeviceThatIsConnected) {
-  unsigned first = 1, last = 10;
+  unsigned first = 1, last = 16;
   if (const char* chosen = std::getenv("SEEDS")) std::sscanf(chosen, "%u..%u", &first, &last);
   for (unsigned seed = first; seed <= last; ++seed) {
     SCOPED_TRACE(seed);
