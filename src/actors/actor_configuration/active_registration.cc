@@ -25,7 +25,8 @@ namespace {
 
 constexpr backoff::Exponential between_stores{
     .min_delay = std::chrono::seconds(5), .max_delay = std::chrono::minutes(5), .jitter = true};
-constexpr std::chrono::minutes between_deletions{15};
+constexpr backoff::Exponential between_deletions{.min_delay = std::chrono::minutes(15),
+                                                 .max_delay = std::chrono::hours(24)};
 
 // Compares the fields that operator== ignores.
 bool tasks_care_about_new_registration(const RegistrationConfig& old,
@@ -49,7 +50,8 @@ ActiveRegistration::ActiveRegistration(State& state, ApiRequests& api, KeyRotati
       rotation_(rotation),
       posture_(posture),
       virtual_networks_(virtual_networks),
-      store_pauses_(between_stores) {
+      store_pauses_(between_stores),
+      deletion_pauses_(between_deletions) {
   inbox.handle(this, &ActiveRegistration::on_invalidated);
 }
 
@@ -188,7 +190,8 @@ Task<bool> ActiveRegistration::store(Registration registration) {
 Task<> ActiveRegistration::try_again() {
   if (next_deletions_ <= async::now()) {
     next_deletions_ = async::never;
-    for (auto& request : std::exchange(unsent_deletions_, {})) request_deletion(std::move(request));
+    for (auto& request : std::exchange(unanswered_deletions_, {}))
+      request_deletion(std::move(request));
   }
   if (next_store_ > async::now()) co_return;
   next_store_ = async::never;
@@ -305,9 +308,13 @@ void ActiveRegistration::request_deletion(DeleteRegistrationRequest request) {
 
 Task<> ActiveRegistration::on_deleted(Answered<DeleteRegistrationRequest> answered) {
   const auto request = answered.request;
-  if (co_await end_deletion(state_.storage, std::move(answered))) co_return;
-  unsent_deletions_.push_back(*request);
-  next_deletions_ = async::after(between_deletions);
+  if (co_await end_deletion(state_.storage, std::move(answered))) {
+    deletion_pauses_ = backoff::Delays(between_deletions);
+    co_return;
+  }
+  unanswered_deletions_.push_back(*request);
+  if (next_deletions_ == async::never)
+    next_deletions_ = async::after(deletion_pauses_.next().value());
 }
 
 Task<> ActiveRegistration::delete_mtls_identities() const {
@@ -321,12 +328,14 @@ Task<> ActiveRegistration::delete_mtls_identities() const {
   }
 }
 
-// A device that the service refuses is none of its devices any more.
+// A device that the service refuses is none of its devices any more. A mere status is no refusal of
+// the service, as it may come from any server on the way.
 Task<bool> end_deletion(vayl_storage::RegistrationStorage storage,
                         Answered<DeleteRegistrationRequest> answered) {
   using namespace api_request;
   const auto* failure = answered.result ? nullptr : &answered.result.error();
-  const bool has_answered = !failure || std::holds_alternative<ApiError>(*failure) ||
+  const auto* refusal = failure ? std::get_if<ApiError>(failure) : nullptr;
+  const bool has_answered = !failure || (refusal && refusal->message) ||
                             std::holds_alternative<ForceNoRetry>(*failure) ||
                             std::holds_alternative<JsonResponseConversion>(*failure);
   if (has_answered) co_await storage.remove_retired(answered.request->context.reg_id());

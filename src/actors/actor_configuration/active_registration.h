@@ -90,10 +90,12 @@ class ActiveRegistration {
   VirtualNetworks& virtual_networks_;
   async::Instant next_store_ = async::never;  // unless all is stored
   backoff::Delays store_pauses_;
-  // The API actor repeats a request while the service is silent. These could not even be sent: the
-  // hardware key cannot be used before a user has logged in, or an update was being installed.
-  std::vector<api_endpoints::DeleteRegistrationRequest> unsent_deletions_;
+  // The API actor repeats a request while the service is silent. These have failed otherwise: the
+  // hardware key cannot be used before a user has logged in, an update was being installed, or a
+  // server on the way refuses them.
+  std::vector<api_endpoints::DeleteRegistrationRequest> unanswered_deletions_;
   async::Instant next_deletions_ = async::never;
+  backoff::Delays deletion_pauses_;
 };
 
 // Forgets a retired registration when the device API has answered the request to delete it, and

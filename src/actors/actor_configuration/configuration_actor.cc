@@ -114,8 +114,7 @@ Task<> ConfigurationActor::on_settings_changed(bool changed) {
 }
 
 Task<> ConfigurationActor::on_registration_changed(bool changed) {
-  if (!state_.is<registration::Missing>()) state_.awaits_config.reset();
-  if (state_.any_registration()) state_.keychain_is_silent = false;
+  co_await startup_.on_registration_changed();
   subjects_.lost_key.follow();
   if (!is_alive(changed, "registration")) co_return;
   co_await bus::send_update(registration::RegistrationChanged{registration_.latest()});

@@ -42,7 +42,6 @@ Task<bool> request_deletion(vayl_storage::RegistrationStorage storage,
 // Returns whether the service knows of all deletions.
 Task<bool> tell_service(vayl_storage::RegistrationStorage storage,
                         std::vector<RegistrationSecrets> deleted, async::Duration delay) {
-  for (const auto& secrets : deleted) co_await storage.add_retired(secrets);
   co_await async::sleep(delay);
   async::TaskSet<bool> requests;
   for (const auto& secrets : deleted)
@@ -144,11 +143,10 @@ Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message
 
 Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service_is_silent) {
   auto keys = co_await hardware_keys();
-  auto deleted = co_await delete_active();
-  for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
   // When the client is gone, nobody repeats the requests that have had no answer yet.
-  for (auto& secrets : co_await state_.storage.list_retired())
-    deleted.push_back(std::move(secrets));
+  auto deleted = co_await state_.storage.list_retired();
+  for (auto& secrets : co_await delete_active()) deleted.push_back(std::move(secrets));
+  for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
   co_return StateRequestOutcome::deferred(delete_at_service_with_keys(
       state_.storage, std::move(deleted), std::move(keys), if_service_is_silent));
 }
@@ -188,23 +186,33 @@ Task<std::vector<RegistrationSecrets>> Deletion::delete_cached() const {
         deleted.push_back(*secrets);
     }
   }
-  for (const auto& secrets : deleted) co_await VirtualNetworks::forget(secrets.registration_id);
+  for (const auto& secrets : deleted) {
+    co_await storage.add_retired(secrets);
+    co_await VirtualNetworks::forget(secrets.registration_id);
+  }
   co_return deleted;
 }
 
 Task<std::optional<RegistrationSecrets>> Deletion::drop_active() {
   auto old = state_.any_registration();
   auto unfinished = std::exchange(state_.awaits_config, nullptr);  // its config would revive it
+  std::optional<Secrets> secrets;
+  if (old) {
+    secrets = old->secrets;
+  } else if (unfinished) {
+    secrets = unfinished->secrets;
+  }
+  // Comes first: if the daemon ended in between, nobody could ask the service for the deletion.
+  if (secrets) co_await state_.storage.add_retired(*secrets);
   posture_.stop();
   enrolment_.forget_enrolments();
   state_.registration.send(registration::Missing{manual_deletion});
   if (old) {
     co_await state_.storage.delete_registration(*old);
-    co_return old->secrets;
+  } else if (secrets) {
+    co_await state_.storage.delete_by_id(secrets->registration_id);
   }
-  if (!unfinished) co_return std::nullopt;
-  co_await state_.storage.delete_by_id(unfinished->secrets.registration_id);
-  co_return unfinished->secrets;
+  co_return secrets;
 }
 
 }  // namespace actor_configuration

@@ -1,9 +1,9 @@
 // How a device comes to an organisation, stays with it and gets away from it.
 
+#include <filesystem>
+
 #include "actor_configuration/test_device.h"
 #include "settings_manager/mutators.h"
-#include "text/base64.h"
-#include "text/bytes.h"
 
 namespace actor_configuration {
 namespace {
@@ -12,18 +12,6 @@ using namespace api_endpoints;
 using registration::DetectedInvalidatedRegistration;
 using registration::Missing;
 using registration::Registered;
-
-std::string part(std::string_view text) {
-  return text::to_base64(text::bytes_of(text), text::Base64::url);
-}
-
-request::GuildRegistration signed_in_to(const std::string& team) {
-  return {secret::Text(part(R"({"alg":"RS256"})") + "." +
-                       part(R"({"exp":99999999999,"nbf":1,"aud":["x"],"iss":"https://)" + team +
-                            R"(.access.example.com","account_id":)"
-                            R"("8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})") +
-                       ".signature")};
-}
 
 std::string organization_of(const TestDevice& device) {
   const auto& organization = device.output->settings.configuration().value()->organization;
@@ -59,6 +47,39 @@ ASYNC_TEST(Organization, ThatHasDeletedTheDeviceLeavesAnotherChoice) {
   co_await settle();
   EXPECT_TRUE(is<Missing>(device));
   EXPECT_EQ(organization_of(device), "");
+}
+
+// The app cannot know of a registration whose config is lost, so it offers to sign in.
+ASYNC_TEST(Organization, WithoutItsConfigIsFoundAgainUnlessTheUserHasEnrolledMeanwhile) {
+  for (bool is_enrolled : {false, true}) {
+    TestDevice device;
+    const auto stored = registration_with("acme"), made = registration_with("acme");
+    co_await offer(configuration("work", "acme",
+                                 "<key>override_api_endpoint</key><string>127.0.0.1</string>"));
+    CO_ASSERT(co_await device.storage.write_active(stored));
+    CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
+    co_await device.start();
+    device.take<GetConfigToSwitchRegistrationRequest>().fail(api_request::Timeout());
+
+    auto enrolled = device.client_asks(signed_in_to("acme"));
+    co_await settle();
+    if (is_enrolled) {
+      accept(device.take<NewRegistrationRequest>(), made);
+    } else {
+      device.take<NewRegistrationRequest>().fail(api_request::Timeout());
+    }
+    EXPECT_EQ(co_await enrolled.wait(), is_enrolled ? "Success" : "Timeout");
+    co_await settle();
+    EXPECT_EQ(device.state().is_loading(), !is_enrolled);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), is_enrolled ? 1u : 0u);
+    EXPECT_EQ(device.waiting<GetConfigToSwitchRegistrationRequest>(), is_enrolled ? 0u : 1u);
+    if (!is_enrolled)
+      answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
+    co_await settle();
+    CO_ASSERT(device.active());
+    EXPECT_EQ(device.active()->secrets.registration_id,
+              (is_enrolled ? made : stored).secrets.registration_id);
+  }
 }
 
 // As earlier versions left it.

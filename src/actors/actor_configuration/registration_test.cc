@@ -340,12 +340,30 @@ ASYNC_TEST(StartUp, RepeatsADeletionUntilTheServiceHasAnswered) {
     // Nobody has logged in, so the request lacks its hardware key.
     device.take<DeleteRegistrationRequest>().fail(api_request::ApiClientError{"corrupt key"});
     co_await async::sleep(20min);
+    // A proxy that blocks the service.
+    device.take<DeleteRegistrationRequest>().fail(api_request::ApiError{403, {}});
+    co_await async::sleep(20min);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+    co_await async::sleep(20min);
     auto repeated = device.take<DeleteRegistrationRequest>();
     EXPECT_EQ(std::get<api_session::AnySessionContext>(repeated.request.session_ctx()).api_token,
               stored.secrets.api_token);
     repeated.reply.send({AnyAnswer::of(Done())});
     co_await settle();
   }
+}
+
+// The daemon may end at any moment, and its successor finds only what is stored.
+ASYNC_TEST(Deletion, IsNotedBeforeTheRegistrationIsGone) {
+  TestDevice device;
+  co_await device.start_with(registration_with("acme"));
+  auto state = device.output->registration;
+  std::ignore = state.latest();
+  auto deleted = device.client_asks(request::DeleteRegistration{});
+  CO_ASSERT(co_await state.changed());
+  EXPECT_TRUE(is<Missing>(device));
+  EXPECT_EQ((co_await device.storage.list_retired()).size(), 1u);
+  EXPECT_EQ(co_await deleted.wait(), "Success");
 }
 
 ASYNC_TEST(StartUp, WaitsForTheManagedPolicyOfItsRegistration) {
@@ -387,11 +405,11 @@ ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
     TestDevice device;
     co_await prescribe("acme", service_token);
     CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
-    const std::filesystem::path item =
-        platform::resolve("/var/db/platform/keychain/passwords/VAYL/VAYLSecret");
-    CO_ASSERT(std::filesystem::is_regular_file(item));
-    std::filesystem::rename(item, item.string() + ".kept");
-    std::filesystem::create_directory(item);
+    co_await device.storage.add_retired(registration_with("globex").secrets);
+    const std::string keychain = platform::resolve("/var/db/platform/keychain/passwords");
+    CO_ASSERT(std::filesystem::is_regular_file(keychain + "/VAYL/VAYLSecret"));
+    std::filesystem::rename(keychain, keychain + ".kept");
+    std::filesystem::create_symlink("/dev/null", keychain);
 
     co_await device.start();
     co_await bus::send_update(network_info::NetworkInfoChanged{});
@@ -402,9 +420,11 @@ ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
     auto deletion = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
     EXPECT_EQ(*deletion.value().get_if<IpcStatus>(), IpcStatus::StorageError);
 
-    std::filesystem::remove(item);
-    if (has_registration) std::filesystem::rename(item.string() + ".kept", item);
+    std::filesystem::remove(keychain);
+    std::filesystem::rename(keychain + ".kept", keychain);
+    if (!has_registration) std::filesystem::remove(keychain + "/VAYL/VAYLSecret");
     co_await async::sleep(1min);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
     EXPECT_FALSE(device.state().is_loading());
     EXPECT_EQ(device.active() != nullptr, has_registration);
     EXPECT_EQ(device.waiting<Fetch>(), has_registration ? 1u : 0u);

@@ -1,9 +1,9 @@
 // Whatever becomes of the requests to the device API, the service and the device agree soon.
 //
-// A random walk plays the service, its edge, the Mac's disk and the people around them. Each
-// episode brings some of the events below, with up to 20 s between them, and then lifts all faults.
-// From then on the device must connect with any key that the service knows, ask seldom, and be one
-// device of its organisation. SEEDS=100..200 chooses other walks than the usual few.
+// A random walk plays the service, its edge, the Mac's disk and keychain, and the people around
+// them. Each episode brings some of the events below, with up to 20 s between them, and then lifts
+// all faults. From then on the device must connect with any key that the service knows, ask seldom,
+// and be one device of its organisation. SEEDS=100..200 chooses other walks than the usual few.
 
 #include <sys/resource.h>
 
@@ -15,6 +15,7 @@
 
 #include "actor_configuration/test_device.h"
 #include "daemon_status/messages.h"
+#include "platform/paths.h"
 
 namespace actor_configuration {
 namespace {
@@ -37,8 +38,10 @@ enum class Event : std::uint8_t {
   EnrolmentAsked,
   Pushed,
   DeletionAsked,
+  ConfigLost,
+  KeychainSilent,
 };
-constexpr int events = 13;
+constexpr int events = 15;
 
 // The fates of an answer of the service.
 enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
@@ -59,9 +62,27 @@ class FullDisk {
   }
 };
 
+// The keychain does not answer while it exists.
+class SilentKeychain {
+ public:
+  SilentKeychain() {
+    std::filesystem::create_directories(items_);
+    std::filesystem::rename(items_, items_ + ".kept");
+    std::filesystem::create_symlink("/dev/null", items_);
+  }
+  SilentKeychain(const SilentKeychain&) = delete;
+  ~SilentKeychain() {
+    std::filesystem::remove(items_);
+    std::filesystem::rename(items_ + ".kept", items_);
+  }
+
+ private:
+  const std::string items_ = platform::resolve("/var/db/platform/keychain/passwords");
+};
+
 class World {
  public:
-  explicit World(unsigned seed) : random_(seed) {}
+  explicit World(unsigned seed) : random_(seed), is_attended_(seed % 2 == 0) {}
 
   Task<> walk();
 
@@ -69,6 +90,7 @@ class World {
   Task<> start_daemon();
   void kill_daemon();
   Task<> begin(Event event);
+  void ask_for_enrolment() const;
   Task<> lift_faults();
   Task<> expect_agreement();
 
@@ -84,6 +106,7 @@ class World {
   Task<> write_profile(std::string more = "") const;
 
   std::mt19937 random_;
+  const bool is_attended_;  // enrolled by somebody who signs in, and not by a service token
   std::string story_;
   std::shared_ptr<platform::TemporaryRoot> root_;
 
@@ -96,6 +119,7 @@ class World {
   bool do_answers_go_wrong_ = false, is_api_down_ = false, is_edge_down_ = false;
 
   std::optional<FullDisk> full_disk_;
+  std::optional<SilentKeychain> silent_keychain_;
   bool is_connected_ = false, must_reconnect_ = false;
   std::optional<TestDevice> device_;
   async::TaskHandle<> service_, connection_;
@@ -105,7 +129,7 @@ class World {
 
 Task<> World::write_profile(std::string more) const {
   co_await offer(configuration("work", "acme",
-                               service_token +
+                               (is_attended_ ? "" : service_token) +
                                    "<key>override_api_endpoint</key>"
                                    "<string>127.0.0.1</string>" +
                                    more));
@@ -124,9 +148,10 @@ void World::kill_daemon() {
   connection_ = {};
   service_ = {};
   late_.clear();
-  // On a full disk the Mac cannot note which deletions have still to be answered.
+  // The Mac cannot note then which deletions have still to be answered.
   for (const Call& call : std::exchange(to_repeat_, {}))
-    if (full_disk_) devices_.erase(call.request.session_ctx().reg_id()->to_text());
+    if ((full_disk_ || silent_keychain_) && call.request.name() == DeleteRegistrationRequest::name)
+      devices_.erase(call.request.session_ctx().reg_id()->to_text());
   device_.reset();
   is_connected_ = false;
 }
@@ -188,10 +213,10 @@ Task<> World::serve(World* world) {
 
 Task<> World::answer_call(Call call) {
   const std::string_view name = call.request.name();
-  const bool counts = name == Fetch::name || name == RotateKeysRequest::name ||
-                      name == NewRegistrationRequest::name ||
-                      name == ServiceTokenRegistrationRequest::name ||
-                      name == DeleteRegistrationRequest::name;
+  const bool counts =
+      name == Fetch::name || name == RotateKeysRequest::name ||
+      name == NewRegistrationRequest::name || name == ServiceTokenRegistrationRequest::name ||
+      name == GetConfigToSwitchRegistrationRequest::name || name == DeleteRegistrationRequest::name;
   if (!counts && name != PatchRegistrationRequest::name) {
     call.fail(api_request::Timeout());
     co_return;
@@ -304,6 +329,14 @@ Task<> World::begin(Event event) {
       kill_daemon();
       co_await start_daemon();
       break;
+    case Event::ConfigLost:
+      kill_daemon();
+      std::filesystem::remove(paths::system_reg_config_path());
+      co_await start_daemon();
+      break;
+    case Event::KeychainSilent:
+      silent_keychain_.emplace();
+      break;
     case Event::ProfileGone:
       std::filesystem::remove(paths::mdm_path_override());
       device_->output->settings.refresh_mdm();
@@ -326,7 +359,7 @@ Task<> World::begin(Event event) {
       TestDevice::client_asks(request::RotateKeys{}).detach();
       break;
     case Event::EnrolmentAsked:
-      TestDevice::client_asks(request::NewRegistration{}).detach();
+      ask_for_enrolment();
       break;
     case Event::Pushed:
       co_await bus::send_update(registration::PullNewRegistrationConfig{});
@@ -337,9 +370,18 @@ Task<> World::begin(Event event) {
   }
 }
 
+void World::ask_for_enrolment() const {
+  if (is_attended_) {
+    TestDevice::client_asks(signed_in_to("acme")).detach();
+  } else {
+    TestDevice::client_asks(request::NewRegistration{}).detach();
+  }
+}
+
 Task<> World::lift_faults() {
   do_answers_go_wrong_ = is_api_down_ = is_edge_down_ = false;
   full_disk_.reset();
+  silent_keychain_.reset();
   for (Call& call : std::exchange(to_repeat_, {})) device_->calls.push_back(std::move(call));
   co_await write_profile();
   device_->output->settings.refresh_mdm();
@@ -352,7 +394,10 @@ Task<> World::expect_agreement() {
   co_await async::sleep(30s);
   EXPECT_TRUE(is_connected_ || !has_valid_key) << story_;
   // The longest pause is that after futile enrolments.
-  for (int i = 0; i < 13 * 60 && !is_connected_; ++i) co_await async::sleep(1min);
+  for (int i = 0; i < 13 * 60 && !is_connected_; ++i) {
+    if (is_attended_ && !device_->active()) ask_for_enrolment();
+    co_await async::sleep(1min);
+  }
   EXPECT_TRUE(is_connected_) << story_;
   co_await async::sleep(2min);
   // The device may be reconnecting in this very second, to follow a change of the protocol.
@@ -381,7 +426,7 @@ Task<> World::walk() {
 }
 
 ASYNC_TEST(ServiceWalk, AlwaysEndsWithOneDeviceThatIsConnected) {
-  unsigned first = 1, last = 10;
+  unsigned first = 1, last = 16;
   if (const char* chosen = std::getenv("SEEDS")) std::sscanf(chosen, "%u..%u", &first, &last);
   for (unsigned seed = first; seed <= last; ++seed) {
     SCOPED_TRACE(seed);

@@ -235,7 +235,7 @@ Task<> begin_first_refresh(Subjects* subjects) {
 Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRequest> answered) {
   State& state = subjects->state;
   auto found = state.awaits_config;
-  if (!found) co_return IpcStatus::RegistrationExists;
+  if (!found || state.is<registration::NewInProgress>()) co_return IpcStatus::RegistrationExists;
   if (!answered.result) {
     const auto& error = answered.result.error();
     if (auto reason = invalidation_in(error)) {
@@ -257,7 +257,6 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
 }  // namespace
 
 Task<> StartupLoad::begin() {
-  co_await subjects_->active.repeat_deletions();
   co_await read();
   co_await ask_for_network_defaults(subjects_);
   co_await subjects_->sync.sync_registration_state();
@@ -271,6 +270,7 @@ Task<> StartupLoad::read() {
   auto loaded = co_await load(subjects_);
   state.keychain_is_silent = !loaded && is_silence(loaded.error());
   next_read_ = state.keychain_is_silent ? async::after(*pauses_.next()) : async::never;
+  if (!state.keychain_is_silent) co_await subjects_->active.repeat_deletions();
   if (loaded) loaded = co_await verify(subjects_, *std::move(loaded));
   if (loaded) {
     co_await bring_into_force(&state, std::make_shared<const Registration>(*std::move(loaded)));
@@ -310,6 +310,20 @@ void StartupLoad::fetch_missing_config() const {
   subjects_->api.spawn(std::move(request), [subjects = subjects_](auto answered) {
     return on_missing_config(subjects, std::move(answered));
   });
+}
+
+// The secrets of a registration without config have been overwritten when another is in force.
+Task<> StartupLoad::on_registration_changed() {
+  State& state = subjects_->state;
+  const bool was_enrolling = std::exchange(is_enrolling_, state.is<registration::NewInProgress>());
+  if (state.any_registration()) {
+    state.keychain_is_silent = false;
+    const auto found = std::exchange(state.awaits_config, nullptr);
+    if (found && !state.is_active(found->secrets.registration_id))
+      co_await subjects_->active.retire(found->secrets);
+  } else if (was_enrolling && !is_enrolling_) {
+    fetch_missing_config();
+  }
 }
 
 }  // namespace actor_configuration

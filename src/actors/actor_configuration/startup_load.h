@@ -19,7 +19,8 @@ struct Subjects;
 //   does not answer                           it is read again, with pauses that grow
 //
 // In the last two cases the state is loading: nothing enrols unattended, and the base firewall
-// holds if the switch is on.
+// holds if the switch is on. An enrolment by a user interrupts the search for the config, and ends
+// it by succeeding.
 class StartupLoad {
  public:
   explicit StartupLoad(Subjects& subjects) : subjects_(&subjects) {}
@@ -30,6 +31,7 @@ class StartupLoad {
   async::Task<> begin();
   // Asks the device API for the config if it is lost. To be called in each new network.
   void fetch_missing_config() const;
+  async::Task<> on_registration_changed();
 
   // The event that the run loop waits for: another attempt at the keychain is due.
   auto next() {
@@ -41,6 +43,7 @@ class StartupLoad {
   async::Task<> read_again();
 
   Subjects* subjects_;
+  bool is_enrolling_ = false;
   async::Instant next_read_ = async::never;
   backoff::Delays pauses_{backoff::Exponential()};
 };

@@ -17,6 +17,8 @@
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "settings/global_configuration.h"
+#include "text/base64.h"
+#include "text/bytes.h"
 #include "vayl_db/migrations.h"
 
 namespace actor_configuration {
@@ -161,6 +163,20 @@ struct TestDevice {
 };
 
 // ---- Enrolling ----
+
+inline std::string part_of_token(std::string_view text) {
+  return text::to_base64(text::bytes_of(text), text::Base64::url);
+}
+
+// The request of somebody who has signed in to that organisation.
+inline request::GuildRegistration signed_in_to(const std::string& team) {
+  return {secret::Text(part_of_token(R"({"alg":"RS256"})") + "." +
+                       part_of_token(R"({"exp":99999999999,"nbf":1,"aud":["x"],"iss":"https://)" +
+                                     team +
+                                     R"(.access.example.com","account_id":)"
+                                     R"("8f14e45f-ceea-467f-a2f4-5e3b1c0d9a77"})") +
+                       ".signature")};
+}
 
 inline void accept(Call call, const registration::Registration& as,
                    bool with_the_key_that_was_sent = true) {

@@ -14,6 +14,7 @@
 #include "fs/file.h"
 #include "keychain/passwords.h"
 #include "paths/paths.h"
+#include "platform/paths.h"
 #include "platform/temporary_root.h"
 #include "vayl_storage/accounts.h"
 #include "vayl_storage/slots.h"
@@ -208,6 +209,26 @@ TEST_F(Storage, OrganisationsArePutAsideAndDeletedById) {
   write(alone);
   run(storage.delete_by_id(alone.secrets.registration_id));
   EXPECT_EQ(load().error().kind, Keyring);
+}
+
+TEST_F(Storage, ForgetsNoRetiredRegistrationWhileTheKeychainIsSilent) {
+  const auto first = member_of(acme).secrets, second = member_of(other).secrets;
+  run(storage.add_retired(first));
+  const std::string item =
+      platform::resolve("/var/db/platform/keychain/passwords/VAYL-retired/VAYLSecret");
+  std::filesystem::rename(item, item + ".kept");
+  std::filesystem::create_symlink(item + ".kept", item);  // can be replaced, but not read
+  run(storage.add_retired(second));
+  ASSERT_TRUE(std::filesystem::is_symlink(item));
+  std::filesystem::rename(item + ".kept", item);
+  run(storage.add_retired(second));
+  ASSERT_EQ(run(storage.list_retired()).size(), 2);
+  run(storage.remove_retired(second.registration_id));
+  EXPECT_EQ(run(storage.list_retired()).at(0).api_token, first.api_token);
+
+  ASSERT_TRUE(keychain::set_password("VAYL-retired", system_account, "damaged"));
+  run(storage.add_retired(second));
+  EXPECT_EQ(run(storage.list_retired()).size(), 1);
 }
 
 TEST_F(Storage, OlderAndDamagedItems) {

@@ -1,5 +1,6 @@
 #include "vayl_storage/retired.h"
 
+#include "error/io_error.h"
 #include "events/log.h"
 #include "keychain/passwords.h"
 #include "record/describe.h"
@@ -32,6 +33,27 @@ void store(const Retired& retired) {
   }
 }
 
+// Returns nullopt if the keychain does not answer: the item must not be overwritten then. A damaged
+// one counts as empty, since nobody can ever read it.
+std::optional<Retired> read() {
+  auto item = keychain::find_password(entry.convert_to_entry_name(), system_account);
+  if (!item) {
+    // Most Macs have no such item, which is nothing to log.
+    if (item.error() == std::errc::no_such_file_or_directory) return Retired();
+    LOG_WARN("The keychain does not say which registrations the service has still to delete")
+        .with("err", error::IoError(item.error()));
+    return std::nullopt;
+  }
+  secret::wipe(*item);
+  auto text = get_from_keyring(entry, system_account);
+  if (!text) return Retired();
+  auto retired = record::from_json<Retired>(text->reveal());
+  if (retired) return *std::move(retired);
+  LOG_WARN("Failed to read which registrations the service has still to delete")
+      .with("err", retired.error());
+  return Retired();
+}
+
 // Leaves out the tunnel keys, which a request to delete the registration does not need.
 RegistrationSecrets credentials_of(const RegistrationSecrets& secrets) {
   return {.registration_id = secrets.registration_id,
@@ -44,34 +66,23 @@ RegistrationSecrets credentials_of(const RegistrationSecrets& secrets) {
 }  // namespace
 
 void add(const RegistrationSecrets& secrets) {
-  Retired retired{list()};
-  auto& registrations = retired.registrations;
+  auto retired = read();
+  if (!retired) return;
+  auto& registrations = retired->registrations;
   std::erase_if(registrations,
                 [&](const auto& one) { return one.registration_id == secrets.registration_id; });
   if (registrations.size() == most_registrations) registrations.erase(registrations.begin());
   registrations.push_back(credentials_of(secrets));
-  store(retired);
+  store(*retired);
 }
 
 void remove(const identifiers::RegistrationId& id) {
-  Retired retired{list()};
-  if (std::erase_if(retired.registrations,
-                    [&](const auto& one) { return one.registration_id == id; }) > 0)
-    store(retired);
+  auto retired = read();
+  if (retired && std::erase_if(retired->registrations,
+                               [&](const auto& one) { return one.registration_id == id; }) > 0)
+    store(*retired);
 }
 
-std::vector<RegistrationSecrets> list() {
-  // Most Macs have no such item, which is nothing to log.
-  auto item = keychain::find_password(entry.convert_to_entry_name(), system_account);
-  if (!item) return {};
-  secret::wipe(*item);
-  auto text = get_from_keyring(entry, system_account);
-  if (!text) return {};
-  auto retired = record::from_json<Retired>(text->reveal());
-  if (retired) return std::move(retired->registrations);
-  LOG_WARN("Failed to read which registrations the service has still to delete")
-      .with("err", retired.error());
-  return {};
-}
+std::vector<RegistrationSecrets> list() { return read().value_or(Retired()).registrations; }
 
 }  // namespace vayl_storage::retired

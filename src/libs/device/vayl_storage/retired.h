@@ -1,6 +1,6 @@
 // The registrations that this Mac has given up and that the service has still to delete. Nobody
 // else could ask for that, so their secrets stay in an item of the keychain until it is done. These
-// functions block; what fails is logged.
+// functions block; what fails is logged. While the keychain does not answer, nothing is changed.
 
 #pragma once
 
