@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# The package's scripts on Macs with a missing file or a wrong clock, which is played here. A CTest test.
+# The package's scripts on Macs with a missing file, a wrong clock or a slow launchd, which are played here. A CTest
+# test.
 set -euo pipefail
 scripts=$(dirname "$(realpath "$0")")
 mac=$(mktemp -d)
@@ -36,7 +37,13 @@ clock="$mac/clock"
 export PATH="$mac/tools:$PATH"
 program "$mac/tools/date" <<<"cat '$clock'"
 program "$mac/tools/sleep" <<<"echo \$((\$(cat '$clock') + \$1)) >'$clock'"
-program "$mac/bin/launchctl" </dev/null
+program "$mac/bin/launchctl" <<END
+case \$1 in
+  bootout) mv '$mac/loaded' '$mac/unloading' ;;
+  bootstrap) if [ -e '$mac/unloading' ]; then rm '$mac/unloading' && exit 37; else touch '$mac/loaded'; fi ;;
+esac
+END
+touch "$mac/loaded"
 mkdir -p "$jobs" "$mac/var/db/receipts"
 echo 1000000000 >"$clock"
 
@@ -45,7 +52,7 @@ touch "$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist" "$mac/var/db/receipt
 version before <<<"exit 0"
 "$scripts/preinstall" new.pkg / "$mac" || fail "A missing job keeps the next version out."
 
-version next <<<"[ -e '$mac/set' ] || { touch '$mac/set' && echo 2000000000 >'$clock' && exit 1; }"
+version next <<<"[ -e '$mac/loaded' ] || exit; [ -e '$mac/set' ] || { touch '$mac/set' && echo 2000000000 >'$clock' && exit 1; }"
 timeout 300 "$kept/settle" || fail "A clock that is set forward ends the installation."
 expect_version next "A clock that is set forward"
 
