@@ -5,7 +5,11 @@
 #include "async/select.h"
 #include "bus/send.h"
 #include "events/log.h"
+#include "fs/atomic_write.h"
+#include "fs/file.h"
 #include "fs/file_watcher.h"
+#include "fs/remove.h"
+#include "paths/paths.h"
 #include "product/version.h"
 #include "record/describe.h"
 #include "semver/version.h"
@@ -29,6 +33,8 @@ namespace {
 
 // Other settings may follow, and a Mac that has just started or woken has better things to do.
 constexpr auto delay_after_start = 300s;
+// If that was too long for the daemons before. There is a network by then, if there is one at all.
+constexpr auto delay_after_crashes = 30s;
 constexpr auto delay_after_change = 120s;
 // Settings that keep changing postpone an evaluation by this time at most.
 constexpr auto longest_postponement = 600s;
@@ -42,6 +48,19 @@ constexpr async::Duration longest_pause = 24h;
 constexpr auto database_retry_delay = 300s;
 constexpr auto status_retry_delay = 10s;
 constexpr auto requests_grace = 30s;
+
+// The file has one byte for each start of a daemon since the last evaluation.
+std::string starts_path() { return paths::updater_data_dir() + "/.starts-since-evaluation"; }
+
+// Returns whether several daemons in a row have ended before an evaluation was due. One that
+// crashes every few minutes would otherwise never get the version that mends it.
+bool note_start() {
+  constexpr std::size_t most_starts = 3;
+  const std::string starts = fs::read_to_string_nofollow(starts_path()).value_or("");
+  if (starts.size() >= most_starts) return true;
+  std::ignore = fs::atomic_write_with(starts_path(), starts + ".");
+  return false;
+}
 
 std::string utc_after(async::Duration delay) {
   return timing::DateTime(async::wall_now() + delay).to_text();
@@ -100,6 +119,10 @@ Task<> ManagedDeploymentActor::run() {
   if (!statuses) {
     LOG_ERROR("Failed to create status watcher, exiting actor loop").with("err", statuses.error());
     co_return;
+  }
+  if (note_start()) {
+    LOG_WARN("The last daemons have ended before they could look for another version");
+    evaluation_deadline_ = async::after(delay_after_crashes);
   }
   if (auto restored = co_await restore(); !restored)
     LOG_WARN("Failed to restore managed-deployment state").with("err", restored.error());
@@ -251,6 +274,7 @@ Task<> ManagedDeploymentActor::on_evaluation_due() {
     co_return;
   }
   LOG_INFO("Evaluation timer fired, evaluating settings");
+  std::ignore = fs::remove_file_nofollow(starts_path());
   co_await evaluate(configuration_);
 }
 

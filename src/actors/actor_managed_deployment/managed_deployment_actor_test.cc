@@ -35,7 +35,8 @@ settings::SharedConfiguration wanting(std::optional<std::string> version, bool i
 
 // A daemon around the actor, and an updater that the test plays.
 struct World {
-  World() {
+  explicit World(bool is_on_new_mac = true) {
+    if (is_on_new_mac) root.emplace();
     std::ignore = fs::create_dir_all_safe(paths::updater_data_dir());
     EXPECT_TRUE(vayl_db::run_migrations(paths::vayl_db_path()));
     bus.fake([](api_client::CancelInFlightRequests) { return std::size_t{0}; });
@@ -87,7 +88,7 @@ struct World {
     co_return (co_await bus::ask(registration::GetPackageUpdateInProgress{})).value();
   }
 
-  platform::TemporaryRoot root;
+  std::optional<platform::TemporaryRoot> root;
   std::vector<PackageUpdateState> states;
   std::optional<bool> is_active;
   std::optional<std::string> receipt;
@@ -125,6 +126,20 @@ ASYNC_TEST(ManagedDeployment, TakesTheUpdaterFromTheRequestToTheEnd) {
   EXPECT_THAT(world.states, ElementsAre(PackageUpdateState::InProgress, PackageUpdateState::Idle));
   EXPECT_FALSE(world.request());
   EXPECT_EQ(world.is_active, false);
+}
+
+ASYNC_TEST(ManagedDeployment, GetsAnotherVersionThoughTheDaemonCrashesEveryFewMinutes) {
+  const platform::TemporaryRoot mac;
+  for (int crashes = 0; crashes < 3; ++crashes) {
+    World world(false);
+    world.start(wanting("2027.1"));
+    co_await async::sleep(4min);
+    EXPECT_FALSE(world.request());
+  }
+  World world(false);
+  world.start(wanting("2027.1"));
+  co_await async::sleep(1min);
+  EXPECT_TRUE(world.request());
 }
 
 // Returns the request for version 2027.1, which the policy replaces by 2027.2 before the download

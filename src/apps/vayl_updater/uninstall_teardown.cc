@@ -9,6 +9,7 @@
 
 #include "events/log.h"
 #include "events/subscriber.h"
+#include "fs/lock.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "vayl_updater/client_removal.h"
@@ -35,6 +36,12 @@ ino_t file_number(const std::string& path) {
 }  // namespace
 
 async::Task<Outcome> run_uninstall_teardown(supervision::ShutdownHandle* shutdown) {
+  // Each removal ends all other updaters, so that two would end each other halfway.
+  const auto lock = fs::try_lock_exclusive(paths::app_data_path() + "/removal.lock");
+  if (!lock && lock.error().kind() == error::IoKind::would_block) {
+    std::fputs("The client is being removed already.\n", stderr);
+    co_return Outcome::Indeterminate;
+  }
   const std::string program =
       platform::resolve("/Applications/Quorvane Vayl.app/Contents/Resources/vayl-updater");
   const ino_t own_file = file_number(program);

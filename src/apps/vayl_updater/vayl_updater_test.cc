@@ -7,6 +7,7 @@
 #include "async/testing.h"
 #include "child_process/command.h"
 #include "fs/file.h"
+#include "fs/lock.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
@@ -14,7 +15,7 @@
 #include "text/hex.h"
 #include "vayl_updater/downgrade_teardown.h"
 #include "vayl_updater/package_signature.h"
-#include "vayl_updater/teardown_session.h"
+#include "vayl_updater/uninstall_teardown.h"
 #include "vpn_lifecycle/operation_lock.h"
 
 namespace vayl_updater {
@@ -84,6 +85,14 @@ ASYNC_TEST(Teardown, GoesOnWithoutTheLockOfAnotherOperation) {
   const auto session = co_await run_entitled_teardown(TeardownMode::uninstall, &shutdown);
   CO_ASSERT(session);
   EXPECT_EQ(session->outcome, UninstallTeardownOutcome::ExplicitFailure);  // there is no app
+}
+
+ASYNC_TEST(Teardown, IsLeftToTheRemovalThatHasBegun) {
+  platform::TemporaryRoot root;
+  const auto first = fs::try_lock_exclusive(paths::app_data_path() + "/removal.lock");
+  EXPECT_TRUE(first);
+  supervision::ShutdownHandle shutdown;
+  EXPECT_EQ(co_await run_uninstall_teardown(&shutdown), UninstallTeardownOutcome::Indeterminate);
 }
 
 std::string from_hex(std::string_view digits) { return text::to_base64(*text::from_hex(digits)); }

@@ -195,7 +195,11 @@ Task<IpcResult<>> IpcManager::ping(SharedSession session) {
     problem_.set(DaemonConnectionProblem::not_responding);
     co_return std::unexpected(vayl_ipc::Timeout());
   }
-  if (!*answer && !answer->error().status()) co_return std::unexpected(answer->error());
+  // A daemon of another version may give an answer that cannot be read. It is there all the same,
+  // and shell::Renewal awaits the connection to it.
+  const bool has_answered = *answer || answer->error().status() ||
+                            std::holds_alternative<vayl_ipc::ParsingError>(answer->error());
+  if (!has_answered) co_return std::unexpected(answer->error());
   co_return {};
 }
 

@@ -157,6 +157,26 @@ ASYNC_TEST(Renewal, WaitsUntilNobodyUsesTheAppThatAnUpdateHasReplaced) {
   EXPECT_EQ(relaunches, 1);
 }
 
+// As after a return to a version whose settings lack one that this app knows.
+ASYNC_TEST(Renewal, NeedsNoDaemonThatTheAppUnderstands) {
+  World world;
+  std::string installed = "2";
+  int relaunches = 0;
+  const Renewal renewal(world.manager, {.installed_version = [&] { return installed; },
+                                        .is_in_use = [] { return false; },
+                                        .relaunch = [&] { ++relaunches; }});
+  co_await world.start();
+  world.daemon.calls.get_app_settings = [] {
+    return answer<api_wire::AppSettings>(
+        std::unexpected(vayl_ipc::ParsingError{"a key is missing"}));
+  };
+  installed = "1";
+  world.daemon.die();
+  world.daemon.is_running = true;
+  co_await async::sleep(std::chrono::minutes(1));
+  EXPECT_EQ(relaunches, 1);
+}
+
 ASYNC_TEST(Tray, ConnectsAndDisconnectsAsFarAsItMay) {
   World world;
   co_await world.start();
