@@ -1,6 +1,7 @@
 // Connecting, in which mode and whereto, and how it goes.
 
 #include "daemon_status/daemon_status.h"
+#include "settings/global_configuration.h"
 #include "vayl_cli/commands.h"
 #include "vayl_cli/connection_output.h"
 #include "vayl_ipc/answers.h"
@@ -46,6 +47,13 @@ Task<CliResult> connect(Run* run) {
           : CliOutput::success());
 }
 
+Task<CliResult> set_mode(Run* run, vayl_ipc::OperationMode mode) {
+  const bool is_proxy = mode == vayl_ipc::OperationMode::VaylProxy;
+  return run->order(request::SetMode{mode},
+                    run->config ? confirmation_for(is_proxy, (*run->config)->vayl_tunnel_protocol)
+                                : CliOutput::success());
+}
+
 }  // namespace
 
 Command connect_command() {
@@ -71,7 +79,7 @@ Command mode_command() {
                {"vayl+dot", VaylWithDnsOverTls, "Establish a tunnel and use DoT for DNS"},
                {"proxy", VaylProxy, "Establish a tunnel for use in a SOCKS5 proxy"},
                {"tunnel_only", TunnelOnly, "Establish a tunnel and do not proxy DNS"}});
-  return command("mode", "Set the client's general operating mode", mode, sends<request::SetMode>);
+  return command("mode", "Set the client's general operating mode", mode, set_mode);
 }
 
 // On port 0 the proxy would listen wherever the system likes, and nobody would find it.

@@ -59,6 +59,15 @@ CliOutput status_output(const daemon_status::DaemonStatus& status) {
           json::Object{{"status", word}, {"reason", wire_form(reason)}}};
 }
 
+CliOutput confirmation_for(bool is_proxy, settings::VaylTunnelProtocol protocol) {
+  CliOutput done = CliOutput::success();
+  if (is_proxy && protocol == settings::VaylTunnelProtocol::Wireguard)
+    done.text +=
+        "\nThe local proxy does not work over WireGuard. Run \"vayl-cli tunnel protocol set "
+        "MASQUE\" to use it.";
+  return done;
+}
+
 CliOutput tunnel_stats_output(const vayl_stats::VaylStats& stats) {
   // The loss has the digits of a float there; as a double 0.1 would be 0.10000000149011612.
   const json::Value wire = wire_form(stats);

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "settings/tunnel.h"
 #include "vayl_cli/output.h"
 #include "vayl_ipc/payloads.h"
 #include "vayl_ipc/response.h"
@@ -14,6 +15,9 @@ struct VaylTunnelInterface;
 namespace vayl_cli {
 
 CliOutput status_output(const daemon_status::DaemonStatus& status);
+// Confirms a change of the mode or the protocol. Says so if the new pair of them cannot connect:
+// the local proxy works over MASQUE alone.
+CliOutput confirmation_for(bool is_proxy, settings::VaylTunnelProtocol protocol);
 CliOutput tunnel_stats_output(const vayl_stats::VaylStats& stats);
 CliOutput dns_stats_output(const vayl_ipc::DnsStats& stats);
 CliOutput default_fallbacks_output(const vayl_ipc::DefaultDnsFallbacks& fallbacks);

@@ -117,6 +117,18 @@ ASYNC_TEST(Output, OfConnectingSaysWhatIsMissing) {
   EXPECT_EQ((co_await daemon.run("connect")).output, "Success\n");
 }
 
+ASYNC_TEST(Output, SaysThatTheProxyNeedsAnotherProtocol) {
+  TestDaemon daemon;
+  const auto advice = HasSubstr("tunnel protocol set MASQUE");
+  EXPECT_EQ((co_await daemon.run("mode proxy")).output, "Success\n");
+  daemon.config.vayl_tunnel_protocol = settings::VaylTunnelProtocol::Wireguard;
+  EXPECT_THAT((co_await daemon.run("mode proxy")).output, advice);
+  EXPECT_EQ((co_await daemon.run("mode vayl")).output, "Success\n");
+  daemon.config.operation_mode = settings::OperationMode::VaylProxy;
+  EXPECT_EQ((co_await daemon.run("tunnel protocol set MASQUE")).output, "Success\n");
+  EXPECT_THAT((co_await daemon.run("tunnel protocol set WireGuard")).output, advice);
+}
+
 ASYNC_TEST(Output, OfARefreshSaysThatThePolicyCannotBeUsed) {
   TestDaemon daemon;
   EXPECT_EQ((co_await daemon.run("mdm refresh")).output, "Success\n");

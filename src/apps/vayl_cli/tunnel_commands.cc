@@ -163,6 +163,12 @@ Command endpoint_command() {
                orders(request::SetCustomEndpoint{settings::CustomEndpoint()}))});
 }
 
+Task<CliResult> set_protocol(Run* run, settings::VaylTunnelProtocol protocol) {
+  const bool is_proxy =
+      run->config && (*run->config)->operation_mode == settings::OperationMode::VaylProxy;
+  return run->order(request::SetTunnelProtocol{protocol}, confirmation_for(is_proxy, protocol));
+}
+
 Command protocol_command() {
   using enum settings::VaylTunnelProtocol;
   const auto protocol = one_of<settings::VaylTunnelProtocol>(
@@ -171,8 +177,7 @@ Command protocol_command() {
        {"WireGuard", Wireguard, "Use the WireGuard protocol. This is the legacy behavior"}});
   return group(
       "protocol", "Modify the preferred tunnel protocol (Consumer only)",
-      {command("set", "Set the preferred tunnel protocol", protocol,
-               sends<request::SetTunnelProtocol>),
+      {command("set", "Set the preferred tunnel protocol", protocol, set_protocol),
        command("reset", "Reset the preferred tunnel protocol and use the client-provided default",
                orders(request::SetTunnelProtocol{std::nullopt}))});
 }

@@ -20,6 +20,8 @@ using vayl_ipc::OperationMode;
 namespace {
 
 constexpr int longest_animation_ms = 600;
+// On a busy machine that time can pass before the app has had any.
+constexpr int least_turns = 200;
 
 const std::vector<IpNetWithDescription> networks = {
     {ip::Network::from_text("10.0.0.0/8").value(), "Private networks"},
@@ -39,8 +41,10 @@ registration::RegistrationVirtualNetwork network(const std::string& name) {
 void settle() {
   // Widgets that appear or leave have a graphics effect until then, however slow the machine is.
   const auto appears = [](const QWidget* widget) { return widget->graphicsEffect() != nullptr; };
-  for (const QDeadlineTimer deadline(longest_animation_ms);
-       !deadline.hasExpired() || std::ranges::any_of(QApplication::allWidgets(), appears);)
+  const QDeadlineTimer deadline(longest_animation_ms);
+  for (int turn = 0; turn < least_turns || !deadline.hasExpired() ||
+                     std::ranges::any_of(QApplication::allWidgets(), appears);
+       ++turn)
     QApplication::processEvents(QEventLoop::AllEvents, 10);
   components::finish_layouts();
 }

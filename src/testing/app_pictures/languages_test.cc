@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QLabel>
+#include <QLineEdit>
 
 #include "app_pictures/clipping.h"
 #include "app_pictures/visits.h"
@@ -57,14 +58,17 @@ class Languages : public gui_testing::GuiTest, public testing::WithParamInterfac
     EXPECT_THAT(find_clipped(device.window()), IsEmpty());
   }
 
-  // The form sends the logs of whoever leaves it ticked.
-  static void expect_choice_in_sight(const QWidget& window) {
-    for (const auto* box : window.findChildren<QCheckBox*>()) {
-      if (box->text() != QString(texts::current().shareDebugInformation())) continue;
-      EXPECT_EQ(box->visibleRegion().boundingRect(), box->rect());
-      return;
-    }
-    FAIL() << "there is no choice";
+  // The feedback form sends the logs of whoever leaves the choice ticked.
+  static void expect_choice_and_field_in_sight(const QWidget& window) {
+    const auto is_choice = [](const QCheckBox* box) {
+      return box->text() == QString(texts::current().shareDebugInformation());
+    };
+    const auto boxes = window.findChildren<QCheckBox*>();
+    const auto choice = std::ranges::find_if(boxes, is_choice);
+    ASSERT_NE(choice, boxes.end());
+    const auto* field = window.findChild<QWidget*>("feedback form")->findChild<QLineEdit*>();
+    for (const QWidget* part : std::initializer_list<const QWidget*>{*choice, field})
+      EXPECT_EQ(part->visibleRegion().boundingRect(), part->rect());
   }
 
   static bool shows(Device& device, const QString& words) {
@@ -97,7 +101,7 @@ TEST_P(Languages, ShowAllWordsInTheSmallestWindow) {
       }
       device.window().resize(380, 520);
       expect_all_words(device);
-      if (visit.name == "feedback") expect_choice_in_sight(device.window());
+      if (visit.name == "feedback") expect_choice_and_field_in_sight(device.window());
       remove<components::Modal>(device.window());
       if (!visit.name.ends_with("home") && !visit.name.ends_with("connectivity")) continue;
       for (const DaemonStatus& state : states) {

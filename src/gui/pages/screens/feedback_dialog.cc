@@ -20,6 +20,7 @@ namespace {
 
 constexpr double share_of_window = 0.85;
 constexpr int margin = 24;
+constexpr int least_wide = 500;
 
 class FeedbackForm : public QWidget {
  public:
@@ -73,15 +74,31 @@ FeedbackForm::FeedbackForm(FeedbackLogic& logic) : logic_(logic) {
   decision->addWidget(submit_);
   decisions->setLayout(decision);
   auto* buttons = new WrapRow(12, 8, WrapRow::Lines::spread);
-  buttons->addWidget(logs);
-  buttons->addWidget(decisions);
   constexpr int beside_box = 24;
-  auto* frame =
-      column({share_, Gap{4}, row({Gap{beside_box}, {documentation_link, 1}}), Gap{16}, buttons});
-  frame->setContentsMargins(margin, 16, margin, margin);
+  auto* below_choice = row({Gap{beside_box}});
+  auto* frame = column({share_, Gap{4}, below_choice, Gap{16}, buttons});
   footer_ = new QWidget;
   footer_->setLayout(frame);
-  setLayout(column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}}));
+  auto* end = column({});
+  setLayout(column({help_center_, email_, Gap{16}, subject_, Gap{16}, description_, Gap{16}, end}));
+  const auto arrange = [=, this](bool is_wide) {
+    if (is_wide) {
+      below_choice->addWidget(documentation_link, 1);
+      buttons->addWidget(logs);
+    } else {
+      end->addWidget(documentation_link);
+      end->addWidget(logs, 0, Qt::AlignLeft);
+    }
+    end->setContentsMargins(0, 0, 0, is_wide ? 0 : 8);
+    frame->setContentsMargins(margin, is_wide ? 16 : 12, margin, is_wide ? margin : 16);
+    buttons->addWidget(decisions);  // after the logs
+    setTabOrder(is_wide ? static_cast<QWidget*>(share_) : &description_->field(),
+                documentation_link);
+    setTabOrder(documentation_link, view_logs_);
+  };
+  arrange(true);
+  // Narrow windows are low, too: there the fields need the room of what only leads elsewhere.
+  arrange_by_width(footer_, least_wide, arrange);
 
   const feedback::FeedbackDraft draft = logic.state()->draft;
   email_->set_text(QString::fromStdString(draft.email));

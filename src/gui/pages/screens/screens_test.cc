@@ -26,6 +26,8 @@ class Screens : public gui_testing::GuiTest {
   static void open(Device& device) {
     device.window().resize(900, 680);
     device.window().show();
+    EXPECT_TRUE(wait_until(
+        [&] { return *device.app().orchestrator.phase() != onboarding::Phase::starting; }));
     app_pictures::settle();
   }
   // How many toasts and dialogs with this name can be seen.
@@ -103,6 +105,8 @@ TEST_F(Screens, KeepAnErrorWhileTheDaemonTriesAgain) {
 }
 
 TEST_F(Screens, TakeADoubleClickForOne) {
+  const int usual = QApplication::doubleClickInterval();
+  QApplication::setDoubleClickInterval(2000);  // a busy machine takes long from click to click
   std::vector<bool> asked;
   Device device(Owner::consumer);
   device.daemon().calls.set_always_on = [&](bool on) {
@@ -117,6 +121,7 @@ TEST_F(Screens, TakeADoubleClickForOne) {
   double_click(device, t_.cancel());
   app_pictures::settle();
   EXPECT_FALSE(asked.back());
+  QApplication::setDoubleClickInterval(usual);
 }
 
 TEST_F(Screens, SayThatAnAdministratorHasRemovedTheDevice) {
