@@ -52,6 +52,7 @@ Task<Result<dns::Message>> Link::send(dns::Message query, async::Instant deadlin
   for (bool may_repeat = true;; may_repeat = false) {
     std::shared_ptr<Dial> dial = current_dial();
     auto receiver = dial->opened;
+    const bool was_open = receiver.read(is_settled);
     auto opened = co_await async::timeout_at(deadline, receiver.wait_for(is_settled));
     if (!opened) co_return std::unexpected(NetError::Kind::timeout);
     if (!*opened) co_return std::unexpected(NetError::Kind::no_connections);
@@ -62,8 +63,9 @@ Task<Result<dns::Message>> Link::send(dns::Message query, async::Instant deadlin
     if (response) {
       ++dial->responses;
     } else if (response.error().kind() == NetError::Kind::timeout) {
-      // After a change of networks nothing but silence tells that a connection is dead.
-      if (dial->responses == responses_before) abandon(dial);
+      // After a change of networks nothing but silence tells that a connection is dead. One that
+      // has just opened works: on a slow network, opening it has taken the time for the response.
+      if (was_open && dial->responses == responses_before) abandon(dial);
     } else if (may_repeat && connection->is_closed()) {
       continue;  // servers close connections when they like
     }

@@ -35,7 +35,8 @@ struct World final : ConnectionProvider {
     Task<Result<Message>> send(Message query, async::Instant deadline) override {
       world.asked.push_back(std::to_string(server) + " " + query.questions[0].to_text());
       if (world.delays.contains(server)) co_await async::sleep(world.delays.at(server));
-      if (auto reply = world.answer(server, query)) co_return *reply;
+      if (async::now() < deadline)
+        if (auto reply = world.answer(server, query)) co_return *reply;
       co_await async::sleep_until(deadline);
       co_return std::unexpected(NetError::Kind::timeout);
     }
@@ -47,7 +48,7 @@ struct World final : ConnectionProvider {
   Task<Result<std::shared_ptr<Connection>>> new_connection(NameServer server,
                                                            async::Instant) override {
     ++connections;
-    co_await async::sleep(10ms);
+    co_await async::sleep(opening);
     co_return std::make_shared<Line>(*this, server.address.port);
   }
 
@@ -55,6 +56,7 @@ struct World final : ConnectionProvider {
 
   Answer answer;
   std::map<int, async::Duration> delays;  // by server
+  async::Duration opening = 10ms;         // a connection
   std::vector<std::string> asked;
   int connections = 0;
 };
@@ -248,6 +250,17 @@ ASYNC_TEST(ServerPool, SharesAConnectionUntilItFallsSilent) {
   EXPECT_EQ(world->connections, 1);
   EXPECT_TRUE(co_await resolver.lookup(name("b."), A));
   EXPECT_EQ(world->connections, 2);
+}
+
+// On a very slow network, the query that has opened a connection gets no response in time.
+ASYNC_TEST(ServerPool, KeepsAConnectionThatHasTakenLongToOpen) {
+  auto world = world_of([](int, auto& query) { return reply_with(query, found_address); });
+  world->opening = 3s;
+  world->delays = {{1, 1500ms}};
+  Resolver resolver(servers(1), {.timeout = 4s, .retries = 0}, world);
+  EXPECT_FALSE(co_await resolver.lookup(name("a."), A));
+  EXPECT_TRUE(co_await resolver.lookup(name("a."), A));
+  EXPECT_EQ(world->connections, 1);
 }
 
 TEST(SystemConfig, ReadsServersAndOptions) {
