@@ -18,8 +18,8 @@ namespace actor_remote_dex_command {
 //                  \--> error                         \--> FAILED
 //
 // One that comes twice runs twice, and one that the daemon's end has cut off is reported as FAILED
-// by the next daemon. It also runs the speed test
-// and the diagnostics collection that users start; the former gives way to an administrator's.
+// by the next daemon. The actor also runs the speed test and the diagnostics collection that users
+// start; the former gives way to an administrator's.
 class RemoteDexCommandActor : public bus::Actor {
  public:
   RemoteDexCommandActor(const async::WatchReceiver<registration::RegistrationState>& registration,
