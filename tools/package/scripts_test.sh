@@ -52,10 +52,13 @@ touch "$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist" "$mac/var/db/receipt
 version before <<<"exit 0"
 "$scripts/preinstall" new.pkg / "$mac" || fail "A missing job keeps the next version out."
 
+# The network sets the clock right, years ahead, while the new daemon starts.
 version next <<<"[ -e '$mac/loaded' ] || exit; [ -e '$mac/set' ] || { touch '$mac/set' && echo 2000000000 >'$clock' && exit 1; }"
 timeout 300 "$kept/settle" || fail "A clock that is set forward ends the installation."
 expect_version next "A clock that is set forward"
 
+# The clock goes back while the broken version is asked, and launchd still unloads that one when the version before is
+# to start.
 echo next >"$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist"
 "$scripts/preinstall" new.pkg / "$mac"
 echo broken >"$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist"
