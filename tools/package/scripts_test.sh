@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
-# The package's scripts on Macs with a missing file, a wrong clock or a slow launchd, which are played here. A CTest
-# test.
+# The package's scripts on Macs with a missing file, a wrong clock, a full disk or a slow launchd, which are played here.
+# A CTest test.
 set -euo pipefail
 scripts=$(dirname "$(realpath "$0")")
 mac=$(mktemp -d)
@@ -52,11 +52,18 @@ touch "$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist" "$mac/var/db/receipt
 version before <<<"exit 0"
 "$scripts/preinstall" new.pkg / "$mac" || fail "A missing job keeps the next version out."
 
+# The network sets the clock right, years ahead, while the new daemon starts.
 version next <<<"[ -e '$mac/loaded' ] || exit; [ -e '$mac/set' ] || { touch '$mac/set' && echo 2000000000 >'$clock' && exit 1; }"
 timeout 300 "$kept/settle" || fail "A clock that is set forward ends the installation."
 expect_version next "A clock that is set forward"
 
+# The clock goes back while the broken version is asked, and launchd still unloads that one when the version before is
+# to start.
+echo next >"$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist"
 "$scripts/preinstall" new.pkg / "$mac"
+echo broken >"$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist"
+program "$mac/tools/cp" <<<"exit 1" # the disk is full
 version broken <<<"[ ! -e '$mac/set' ] || { rm '$mac/set' && echo 1000000000 >'$clock'; }; exit 1"
 timeout 300 "$kept/settle" && fail "A version that does not work counts as installed."
 expect_version next "A clock that is set back"
+grep -q next "$jobs/com.quorvane.mirrowan.macos.vayl.daemon.plist" || fail "A full disk costs the version before its job."
