@@ -177,19 +177,20 @@ Task<std::vector<RegistrationSecrets>> Deletion::delete_cached() const {
   if (!users) co_return deleted;
   for (const auto& [user, known] : *users) {
     if (known.active_org) {
-      if (auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name, Active))
+      if (auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name, Active)) {
+        co_await storage.add_retired(*secrets);
         deleted.push_back(*secrets);
+      }
     }
     co_await storage.delete_registration_config(user.name);
     for (const auto& organization : known.cached_orgs) {
-      if (auto secrets = co_await storage.pop_reg_secrets(organization, user.name, Cached))
+      if (auto secrets = co_await storage.pop_reg_secrets(organization, user.name, Cached)) {
+        co_await storage.add_retired(*secrets);
         deleted.push_back(*secrets);
+      }
     }
   }
-  for (const auto& secrets : deleted) {
-    co_await storage.add_retired(secrets);
-    co_await VirtualNetworks::forget(secrets.registration_id);
-  }
+  for (const auto& secrets : deleted) co_await VirtualNetworks::forget(secrets.registration_id);
   co_return deleted;
 }
 

@@ -82,6 +82,24 @@ ASYNC_TEST(Organization, WithoutItsConfigIsFoundAgainUnlessTheUserHasEnrolledMea
   }
 }
 
+// As on a Mac that starts before anybody has logged in, where the hardware refuses every key.
+ASYNC_TEST(Organization, WithoutItsConfigIsAskedForItUntilItAnswers) {
+  TestDevice device;
+  const auto stored = registration_with("acme");
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
+  co_await device.start();
+  for (int i = 0; i < 3; ++i) {
+    device.take<GetConfigToSwitchRegistrationRequest>().fail(
+        api_request::ApiClientError{"corrupt key"});
+    co_await async::sleep(2min);
+  }
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
+  co_await async::sleep(2min);
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<GetConfigToSwitchRegistrationRequest>(), 0u);
+}
+
 // As earlier versions left it.
 ASYNC_TEST(Organization, WithoutARegistrationIsForgottenByTheNextStart) {
   TestDevice device;

@@ -17,7 +17,6 @@ namespace actor_configuration {
 using namespace std::chrono_literals;
 using api_endpoints::ApiEndpoint;
 using api_endpoints::DefaultNetworkSettingsRequest;
-using MissingConfigRequest = api_endpoints::GetConfigToSwitchRegistrationRequest;
 using registration::Registration;
 using vayl_storage::StorageError;
 using enum StorageError::Kind;
@@ -284,11 +283,17 @@ Task<> StartupLoad::read() {
     state.send_missing(std::get<registration::Missing>(missing).reason);
 }
 
+Task<> StartupLoad::go_on() {
+  if (next_search_ <= async::now()) fetch_missing_config();
+  if (next_read_ <= async::now()) co_await read_again();
+}
+
 // Somebody who signs in meanwhile replaces the stored registration, whatever that is.
 Task<> StartupLoad::read_again() {
   State& state = subjects_->state;
   if (!state.keychain_is_silent) {
     next_read_ = async::never;
+    co_await subjects_->active.repeat_deletions();
   } else if (!state.is<registration::Missing>()) {
     next_read_ = async::after(*pauses_.next());
   } else {
@@ -302,14 +307,22 @@ Task<> StartupLoad::read_again() {
   }
 }
 
-void StartupLoad::fetch_missing_config() const {
+void StartupLoad::fetch_missing_config() {
+  next_search_ = async::never;
   const auto& found = subjects_->state.awaits_config;
   if (!found) return;
   auto request = MissingConfigRequest::from_secrets(found->secrets, found->config_name);
   request.retry_policy = until_answered;
-  subjects_->api.spawn(std::move(request), [subjects = subjects_](auto answered) {
-    return on_missing_config(subjects, std::move(answered));
+  subjects_->api.spawn(std::move(request), [this, number = ++searches_](auto answered) {
+    return end_search(number, std::move(answered));
   });
+}
+
+// No retry helps, for example, where the hardware key cannot be used before a user has logged in.
+Task<IpcResponse> StartupLoad::end_search(int number, Answered<MissingConfigRequest> answered) {
+  auto response = co_await on_missing_config(subjects_, std::move(answered));
+  if (subjects_->state.awaits_config && number == searches_) next_search_ = async::after(1min);
+  co_return response;
 }
 
 // The secrets of a registration without config have been overwritten when another is in force.

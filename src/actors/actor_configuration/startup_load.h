@@ -1,5 +1,7 @@
 #pragma once
 
+#include "actor_configuration/api_requests.h"
+#include "api_endpoints/registration_upkeep.h"
 #include "async/select.h"
 #include "async/task.h"
 #include "async/time.h"
@@ -8,14 +10,15 @@
 namespace actor_configuration {
 
 struct Subjects;
+using MissingConfigRequest = api_endpoints::GetConfigToSwitchRegistrationRequest;
 
 // Brings the stored registration into force when the daemon starts.
 //
 //   the keychain           the config file    then
 //   has no registration                       the device has none, and may enrol
 //   has one                fits it            it is in force
-//   has one                is lost            the device API is asked for the config, again in each
-//                                             new network
+//   has one                is lost            the device API is asked for the config until it has
+//                                             given that, at once in each new network
 //   does not answer                           it is read again, with pauses that grow
 //
 // In the last two cases the state is loading: nothing enrols unattended, and the base firewall
@@ -30,20 +33,24 @@ class StartupLoad {
   // registration was made under one that cannot be read yet.
   async::Task<> begin();
   // Asks the device API for the config if it is lost. To be called in each new network.
-  void fetch_missing_config() const;
+  void fetch_missing_config();
   async::Task<> on_registration_changed();
 
-  // The event that the run loop waits for: another attempt at the keychain is due.
+  // The event that the run loop waits for: another attempt at the keychain or the config is due.
   auto next() {
-    return async::on(async::Sleep(next_read_), [this] { return read_again(); });
+    return async::on(async::Sleep(std::min(next_read_, next_search_)), [this] { return go_on(); });
   }
 
  private:
   async::Task<> read();
+  async::Task<> go_on();
   async::Task<> read_again();
+  async::Task<IpcResponse> end_search(int number, Answered<MissingConfigRequest> answered);
 
   Subjects* subjects_;
   bool is_enrolling_ = false;
+  int searches_ = 0;  // for the config
+  async::Instant next_search_ = async::never;
   async::Instant next_read_ = async::never;
   backoff::Delays pauses_{backoff::Exponential()};
 };

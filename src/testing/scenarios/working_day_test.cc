@@ -94,7 +94,13 @@ TEST_P(WorkingDay, FromTheFirstStartToTheNextVersion) {
   // The service knows how the day has been, up to the end of work.
   EXPECT_TRUE(administrator.result_from_tunnel(test).tunnel);
   stop_watching();
-  user.press("Pause");
+  // Nobody has used the app for a while, so it starts anew as the next version. What is pressed in
+  // that moment is lost.
+  bed::wait_until("the pause", [&] {
+    user.try_to_press("Pause");
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    return mac.cli({"status"}).contains("Disconnected");
+  });
   ask(request::UploadStats{});
   for (const char* kind : {"device_state", "report_aggregate_stats", "structured_logs"}) {
     bed.wait_for_request(kind);
