@@ -86,7 +86,7 @@ void DynamicTimeoutsActor::follow(const settings::GlobalConfiguration& configura
 
 void DynamicTimeoutsActor::apply() const {
   dynamic_timeouts::set_high_timeouts(high_timeouts_enabled_ || captive_portal_detected_ ||
-                                      network_degraded_ || start_was_too_slow_ ||
+                                      network_degraded_ || are_starts_too_slow() ||
                                       latency_.is_slow());
 }
 
@@ -100,16 +100,20 @@ void DynamicTimeoutsActor::on_network_health_changed(
 }
 
 // On a very slow network no connection would last until its health is measured, because the checks
-// at the end of each start would time out.
+// at the end of each start would time out. A single failure tells nothing, and the next connection
+// would keep the high values for as long as it lasts.
+bool DynamicTimeoutsActor::are_starts_too_slow() const { return failed_checks_ >= 2; }
+
 void DynamicTimeoutsActor::on_status_changed(const daemon_status::StatusChanged& update) {
-  if (start_was_too_slow_) {
-    if (!std::holds_alternative<daemon_status::Connected>(update.status)) return;
-    LOG_INFO("Connected, clearing the high timeouts of the failed checks");
-  } else {
-    if (!has_failed_in_checks(update.status)) return;
-    LOG_INFO("A new connection has failed its checks, enabling high timeouts");
+  const bool were_too_slow = are_starts_too_slow();
+  if (std::holds_alternative<daemon_status::Connected>(update.status)) {
+    failed_checks_ = 0;
+  } else if (has_failed_in_checks(update.status)) {
+    ++failed_checks_;
   }
-  start_was_too_slow_ = !start_was_too_slow_;
+  if (are_starts_too_slow() == were_too_slow) return;
+  LOG_INFO("{}", were_too_slow ? "Connected, clearing the high timeouts of the failed checks"
+                               : "New connections fail their checks, enabling high timeouts");
   apply();
 }
 
@@ -121,8 +125,9 @@ void DynamicTimeoutsActor::on_network_info_changed(const network_info::NetworkIn
   }
   if (!update.changes.contains(NetworkChangeDisposition::PrimaryInterfacesChanged)) return;
   const bool was_active =
-      captive_portal_detected_ || network_degraded_ || start_was_too_slow_ || latency_.is_slow();
-  captive_portal_detected_ = network_degraded_ = start_was_too_slow_ = false;
+      captive_portal_detected_ || network_degraded_ || are_starts_too_slow() || latency_.is_slow();
+  captive_portal_detected_ = network_degraded_ = false;
+  failed_checks_ = 0;
   latency_.reset();
   probes_ = {};
   if (!was_active) return;

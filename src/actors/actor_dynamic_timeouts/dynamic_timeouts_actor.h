@@ -14,8 +14,8 @@ namespace actor_dynamic_timeouts {
 
 // Alone decides on the process's timeouts: takes the policy's overrides, and has the high values
 // used where the settings say so, behind a captive portal, on a bad network, and while the way to
-// the service is slow. What the network has caused lasts until the Mac is on another one; what a
-// failed start has caused also ends with the next connection.
+// the service is slow. What the network has caused lasts until the Mac is on another one; what
+// failed starts have caused also ends with the next connection.
 class DynamicTimeoutsActor : public bus::Actor {
  public:
   using Probe = std::function<async::Task<LatencyWatch::Outcome>(ip::SocketAddress)>;
@@ -27,6 +27,7 @@ class DynamicTimeoutsActor : public bus::Actor {
   async::Task<> run() override;
   void follow(const settings::GlobalConfiguration& configuration);
   void apply() const;
+  bool are_starts_too_slow() const;
 
   void on_network_health_changed(const daemon_status::NetworkHealthChanged& update);
   void on_status_changed(const daemon_status::StatusChanged& update);
@@ -40,7 +41,7 @@ class DynamicTimeoutsActor : public bus::Actor {
 
   bool captive_portal_detected_ = false;
   bool network_degraded_ = false;
-  bool start_was_too_slow_ = false;  // perhaps
+  int failed_checks_ = 0;  // starts in a row that have failed there
   LatencyWatch latency_;
   async::TaskSet<LatencyWatch::Outcome> probes_;
 };

@@ -87,12 +87,14 @@ ASYNC_TEST(DynamicTimeouts, AreHighUntilTheMacIsOnAnotherNetwork) {
 }
 
 // The checks of a start are over before the health of its connection is measured.
-ASYNC_TEST(DynamicTimeouts, AreHighAfterAStartThatMayHaveBeenTooSlowUntilOneSucceeds) {
+ASYNC_TEST(DynamicTimeouts, AreHighAfterTwoStartsThatMayHaveBeenTooSlowUntilOneSucceeds) {
   using namespace daemon_status;
   using Reason = ConnectivityCheckFailureReason;
   Daemon daemon;
   co_await show(Unable{ConnectivityCheckFailed{Reason::WrongDate}});
+  co_await show(Unable{ConnectivityCheckFailed{Reason::Unknown}});
   EXPECT_FALSE(is_high_timeouts_enabled());
+  co_await show(Connecting{});
   co_await show(Unable{ConnectivityCheckFailed{Reason::Unknown}});
   EXPECT_TRUE(is_high_timeouts_enabled());
   co_await show(Disconnected{Manual{}});
@@ -101,7 +103,8 @@ ASYNC_TEST(DynamicTimeouts, AreHighAfterAStartThatMayHaveBeenTooSlowUntilOneSucc
   co_await show(Connected{});
   EXPECT_FALSE(is_high_timeouts_enabled());
 
-  co_await show(Unable{ConnectivityCheckFailed{Reason::HostUnreachable}});
+  for (int i = 0; i < 2; ++i)
+    co_await show(Unable{ConnectivityCheckFailed{Reason::HostUnreachable}});
   co_await change_network({NetworkChangeDisposition::PrimaryInterfacesChanged});
   EXPECT_FALSE(is_high_timeouts_enabled());
 }

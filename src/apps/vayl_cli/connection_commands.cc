@@ -49,9 +49,10 @@ Task<CliResult> connect(Run* run) {
 
 Task<CliResult> set_mode(Run* run, vayl_ipc::OperationMode mode) {
   const bool is_proxy = mode == vayl_ipc::OperationMode::VaylProxy;
-  return run->order(request::SetMode{mode},
-                    run->config ? confirmation_for(is_proxy, (*run->config)->vayl_tunnel_protocol)
-                                : CliOutput::success());
+  CliOutput done = CliOutput::success();
+  if (const auto& config = run->config)
+    done = confirmation_for(is_proxy, (*config)->vayl_tunnel_protocol, !(*config)->organization);
+  return run->order(request::SetMode{mode}, std::move(done));
 }
 
 }  // namespace

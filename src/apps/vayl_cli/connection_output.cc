@@ -59,12 +59,11 @@ CliOutput status_output(const daemon_status::DaemonStatus& status) {
           json::Object{{"status", word}, {"reason", wire_form(reason)}}};
 }
 
-CliOutput confirmation_for(bool is_proxy, settings::VaylTunnelProtocol protocol) {
+CliOutput confirmation_for(bool is_proxy, settings::VaylTunnelProtocol protocol, bool is_consumer) {
   CliOutput done = CliOutput::success();
-  if (is_proxy && protocol == settings::VaylTunnelProtocol::Wireguard)
-    done.text +=
-        "\nThe local proxy does not work over WireGuard. Run \"vayl-cli tunnel protocol set "
-        "MASQUE\" to use it.";
+  if (!is_proxy || protocol != settings::VaylTunnelProtocol::Wireguard) return done;
+  done.text += "\nThe local proxy does not work over WireGuard.";
+  if (is_consumer) done.text += " Run \"vayl-cli tunnel protocol set MASQUE\" to use it.";
   return done;
 }
 

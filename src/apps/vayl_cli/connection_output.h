@@ -16,8 +16,8 @@ namespace vayl_cli {
 
 CliOutput status_output(const daemon_status::DaemonStatus& status);
 // Confirms a change of the mode or the protocol. Says so if the new pair of them cannot connect:
-// the local proxy works over MASQUE alone.
-CliOutput confirmation_for(bool is_proxy, settings::VaylTunnelProtocol protocol);
+// the local proxy works over MASQUE alone, and only consumers choose the protocol.
+CliOutput confirmation_for(bool is_proxy, settings::VaylTunnelProtocol protocol, bool is_consumer);
 CliOutput tunnel_stats_output(const vayl_stats::VaylStats& stats);
 CliOutput dns_stats_output(const vayl_ipc::DnsStats& stats);
 CliOutput default_fallbacks_output(const vayl_ipc::DefaultDnsFallbacks& fallbacks);

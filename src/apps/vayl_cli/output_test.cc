@@ -123,6 +123,10 @@ ASYNC_TEST(Output, SaysThatTheProxyNeedsAnotherProtocol) {
   EXPECT_EQ((co_await daemon.run("mode proxy")).output, "Success\n");
   daemon.config.vayl_tunnel_protocol = settings::VaylTunnelProtocol::Wireguard;
   EXPECT_THAT((co_await daemon.run("mode proxy")).output, advice);
+  daemon.config.organization = {.name = "acme"};
+  EXPECT_THAT((co_await daemon.run("mode proxy")).output,
+              AllOf(HasSubstr("does not work over WireGuard"), Not(advice)));
+  daemon.config.organization.reset();
   EXPECT_EQ((co_await daemon.run("mode vayl")).output, "Success\n");
   daemon.config.operation_mode = settings::OperationMode::VaylProxy;
   EXPECT_EQ((co_await daemon.run("tunnel protocol set MASQUE")).output, "Success\n");

@@ -166,7 +166,8 @@ Command endpoint_command() {
 Task<CliResult> set_protocol(Run* run, settings::VaylTunnelProtocol protocol) {
   const bool is_proxy =
       run->config && (*run->config)->operation_mode == settings::OperationMode::VaylProxy;
-  return run->order(request::SetTunnelProtocol{protocol}, confirmation_for(is_proxy, protocol));
+  return run->order(request::SetTunnelProtocol{protocol},
+                    confirmation_for(is_proxy, protocol, true));
 }
 
 Command protocol_command() {
