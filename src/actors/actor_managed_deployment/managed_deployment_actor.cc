@@ -122,7 +122,8 @@ Task<> ManagedDeploymentActor::run() {
   }
   if (note_start()) {
     LOG_WARN("The last daemons have ended before they could look for another version");
-    evaluation_deadline_ = async::after(delay_after_crashes);
+    // The policy arrives meanwhile, and must not push that out.
+    evaluation_deadline_ = latest_evaluation_ = async::after(delay_after_crashes);
   }
   if (auto restored = co_await restore(); !restored)
     LOG_WARN("Failed to restore managed-deployment state").with("err", restored.error());

@@ -137,8 +137,10 @@ ASYNC_TEST(ManagedDeployment, GetsAnotherVersionThoughTheDaemonCrashesEveryFewMi
     EXPECT_FALSE(world.request());
   }
   World world(false);
-  world.start(wanting("2027.1"));
-  co_await async::sleep(1min);
+  world.start(wanting({}));
+  co_await async::sleep(1s);
+  co_await bus::send_update(settings_manager::SettingsChanged{wanting("2027.1")});
+  co_await async::sleep(30s);
   EXPECT_TRUE(world.request());
 }
 
