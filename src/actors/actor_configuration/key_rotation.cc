@@ -177,6 +177,14 @@ void KeyRotation::on_registration_fetched() {
   if (!is_repairing) answer_clients(std::nullopt);
 }
 
+// A connection that stands is not made anew for another protocol, so no later attempt to connect
+// would find the keys missing.
+bool KeyRotation::is_protocol_due() const {
+  const auto active = state_.any_registration();
+  return active && !latest() &&
+         active->config.tunnel_key_data.tunnel_type != configured_keys().tunnel_type;
+}
+
 void KeyRotation::answer_clients(const std::optional<IpcResponse>& response) {
   auto active = state_.any_registration();
   for (auto& [respond, failure, key] : std::exchange(waiting_, {})) {
@@ -190,7 +198,10 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
     const auto& error = answered.result.error();
     if (std::holds_alternative<api_request::Skipped>(error))
       forget(answered.request->secrets.keys.public_key);
-    if (!is_cancelled(error) && !invalidation_in(error)) doubt_keys();
+    if (!is_cancelled(error) && !invalidation_in(error)) {
+      doubt_keys();
+      if (is_protocol_due()) repair();
+    }
     if (is_in_doubt(error)) co_await reconnect();
     co_return IpcStatus::of(error);
   }

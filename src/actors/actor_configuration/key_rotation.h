@@ -29,8 +29,8 @@ class KeyRotation {
   // Rotates keys that may well be good, for what else the answer brings. Does nothing while the new
   // ones cannot be stored, or while it is open which keys the service has.
   Task<> renew();
-  // Rotates the keys because the service has none of ours, or some for another tunnel protocol. The
-  // first time at once.
+  // Rotates the keys because the service has none of ours, or some for another tunnel protocol than
+  // the settings. The first time at once.
   void repair();
   // To be called when the service has our keys, which are of this kind. Takes a repair back.
   void on_keys_confirmed(const registration::RegistrationTunnelKeys& keys);
@@ -76,6 +76,7 @@ class KeyRotation {
                         api_endpoints::VaylRegistrationResponse response);
   Task<> use_keys_alone(std::shared_ptr<const Request> request,
                         api_endpoints::VaylRegistrationResponse response);
+  bool is_protocol_due() const;
   void doubt_keys();
   Task<> reconnect();
   // Without a response, each learns whether its own keys are in force.

@@ -111,6 +111,12 @@ Served RegistrationFetch::on_refresh_registration(ConfigRequest<request::Refresh
   });
 }
 
+// A check waits for an attempt to connect. That may not come for long, as in a trusted network.
+async::Instant RegistrationFetch::next_attempt() const {
+  if (attempts_.next_check == async::never) return next_retry_;
+  return is_connecting_ ? attempts_.next_check : std::max(attempts_.next_check, next_retry_);
+}
+
 void RegistrationFetch::flush() {
   deadline_ = async::never;
   if (attempts_.next_check != async::never)

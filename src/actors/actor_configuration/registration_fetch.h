@@ -38,9 +38,7 @@ class RegistrationFetch {
 
   // The event that the run loop waits for: a fetch that is due.
   auto next() {
-    auto key_check = is_connecting_ ? attempts_.next_check : async::never;
-    auto retry = attempts_.next_check == async::never ? next_retry_ : async::never;
-    return async::on(async::Sleep(std::min({deadline_, key_check, retry})), [this] { flush(); });
+    return async::on(async::Sleep(std::min(deadline_, next_attempt())), [this] { flush(); });
   }
 
  private:
@@ -56,6 +54,7 @@ class RegistrationFetch {
   void follow_attempts(const daemon_status::DaemonStatus& status);
   Served on_refresh_registration(ConfigRequest<request::RefreshRegistration>);
 
+  async::Instant next_attempt() const;
   void fetch(const registration::Registration& registration);
   void follow_up(bool has_succeeded);
   void answer_clients(const IpcResponse& response);
@@ -91,7 +90,7 @@ class RegistrationFetch {
   KeyRotation& rotation_;
   async::Instant deadline_ = async::never;
   Attempts attempts_;
-  // When to repeat a fetch that has failed. Does not count while `attempts_` plans a check.
+  // When to repeat a fetch that has failed. No sooner than the check that `attempts_` plans.
   async::Instant next_retry_ = async::never;
   backoff::Delays retries_;
   bool is_connecting_ = false;

@@ -492,6 +492,20 @@ ASYNC_TEST(Fetch, ThatHasFailedIsNotRepeatedForARegistrationThatIsGone) {
   EXPECT_EQ(device.waiting<Fetch>(), 0u);
 }
 
+// The Mac was still connecting when it came into a trusted network.
+ASYNC_TEST(Fetch, ThatHasFailedIsRepeatedWhereNobodyConnects) {
+  TestDevice device;
+  co_await device.start_with(registration_with("acme"));
+  co_await bus::send_update(daemon_status::StatusChanged{daemon_status::Connecting{}});
+  co_await bus::send(registration::PullNewRegistrationConfig{});
+  co_await settle();
+  device.take<Fetch>().fail(api_request::Timeout());
+  co_await bus::send_update(
+      daemon_status::StatusChanged{daemon_status::Disconnected{daemon_status::DisabledForWiFi()}});
+  co_await async::sleep(10min);
+  EXPECT_EQ(device.waiting<Fetch>(), 1u);
+}
+
 // Where only the tunnel reaches the device API, the answer may be lost with the tunnel.
 ASYNC_TEST(Rotation, TellsTheNextConnectionOfTheKeysBeforeItHasAnAnswer) {
   TestDevice device;
@@ -650,6 +664,24 @@ ASYNC_TEST(Rotation, FollowsTheLastOfTwoChangesOfTheProtocolAndKeepsTheToken) {
   co_await settle();
   EXPECT_EQ(device.active()->secrets.public_key, key);
   EXPECT_EQ(device.active()->secrets.api_token, stored.secrets.api_token);
+}
+
+// The tunnel of the old protocol stands, so the device makes no attempt to connect.
+ASYNC_TEST(Rotation, ForAnotherProtocolIsRepeatedUntilTheServiceTakesIt) {
+  TestDevice device;
+  const auto stored = registration_with("");
+  co_await device.start_with(stored);
+  EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+      settings_manager::set_tunnel_protocol(VaylTunnelProtocol::Wireguard)));
+  for (int i = 0; i < 3; ++i) {
+    co_await async::sleep(6min);
+    CO_ASSERT(device.waiting<RotateKeysRequest>() == 1);
+    device.take<RotateKeysRequest>().fail(api_request::ApiError{503, {}});
+  }
+  co_await async::sleep(6min);
+  accept_rotation(device.take<RotateKeysRequest>(), stored);
+  co_await async::sleep(6min);
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 0u);
 }
 
 ASYNC_TEST(Rotation, WhoseAnswerWasLostIsRepairedByTheNextFetch) {
@@ -1041,6 +1073,9 @@ ASYNC_TEST(Switch, ByAnEditOfThePolicyWaitsUntilTheOldSecretsCanBePutAside) {
   co_await async::sleep(1min);
   EXPECT_TRUE(device.state().matches_org({"acme"}));
   EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  std::filesystem::remove(keychain_item("VAYL_acme"));
+  co_await async::sleep(10min);
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
 }
 
 // Starts with only the secrets of that registration. Nobody answers the start's own request for the

@@ -14,6 +14,8 @@ using settings::GlobalConfiguration;
 
 namespace {
 
+constexpr std::chrono::minutes until_keychain_is_tried_again{5};
+
 // `active` is null when there is no registration, which settings with an organisation want.
 std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistration& active,
                                                              const GlobalConfiguration& settings) {
@@ -75,7 +77,10 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
   LOG_DEBUG("Registration is detected as out of date. Attempting to re-register with new settings")
       .with("invalidated_reason", *reason)
       .with("old_reg", state_.registration.value());
-  if (old && !co_await give_up(old, *reason)) co_return;
+  if (old && !co_await give_up(old, *reason)) {
+    next_try_ = async::after(until_keychain_is_tried_again);
+    co_return;
+  }
   if (!old && has_left_organization()) co_await active_.leave_organization();
   co_await enrolment_.enrol_with_service_token();
 }

@@ -20,8 +20,9 @@ class SettingsSync {
   // Compares a new registration with the settings, which may have changed while it was made.
   Task<> on_registration_changed();
 
-  // The event that the run loop waits for: a registration whose successor had to wait may be
-  // replaced now. This does nothing during an update or an enrolment, whose end repeats it.
+  // The event that the run loop waits for: a registration whose successor, or whose place in the
+  // keychain, had to wait may be replaced now. This does nothing during an update or an enrolment,
+  // whose end repeats it.
   auto next() {
     return async::on(async::Sleep(next_try_), [this] {
       next_try_ = async::never;
@@ -32,7 +33,7 @@ class SettingsSync {
  private:
   Task<> register_anew(settings::SharedConfiguration settings);
   // False if its secrets should be kept for later and cannot be: the registration stays in force,
-  // since another one would overwrite them. The next change of the settings tries again.
+  // since another one would overwrite them.
   Task<bool> give_up(SharedRegistration old, registration::RegistrationInvalidatedReason reason);
   bool has_left_organization() const;
   bool may_return(const registration::Registration& old) const;

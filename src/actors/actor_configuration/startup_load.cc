@@ -221,7 +221,7 @@ Task<> begin_first_refresh(Subjects* subjects) {
   State& state = subjects->state;
   auto active = state.any_registration();
   if (!active) co_return;
-  state.registration.send(registration::RefreshInProgress{active});
+  if (!state.is_frozen) state.registration.send(registration::RefreshInProgress{active});
   subjects->fetch.flush();
   if (!state.get_session_details_for_gf()) co_return;
   if (!active->secrets.override_codes) co_await subjects->rotation.renew();  // its answer has them
