@@ -497,7 +497,7 @@ ASYNC_TEST(Fetch, ThatHasFailedIsRepeatedWhereNobodyConnects) {
   TestDevice device;
   co_await device.start_with(registration_with("acme"));
   co_await bus::send_update(daemon_status::StatusChanged{daemon_status::Connecting{}});
-  co_await bus::send(registration::PullNewRegistrationConfig{});
+  co_await bus::send_update(registration::PullNewRegistrationConfig{});
   co_await settle();
   device.take<Fetch>().fail(api_request::Timeout());
   co_await bus::send_update(
