@@ -135,7 +135,7 @@ Task<> NetworkExtensionActor::on_begin_connect_cycle(BeginConnectCycle command) 
   heartbeat_.reset();
   last_stats_ = {};
   active_ = command.senders;
-  if (surroundings_->crashes.are_too_many()) co_return give_up_start();
+  if (surroundings_->failures.are_too_many()) co_return give_up_start();
   headless_start_.emplace(
       surroundings_->lifecycle, command.configuration, command.senders,
       surroundings_->extension_hangs->exchange(false) ? StopFirst::yes : StopFirst::no);
@@ -220,9 +220,9 @@ void NetworkExtensionActor::restart_headless_start(StopFirst stop) {
 }
 
 void NetworkExtensionActor::give_up_start() {
-  LOG_WARN("The packet tunnel extension crashes again and again")
+  LOG_WARN("The packet tunnel extension fails again and again")
       .with("connect_cycle_id", active_id());
-  surroundings_->crashes.forget();
+  surroundings_->failures.forget();
   pending_start_.reset();
   headless_start_.reset();
   active_->report_start_status({PacketTunnelStartStatus::Failed, {}});
@@ -235,7 +235,7 @@ void NetworkExtensionActor::handle_heartbeat_due() {
       .with("connect_cycle_id", active_id());
   heartbeat_.reset();
   *surroundings_->extension_hangs = true;
-  surroundings_->crashes.add();
+  surroundings_->failures.add();
   active_->report_state(active_id(), provider::Disconnected{});
 }
 
@@ -265,6 +265,8 @@ void NetworkExtensionActor::report(wire::StateChanged event) {
         .with("connect_cycle_id", active_id());
     return pending_start_->retry_later();
   }
+  if (failed && failed->reason == provider::PacketTunnelFailureReason::SetupFailed)
+    surroundings_->failures.add();
   const bool serves = std::holds_alternative<provider::Connected>(event.state) ||
                       std::holds_alternative<provider::PublishingDns>(event.state);
   if (!serves) {
@@ -301,13 +303,14 @@ void NetworkExtensionActor::report(wire::ConnectionStatusChanged event) {
 }
 
 void NetworkExtensionActor::report(ConnectionInterrupted) {
+  const bool has_served = heartbeat_.has_value();
   heartbeat_.reset();
   // An extension that was only looked for is not there yet, or belongs to an earlier cycle and
-  // ends.
-  if (!pending_start_ || pending_start_->is_taken()) surroundings_->crashes.add();
+  // ends. One that has reported its failure may end as well, which is no second failure.
+  if (pending_start_ ? pending_start_->is_taken() : has_served) surroundings_->failures.add();
   if (!pending_start_) {
     active_->report_state(active_id(), provider::Disconnected{});
-  } else if (surroundings_->crashes.are_too_many()) {
+  } else if (surroundings_->failures.are_too_many()) {
     give_up_start();
   } else {
     pending_start_->retry_later();

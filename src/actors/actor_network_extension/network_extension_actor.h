@@ -4,7 +4,7 @@
 #include <memory>
 #include <optional>
 
-#include "actor_network_extension/crashes.h"
+#include "actor_network_extension/failures.h"
 #include "actor_network_extension/headless_start.h"
 #include "actor_network_extension/heartbeat.h"
 #include "actor_network_extension/pending_start.h"
@@ -21,7 +21,7 @@ struct Surroundings {
   bool has_run = false;
   // Whether the extension has last left a question unanswered.
   std::shared_ptr<std::atomic<bool>> extension_hangs = std::make_shared<std::atomic<bool>>(false);
-  Crashes crashes = {};
+  Failures failures = {};
 };
 
 // Steers the packet-tunnel extension (extension_commands/messages.h). It serves one connect cycle

@@ -287,6 +287,25 @@ ASYNC_TEST(ConnectCycle, IsGivenUpWhenTheExtensionCrashesAgainAndAgain) {
   EXPECT_EQ(world.status(), Status{Status::Failed});
 }
 
+ASYNC_TEST(ConnectCycle, IsGivenUpWhenTheExtensionCanNeverSetUpItsTunnel) {
+  World world;
+  for (int i = 0; i < 3; ++i) {
+    co_await world.begin();
+    co_await world.answer_start(StartAttemptOutcome::Started);
+    world.report(world.cycle.id(),
+                 wire::StateChanged{Failed{PacketTunnelFailureReason::SetupFailed}});
+    co_await async::sleep(5s);
+    EXPECT_TRUE(world.is<Failed>());
+    EXPECT_EQ(world.status(), Status{Status::Started});
+    world.connections.back().send(xpc_connection::Invalidated{});
+    co_await async::sleep(1s);
+    world.cycle = {};
+  }
+  co_await world.begin();
+  co_await async::sleep(1s);
+  EXPECT_EQ(world.status(), Status{Status::Failed});
+}
+
 ASYNC_TEST(ConnectCycle, IsFailedAndRetiredWhenTheActorBreaks) {
   World world;
   world.breaks_the_actor = true;

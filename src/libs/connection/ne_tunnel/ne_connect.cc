@@ -39,6 +39,10 @@ std::optional<std::string> provider_error(const Latest<std::string>& receiver) {
   return ended ? std::optional(ended->error) : std::nullopt;
 }
 
+bool has_run_out(const ConnectResult<provider::Connected>& outcome) {
+  return !outcome && outcome.error().kind == Error::DeadlineElapsed;
+}
+
 Error::Kind error_for(Reason reason) {
   switch (reason) {
     case Reason::Timeout:
@@ -162,11 +166,13 @@ NeConnectAttempt::NeConnectAttempt(extension_commands::ProviderCycle cycle,
 
 Task<std::expected<void, connect_attempt::AttemptFailure>> NeConnectAttempt::run(
     connect_attempt::ConnectAttemptStage) {
+  const bool ran_out_before = has_run_out(outcome_);
   outcome_ = co_await attempt();
   if (outcome_) co_return {};
   const Error& error = outcome_.error();
+  const bool seems_to_hang = ran_out_before && has_run_out(outcome_);
   co_return std::unexpected(connect_attempt::AttemptFailure{
-      error.is_timeout(), error.is_unrecoverable(), error.to_debug()});
+      error.is_timeout(), error.is_unrecoverable() || seems_to_hang, error.to_debug()});
 }
 
 Task<ConnectResult<provider::Connected>> NeConnectAttempt::attempt() {

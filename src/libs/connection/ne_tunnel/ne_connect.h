@@ -20,7 +20,8 @@ template <class T>
 using ConnectResult = std::expected<T, NetworkExtensionConnectError>;
 
 // Gives the start document to the actor, passes on the stages that the extension reports, and waits
-// for the result. Every run belongs to the same cycle.
+// for the result. Every run belongs to the same cycle. An extension that has not begun to connect
+// in two runs in a row hangs: that failure is unrecoverable, so that the cycle ends.
 class NeConnectAttempt final : public connect_attempt::ConnectAttempt {
  public:
   NeConnectAttempt(extension_commands::ProviderCycle cycle,

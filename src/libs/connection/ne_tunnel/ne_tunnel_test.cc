@@ -60,6 +60,17 @@ ASYNC_TEST(NeConnectAttempt, HasThirtySecondsFromTheLastStartOfTheConfiguration)
   EXPECT_EQ(test.attempt.outcome().error().kind, Error::EdgeConnectTimedOut);
 }
 
+ASYNC_TEST(NeConnectAttempt, GivesUpAnExtensionThatTwiceDoesNotBeginToConnect) {
+  Attempting test;
+  test.cycle.senders().report_start_status({Status::Started});
+  for (bool is_last : {false, true}) {
+    co_await test.begin();
+    auto failure = (co_await test.running.wait()).value().error();
+    EXPECT_TRUE(failure.is_timeout);
+    EXPECT_EQ(failure.is_unrecoverable, is_last);
+  }
+}
+
 ASYNC_TEST(NeConnectAttempt, IsNotEndedByTheFailureOfTheRunBefore) {
   Attempting test;
   co_await test.begin();

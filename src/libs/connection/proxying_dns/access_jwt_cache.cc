@@ -18,6 +18,7 @@ using Moment = std::chrono::sys_seconds;
 
 constexpr auto request_timeout = 5s;
 constexpr auto pause_after_failure = 10s;
+constexpr auto pause_between_refusals = 10s;
 constexpr auto assumed_lifetime = 24h;
 constexpr auto refresh_ahead = 12h;
 constexpr auto shortest_use = 1h;
@@ -80,7 +81,12 @@ async::Task<std::optional<std::string>> get_cached_jwt(
     if (!kept || has_expired(kept->token.reveal())) return std::nullopt;
     return std::string(kept->token.reveal());
   };
-  if (async::now() < next_request->load()) co_return last_resort();
+  const async::Instant earliest = next_request->load();
+  if (async::now() < earliest) co_return last_resort();
+  // One query waits for the answer. The others do not if they have a token, or if the last request
+  // has failed.
+  if (last_resort() || earliest != async::Instant())
+    next_request->store(async::after(pause_after_failure));
 
   // A later query asks again, so this request need not be repeated.
   auto response = co_await api_client::spawn_and_wait(
@@ -88,6 +94,7 @@ async::Task<std::optional<std::string>> get_cached_jwt(
   if (response.result) {
     const secret::Text& token = response.result->token;
     slot->set(CachedJwt{token, refresh_time_of(token.reveal())});
+    next_request->store({});
     co_return std::string(token.reveal());
   }
 
@@ -115,6 +122,8 @@ async::Task<std::optional<std::string>> AccessJwtCache::get_jwt() {
 }
 
 void AccessJwtCache::invalidate_jwt() {
+  if (async::now() < next_refusal_.load()) return;
+  next_refusal_ = async::after(pause_between_refusals);
   if (auto slot = slot_.lock()) slot->set(std::nullopt);
   next_request_->store({});
 }

@@ -23,8 +23,12 @@ class AccessJwtCache final : public dns_proxy::DohJwtCache {
  private:
   const std::weak_ptr<registration::JwtCache> slot_;
   std::optional<api_session::GuildSessionContext> session_;
+  // When the next request may begin. Zero after one that has succeeded, and after a refusal.
   const std::shared_ptr<std::atomic<async::Instant>> next_request_ =
       std::make_shared<std::atomic<async::Instant>>();
+  // Earlier refusals are ignored: they are late ones of the token before, or the resolver refuses
+  // every token, and would have each query ask the API for another.
+  std::atomic<async::Instant> next_refusal_{async::Instant()};
 };
 
 }  // namespace proxying_dns

@@ -29,6 +29,7 @@ struct Tokens {
     bus.fake([this](api_client::ApiActorCommand command) {
       ++requests;
       api_client::FakeApi::Call call{std::move(command)};
+      if (is_silent) return unanswered.push_back(std::move(call));
       if (!issued) return call.fail(api_request::Timeout());
       call.answer("{\"token\":\"" + *issued + "\"}");
     });
@@ -36,6 +37,8 @@ struct Tokens {
   }
 
   std::optional<std::string> issued;  // none: the API fails
+  bool is_silent = false;
+  std::vector<api_client::FakeApi::Call> unanswered;
   int requests = 0;
   bus::TestBus bus;
   registration::Registration registration = of_an_organization();
@@ -72,6 +75,34 @@ ASYNC_TEST(AccessToken, BridgesAFailingApiUntilItExpiresOrIsRefused) {
     if (refused) tokens.cache.invalidate_jwt();
     if (!refused) co_await async::sleep(1h);
     EXPECT_EQ(co_await tokens.cache.get_jwt(), std::nullopt);
+  }
+}
+
+ASYNC_TEST(AccessToken, HasOneQueryWaitWhileTheApiIsSilent) {
+  Tokens tokens;
+  tokens.issued = token_for(30h);
+  auto first = co_await tokens.cache.get_jwt();
+  co_await async::sleep(29h);
+  tokens.is_silent = true;
+  const async::Instant began = async::now();
+  auto waiting = async::spawn("query", tokens.cache.get_jwt());
+  co_await async::sleep(1s);
+  EXPECT_EQ(co_await tokens.cache.get_jwt(), first);
+  EXPECT_EQ(async::now() - began, 1s);
+  EXPECT_EQ((co_await waiting.wait()).value(), first);
+  EXPECT_EQ(async::now() - began, 5s);
+}
+
+ASYNC_TEST(AccessToken, IsReplacedWhenRefusedButNotAgainAndAgain) {
+  Tokens tokens;
+  tokens.issued = token_for(30h);
+  for (int requests : {2, 3}) {
+    for (int query = 0; query < 10; ++query) {
+      EXPECT_EQ(co_await tokens.cache.get_jwt(), tokens.issued);
+      tokens.cache.invalidate_jwt();
+    }
+    EXPECT_EQ(tokens.requests, requests);
+    co_await async::sleep(1h);
   }
 }
 

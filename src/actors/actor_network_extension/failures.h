@@ -4,10 +4,10 @@
 
 namespace actor_network_extension {
 
-// Tells an extension that crashes or hangs soon after each of its starts from one that somebody has
-// ended once. The former must not keep the Mac offline: its next start is failed at once, upon
-// which the daemon carries the tunnel. For one task at a time.
-class Crashes {
+// Tells an extension that crashes, hangs or cannot set up its tunnel soon after each of its starts
+// from one that somebody has ended once. The former must not keep the Mac offline: its next start
+// is failed at once, upon which the daemon carries the tunnel. For one task at a time.
+class Failures {
  public:
   void add() {
     count_ = is_recent() ? count_ + 1 : 1;
