@@ -40,6 +40,16 @@ Task<> give_up_enrolment(const ipc_manager::DaemonCalls* calls) {
   if (!deleted) LOG_WARN("Could not give up an enrolment").with("err", deleted.error());
 }
 
+// An enrolment that the app no longer waits for may still be running in the daemon. This one takes
+// its place, so that a user who retries need not wait for it.
+Task<vayl_ipc::IpcResult<>> enrol_consumer(const ipc_manager::DaemonCalls* calls) {
+  auto enrolled = co_await calls->create_consumer_registration();
+  const auto* status = enrolled ? nullptr : enrolled.error().status();
+  if (!status || *status != vayl_ipc::IpcStatus::RegistrationExists) co_return enrolled;
+  if (auto deleted = co_await calls->delete_registration(); !deleted) co_return deleted;
+  co_return co_await calls->create_consumer_registration();
+}
+
 }  // namespace
 
 std::string OnboardingState::to_text() const { return std::visit(StageText(), stage); }
@@ -284,7 +294,7 @@ Task<std::optional<OnboardingKeeper::Step>> OnboardingKeeper::register_device(
       LOG_ERROR("Could not register the device").with("err", done.error().to_text());
       co_return SignInStage::registration_failed;
     }
-  } else if (auto done = co_await calls_.create_consumer_registration(); !done) {
+  } else if (auto done = co_await enrol_consumer(&calls_); !done) {
     LOG_ERROR("Could not register the device").with("err", done.error());
     co_return SignInStage::registration_failed;
   }

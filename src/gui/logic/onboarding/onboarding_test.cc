@@ -263,6 +263,32 @@ ASYNC_TEST(Onboarding, LetsAConsumerGiveUpASlowEnrolment) {
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
 }
 
+// The daemon goes on with an enrolment for long after the app has stopped waiting for it.
+ASYNC_TEST(Onboarding, ReplacesAnUnfinishedEnrolmentWhenAConsumerRetries) {
+  World world;
+  bool is_online = false, is_enrolling = false;
+  world.daemon.calls.create_consumer_registration =
+      [&, enrol = world.daemon.calls.create_consumer_registration] {
+        if (is_enrolling)
+          return answer<void>(std::unexpected(IpcError::of(IpcStatus::RegistrationExists)));
+        if (is_online) return enrol();
+        is_enrolling = true;
+        return answer<void>(std::unexpected(vayl_ipc::Timeout()));
+      };
+  world.daemon.calls.delete_registration = [&is_enrolling] {
+    is_enrolling = false;
+    return ipc_manager::done();
+  };
+  co_await world.start();
+  world.keeper.choose_product(ProductType::consumer);
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registration_failed);
+  is_online = true;
+  world.keeper.retry();
+  co_await world.soon();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+}
+
 ASYNC_TEST(Onboarding, ShowsWhyNothingHasComeOfIt) {
   World world;
   world.daemon.calls.create_consumer_registration =
