@@ -52,6 +52,11 @@ Task<vayl_ipc::IpcResult<>> enrol_consumer(const ipc_manager::DaemonCalls* calls
 
 }  // namespace
 
+bool OnboardingState::is_registering() const {
+  const auto* sign_in = std::get_if<SignInStage>(&stage);
+  return sign_in && sign_in->step == SignInStage::registering;
+}
+
 std::string OnboardingState::to_text() const { return std::visit(StageText(), stage); }
 
 std::optional<texts::Text> objection_to_team(std::string_view typed,

@@ -63,6 +63,8 @@ struct OnboardingState {
   std::variant<Initializing, ProductStage, TeamStage, ConfigurationStage, SignInStage> stage;
   bool can_go_back = false;
   bool operator==(const OnboardingState&) const = default;
+  // Whether the device is being enrolled, which nobody repeats if the app ends meanwhile.
+  bool is_registering() const;
   std::string to_text() const;  // for the log
 };
 

@@ -102,6 +102,7 @@ ASYNC_TEST(Onboarding, LeadsAnEmployeeThroughTheBrowserAndBack) {
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{TeamStage(), true}));
   world.keeper.submit_team_name(" Acme ");
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{SignInStage{.team_name = "acme"}, true}));
+  EXPECT_FALSE(world.keeper.state()->is_registering());  // yet
   co_await world.soon();
   world.keeper.relaunch_browser();
   co_await world.soon();
@@ -257,7 +258,9 @@ ASYNC_TEST(Onboarding, LetsAConsumerGiveUpASlowEnrolment) {
   world.keeper.choose_product(ProductType::consumer);
   co_await world.soon();
   EXPECT_TRUE(is_enrolling);
+  EXPECT_TRUE(world.keeper.state()->is_registering());
   world.keeper.cancel_sign_in();
+  EXPECT_FALSE(world.keeper.state()->is_registering());
   co_await world.soon();
   EXPECT_FALSE(is_enrolling);
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
