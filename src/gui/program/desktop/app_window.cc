@@ -54,10 +54,10 @@ class AppWindow::Frame : public QWidget {
     setGeometry(place);
   }
 
-  bool is_in_use() const {
+  bool is_in_use(bool has_closed_draft) const {
     return WindowUse{.idle = std::chrono::steady_clock::now() - last_input_,
                      .is_in_front = QApplication::activeWindow() != nullptr,
-                     .has_draft = has_draft()}
+                     .has_draft = has_closed_draft || has_draft()}
         .is_going_on();
   }
 
@@ -147,6 +147,6 @@ void AppWindow::relaunch_unnoticed() {
   relaunch_ = Relaunch::as_it_was;
   quit();
 }
-bool AppWindow::is_in_use() const { return frame_->is_in_use(); }
+bool AppWindow::is_in_use(bool has_draft) const { return frame_->is_in_use(has_draft); }
 
 }  // namespace desktop

@@ -36,8 +36,9 @@ class AppWindow final : public host::Window {
   void relaunch() override;
   // The same, but leaves the new one's window as the user has left this one.
   void relaunch_unnoticed();
-  // Whether the user works in it, or may still be reading there.
-  bool is_in_use() const;
+  // Whether the user works in it, or may still be reading there. `has_draft` tells of a text that
+  // was begun in a form which has been closed; the window knows of the open ones.
+  bool is_in_use(bool has_draft) const;
   // After the end of Qt's loop: whether the app shall start anew, and how.
   enum class Relaunch : std::uint8_t { none, with_open_window, as_it_was };
   Relaunch wanted_relaunch() const { return relaunch_; }
