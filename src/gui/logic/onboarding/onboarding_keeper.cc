@@ -81,14 +81,18 @@ void OnboardingKeeper::on_update(const vayl_ipc::TransientUpdate& told) {
   if (!std::holds_alternative<LocalPolicyConfigurationsUpdated>(told) &&
       !std::holds_alternative<SettingsUpdated>(told))
     return;
-  // A sign-in that is under way goes on; the daemon refuses it if it no longer fits.
+  // A sign-in that is under way goes on; the daemon refuses it if it no longer fits. Its end
+  // without a registration is the next chance to look at the policy.
   const auto* sign_in = stage<SignInStage>();
   const auto* choice = stage<ConfigurationStage>();
   const bool is_busy = stage<Initializing>() || (choice && choice->is_busy) ||
                        (sign_in && (sign_in->step == SignInStage::authenticating ||
                                     sign_in->step == SignInStage::registering));
-  if (policy_ && !is_busy)
-    work_ = async::spawn_local("looking at the policy", start_if_policy_differs());
+  if (!is_busy) look_at_policy();
+}
+
+void OnboardingKeeper::look_at_policy() {
+  if (policy_) work_ = async::spawn_local("looking at the policy", start_if_policy_differs());
 }
 
 void OnboardingKeeper::start(Wish wish) {
@@ -282,12 +286,16 @@ Task<> OnboardingKeeper::run_sign_in(std::optional<secret::Text> token) {
     auto given = co_await authenticator_.authenticate(*team_);
     if (!given) {
       LOG_ERROR("The sign-in has failed").with("err", given.error().to_text());
-      co_return set_step(SignInStage::authentication_failed);
+      set_step(SignInStage::authentication_failed);
+      co_return look_at_policy();
     }
     token = *std::move(given);
   }
   set_step(SignInStage::registering);
-  if (auto failed = co_await register_device(std::move(token))) co_return set_step(*failed);
+  if (auto failed = co_await register_device(std::move(token))) {
+    set_step(*failed);
+    co_return look_at_policy();
+  }
   earlier_.clear();
   enter(Initializing());
 }
@@ -318,7 +326,10 @@ void OnboardingKeeper::cancel_sign_in() {
     if (!current->is_service_token)
       async::spawn_local("giving up an enrolment", give_up_enrolment(&calls_)).detach();
     go_back();
+  } else {
+    return;
   }
+  look_at_policy();
 }
 
 void OnboardingKeeper::retry() {

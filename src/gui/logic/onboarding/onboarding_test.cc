@@ -83,6 +83,11 @@ async::Task<vayl_ipc::IpcResult<>> never_answer() {
   std::unreachable();
 }
 
+async::Task<vayl_ipc::IpcResult<>> time_out() {
+  co_await async::sleep(std::chrono::seconds(35));
+  co_return std::unexpected(vayl_ipc::Timeout());
+}
+
 ASYNC_TEST(Onboarding, RegistersAConsumerWithOneChoice) {
   World world;
   EXPECT_EQ(*world.orchestrator.phase(), Phase::starting);
@@ -290,6 +295,29 @@ ASYNC_TEST(Onboarding, ReplacesAnUnfinishedEnrolmentWhenAConsumerRetries) {
   world.keeper.retry();
   co_await world.soon();
   EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+}
+
+ASYNC_TEST(Onboarding, FollowsAPolicyThatHasChangedDuringASignInAfterIt) {
+  World world;
+  world.daemon.calls.create_consumer_registration = time_out;
+  co_await world.start();
+  world.keeper.choose_product(ProductType::consumer);
+  co_await world.soon();
+  world.organization = "acme";
+  world.settings.organization_locked = true;
+  world.daemon.tell(vayl_ipc::update::SettingsUpdated());
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registering);
+  co_await async::sleep(std::chrono::minutes(1));
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{SignInStage{.team_name = "acme"}}));
+
+  world.settings.organization_locked = false;
+  world.daemon.tell(vayl_ipc::update::SettingsUpdated());
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::authenticating);
+  world.keeper.cancel_sign_in();
+  co_await world.soon();
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
 }
 
 ASYNC_TEST(Onboarding, ShowsWhyNothingHasComeOfIt) {
