@@ -24,6 +24,7 @@ struct FeedbackSupportStatus {
 struct FeedbackDraft {
   std::string email, subject, description;
   bool share_debug_info = true;
+  bool has_text() const { return !email.empty() || !subject.empty() || !description.empty(); }
   bool operator==(const FeedbackDraft&) const = default;
 };
 

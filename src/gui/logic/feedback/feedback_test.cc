@@ -130,9 +130,11 @@ ASYNC_TEST(FeedbackLogic, KeepsTheDraftUntilTheFeedbackIsSafe) {
     world.logic.submit("en");
     world.logic.submit("en");
     EXPECT_EQ(world.logic.state()->draft.subject, "Slow");
+    EXPECT_TRUE(world.logic.state()->draft.has_text());
     co_await async::sleep(seconds(2));
     EXPECT_THAT(told, ElementsAre(outcome));
     EXPECT_EQ(world.logic.state()->draft, FeedbackDraft());
+    EXPECT_FALSE(world.logic.state()->draft.has_text());
     EXPECT_THAT(world.peer.asked, ElementsAre("Slow"));
     EXPECT_EQ(world.host.stored[storage_key] != "[]", outcome == Submission::queued);
   }

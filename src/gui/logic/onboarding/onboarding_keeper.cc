@@ -40,7 +40,22 @@ Task<> give_up_enrolment(const ipc_manager::DaemonCalls* calls) {
   if (!deleted) LOG_WARN("Could not give up an enrolment").with("err", deleted.error());
 }
 
+// An enrolment that the app no longer waits for may still be running in the daemon. This one takes
+// its place, so that a user who retries need not wait for it.
+Task<vayl_ipc::IpcResult<>> enrol_consumer(const ipc_manager::DaemonCalls* calls) {
+  auto enrolled = co_await calls->create_consumer_registration();
+  const auto* status = enrolled ? nullptr : enrolled.error().status();
+  if (!status || *status != vayl_ipc::IpcStatus::RegistrationExists) co_return enrolled;
+  if (auto deleted = co_await calls->delete_registration(); !deleted) co_return deleted;
+  co_return co_await calls->create_consumer_registration();
+}
+
 }  // namespace
+
+bool OnboardingState::is_registering() const {
+  const auto* sign_in = std::get_if<SignInStage>(&stage);
+  return sign_in && sign_in->step == SignInStage::registering;
+}
 
 std::string OnboardingState::to_text() const { return std::visit(StageText(), stage); }
 
@@ -66,14 +81,18 @@ void OnboardingKeeper::on_update(const vayl_ipc::TransientUpdate& told) {
   if (!std::holds_alternative<LocalPolicyConfigurationsUpdated>(told) &&
       !std::holds_alternative<SettingsUpdated>(told))
     return;
-  // A sign-in that is under way goes on; the daemon refuses it if it no longer fits.
+  // A sign-in that is under way goes on; the daemon refuses it if it no longer fits. Its end
+  // without a registration is the next chance to look at the policy.
   const auto* sign_in = stage<SignInStage>();
   const auto* choice = stage<ConfigurationStage>();
   const bool is_busy = stage<Initializing>() || (choice && choice->is_busy) ||
                        (sign_in && (sign_in->step == SignInStage::authenticating ||
                                     sign_in->step == SignInStage::registering));
-  if (policy_ && !is_busy)
-    work_ = async::spawn_local("looking at the policy", start_if_policy_differs());
+  if (!is_busy) look_at_policy();
+}
+
+void OnboardingKeeper::look_at_policy() {
+  if (policy_) work_ = async::spawn_local("looking at the policy", start_if_policy_differs());
 }
 
 void OnboardingKeeper::start(Wish wish) {
@@ -267,12 +286,16 @@ Task<> OnboardingKeeper::run_sign_in(std::optional<secret::Text> token) {
     auto given = co_await authenticator_.authenticate(*team_);
     if (!given) {
       LOG_ERROR("The sign-in has failed").with("err", given.error().to_text());
-      co_return set_step(SignInStage::authentication_failed);
+      set_step(SignInStage::authentication_failed);
+      co_return look_at_policy();
     }
     token = *std::move(given);
   }
   set_step(SignInStage::registering);
-  if (auto failed = co_await register_device(std::move(token))) co_return set_step(*failed);
+  if (auto failed = co_await register_device(std::move(token))) {
+    set_step(*failed);
+    co_return look_at_policy();
+  }
   earlier_.clear();
   enter(Initializing());
 }
@@ -284,7 +307,7 @@ Task<std::optional<OnboardingKeeper::Step>> OnboardingKeeper::register_device(
       LOG_ERROR("Could not register the device").with("err", done.error().to_text());
       co_return SignInStage::registration_failed;
     }
-  } else if (auto done = co_await calls_.create_consumer_registration(); !done) {
+  } else if (auto done = co_await enrol_consumer(&calls_); !done) {
     LOG_ERROR("Could not register the device").with("err", done.error());
     co_return SignInStage::registration_failed;
   }
@@ -303,7 +326,10 @@ void OnboardingKeeper::cancel_sign_in() {
     if (!current->is_service_token)
       async::spawn_local("giving up an enrolment", give_up_enrolment(&calls_)).detach();
     go_back();
+  } else {
+    return;
   }
+  look_at_policy();
 }
 
 void OnboardingKeeper::retry() {

@@ -63,6 +63,8 @@ struct OnboardingState {
   std::variant<Initializing, ProductStage, TeamStage, ConfigurationStage, SignInStage> stage;
   bool can_go_back = false;
   bool operator==(const OnboardingState&) const = default;
+  // Whether the device is being enrolled, which nobody repeats if the app ends meanwhile.
+  bool is_registering() const;
   std::string to_text() const;  // for the log
 };
 
@@ -122,6 +124,8 @@ class OnboardingKeeper {
   void on_update(const vayl_ipc::TransientUpdate& update);
   async::Task<> find_first_stage(Wish wish);
   async::Task<bool> enrol_by_service_token();  // false if it has failed
+  // Begins anew if the policy leaves other choices than the ones that the stages were chosen for.
+  void look_at_policy();
   async::Task<> start_if_policy_differs();
   async::Task<> activate(std::string configuration);
   async::Task<> run_sign_in(std::optional<secret::Text> token);

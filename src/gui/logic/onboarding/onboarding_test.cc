@@ -83,6 +83,11 @@ async::Task<vayl_ipc::IpcResult<>> never_answer() {
   std::unreachable();
 }
 
+async::Task<vayl_ipc::IpcResult<>> time_out() {
+  co_await async::sleep(std::chrono::seconds(35));
+  co_return std::unexpected(vayl_ipc::Timeout());
+}
+
 ASYNC_TEST(Onboarding, RegistersAConsumerWithOneChoice) {
   World world;
   EXPECT_EQ(*world.orchestrator.phase(), Phase::starting);
@@ -102,6 +107,7 @@ ASYNC_TEST(Onboarding, LeadsAnEmployeeThroughTheBrowserAndBack) {
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{TeamStage(), true}));
   world.keeper.submit_team_name(" Acme ");
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{SignInStage{.team_name = "acme"}, true}));
+  EXPECT_FALSE(world.keeper.state()->is_registering());  // yet
   co_await world.soon();
   world.keeper.relaunch_browser();
   co_await world.soon();
@@ -257,9 +263,60 @@ ASYNC_TEST(Onboarding, LetsAConsumerGiveUpASlowEnrolment) {
   world.keeper.choose_product(ProductType::consumer);
   co_await world.soon();
   EXPECT_TRUE(is_enrolling);
+  EXPECT_TRUE(world.keeper.state()->is_registering());
   world.keeper.cancel_sign_in();
+  EXPECT_FALSE(world.keeper.state()->is_registering());
   co_await world.soon();
   EXPECT_FALSE(is_enrolling);
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
+}
+
+// The daemon goes on with an enrolment for long after the app has stopped waiting for it.
+ASYNC_TEST(Onboarding, ReplacesAnUnfinishedEnrolmentWhenAConsumerRetries) {
+  World world;
+  bool is_online = false, is_enrolling = false;
+  world.daemon.calls.create_consumer_registration =
+      [&, enrol = world.daemon.calls.create_consumer_registration] {
+        if (is_enrolling)
+          return answer<void>(std::unexpected(IpcError::of(IpcStatus::RegistrationExists)));
+        if (is_online) return enrol();
+        is_enrolling = true;
+        return answer<void>(std::unexpected(vayl_ipc::Timeout()));
+      };
+  world.daemon.calls.delete_registration = [&is_enrolling] {
+    is_enrolling = false;
+    return ipc_manager::done();
+  };
+  co_await world.start();
+  world.keeper.choose_product(ProductType::consumer);
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registration_failed);
+  is_online = true;
+  world.keeper.retry();
+  co_await world.soon();
+  EXPECT_EQ(*world.orchestrator.phase(), Phase::app);
+}
+
+ASYNC_TEST(Onboarding, FollowsAPolicyThatHasChangedDuringASignInAfterIt) {
+  World world;
+  world.daemon.calls.create_consumer_registration = time_out;
+  co_await world.start();
+  world.keeper.choose_product(ProductType::consumer);
+  co_await world.soon();
+  world.organization = "acme";
+  world.settings.organization_locked = true;
+  world.daemon.tell(vayl_ipc::update::SettingsUpdated());
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::registering);
+  co_await async::sleep(std::chrono::minutes(1));
+  EXPECT_EQ(*world.keeper.state(), (OnboardingState{SignInStage{.team_name = "acme"}}));
+
+  world.settings.organization_locked = false;
+  world.daemon.tell(vayl_ipc::update::SettingsUpdated());
+  co_await world.soon();
+  EXPECT_EQ(world.stage<SignInStage>().step, SignInStage::authenticating);
+  world.keeper.cancel_sign_in();
+  co_await world.soon();
   EXPECT_EQ(*world.keeper.state(), (OnboardingState{ProductStage()}));
 }
 

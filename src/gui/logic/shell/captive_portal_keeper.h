@@ -21,16 +21,22 @@ class CaptivePortalKeeper {
   CaptivePortalKeeper(const ipc_manager::IpcManager& manager,
                       const home::TunnelConnectionLogic& tunnel, host::WebWindow& window);
 
+  // Tells of no portal while there is no network: the user may have left the one that wants a
+  // login.
   const state::State<CaptivePortalState>& state() const { return state_; }
   // The user wants to see it again.
   void open();
 
  private:
+  void on_tunnel(const home::TunnelConnectionState& now);
   void on_detected(std::string url);
   void clear();
+  void publish();
   async::Task<> open_page();
 
   host::WebWindow& window_;
+  CaptivePortalState portal_;
+  bool has_network_ = true;
   state::State<CaptivePortalState> state_;
   state::Following updates_, tunnels_;
   async::TaskHandle<> opening_;

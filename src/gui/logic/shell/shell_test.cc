@@ -230,9 +230,15 @@ ASYNC_TEST(Banners, ComeAndGoWithTheirCauses) {
   EXPECT_EQ(world.desktop.portal_window.raised, 1);
   co_await world.tell(update::CaptivePortalDetected{"http://other.example/"});
   EXPECT_EQ(world.desktop.portal_window.opened.back(), "http://other.example/");
+  // The page stays, as the network may come back while the user writes in it.
+  co_await world.tell(
+      daemon_status::DaemonStatus(daemon_status::Unable{daemon_status::NoNetwork()}));
+  EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::package_update));
+  EXPECT_TRUE(world.desktop.portal_window.is_open());
 
   co_await world.tell(update::PackageUpdateStateChanged{false});
   co_await world.tell(connecting(daemon_status::PerformingConnectivityChecks()));
+  EXPECT_THAT(world.shown_banners(), ElementsAre(Banner::captive_portal));
   co_await world.tell(update::TunnelMtuChanged{machine::TunMtuState::Degraded});
   co_await world.tell(connecting(daemon_status::ValidatingDnsConfiguration()));
   co_await world.tell(daemon_status::DaemonStatus(daemon_status::Connected()));

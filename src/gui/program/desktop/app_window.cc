@@ -21,12 +21,17 @@ namespace {
 
 constexpr QSize usual_size(900, 680);
 constexpr QSize least_size(380, 520);
-// The window counts as in use for so long after the last input. The second time holds while it has
-// a text that the user has changed.
+// A window counts as in use for so long after the last input. The second time holds while it is in
+// front or has a draft. People read without any input, and whoever uses a screen reader, the voice
+// or a switch presses its controls without keys and mouse.
 constexpr auto pause_in_use = std::chrono::seconds(30);
-constexpr auto longest_draft = std::chrono::minutes(30);
+constexpr auto longest_pause = std::chrono::minutes(30);
 
 }  // namespace
+
+bool WindowUse::is_going_on() const {
+  return idle < (is_in_front || has_draft ? longest_pause : pause_in_use);
+}
 
 class AppWindow::Frame : public QWidget {
  public:
@@ -49,9 +54,11 @@ class AppWindow::Frame : public QWidget {
     setGeometry(place);
   }
 
-  bool is_in_use() const {
-    const auto idle = std::chrono::steady_clock::now() - last_input_;
-    return idle < pause_in_use || (idle < longest_draft && has_draft());
+  bool is_in_use(bool has_closed_draft) const {
+    return WindowUse{.idle = std::chrono::steady_clock::now() - last_input_,
+                     .is_in_front = QApplication::activeWindow() != nullptr,
+                     .has_draft = has_closed_draft || has_draft()}
+        .is_going_on();
   }
 
   std::function<void()> activated;
@@ -83,7 +90,8 @@ class AppWindow::Frame : public QWidget {
  private:
   static bool is_input(QEvent::Type type) {
     return type == QEvent::KeyPress || type == QEvent::InputMethod || type == QEvent::Wheel ||
-           type == QEvent::MouseButtonPress || type == QEvent::TouchBegin;
+           type == QEvent::MouseButtonPress || type == QEvent::TouchBegin ||
+           type == QEvent::WindowActivate;
   }
   // Whether the user has changed a text that is still on the screen.
   bool has_draft() const {
@@ -139,6 +147,6 @@ void AppWindow::relaunch_unnoticed() {
   relaunch_ = Relaunch::as_it_was;
   quit();
 }
-bool AppWindow::is_in_use() const { return frame_->is_in_use(); }
+bool AppWindow::is_in_use(bool has_draft) const { return frame_->is_in_use(has_draft); }
 
 }  // namespace desktop
