@@ -115,10 +115,6 @@ TEST_F(AppWindows, AreTheNewOnesAfterAnUpdate) {
   Person person(mac);
   const std::string next = "2026.9.3928.0";
   person.see(installed_version());
-  // The app does not start anew while its window is in front, so the user goes to an empty desktop.
-  // A window that has no keyboard yet would open there.
-  person.reach("Connect");
-  person.press_keys("ctrl+alt+Right");
   const bed::Outcome installed = start_installer(mac, pack(next)).wait();
   EXPECT_EQ(installed.status, 0) << installed.errors;
   person.see(next);

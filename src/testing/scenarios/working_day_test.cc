@@ -94,8 +94,8 @@ TEST_P(WorkingDay, FromTheFirstStartToTheNextVersion) {
   // The service knows how the day has been, up to the end of work.
   EXPECT_TRUE(administrator.result_from_tunnel(test).tunnel);
   stop_watching();
-  // The app starts anew as the next version once its window is not in front, perhaps just now. What
-  // is pressed in that moment is lost.
+  // Nobody has used the app for a while, so it starts anew as the next version. What is pressed in
+  // that moment is lost.
   bed::wait_until("the pause", [&] {
     user.try_to_press("Pause");
     std::this_thread::sleep_for(std::chrono::seconds(1));

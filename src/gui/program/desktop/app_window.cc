@@ -21,17 +21,12 @@ namespace {
 
 constexpr QSize usual_size(900, 680);
 constexpr QSize least_size(380, 520);
-// A window counts as in use for so long after the last input. The second time holds while it is in
-// front or has a draft. People read without any input, and whoever uses a screen reader, the voice
-// or a switch presses its controls without keys and mouse.
+// A window counts as in use for so long after the last input. The second time holds while there is
+// a text that the user has changed.
 constexpr auto pause_in_use = std::chrono::seconds(30);
-constexpr auto longest_pause = std::chrono::minutes(30);
+constexpr auto longest_draft = std::chrono::minutes(30);
 
 }  // namespace
-
-bool WindowUse::is_going_on() const {
-  return idle < (is_in_front || has_draft ? longest_pause : pause_in_use);
-}
 
 class AppWindow::Frame : public QWidget {
  public:
@@ -55,10 +50,8 @@ class AppWindow::Frame : public QWidget {
   }
 
   bool is_in_use(bool has_closed_draft) const {
-    return WindowUse{.idle = std::chrono::steady_clock::now() - last_input_,
-                     .is_in_front = QApplication::activeWindow() != nullptr,
-                     .has_draft = has_closed_draft || has_draft()}
-        .is_going_on();
+    const auto idle = std::chrono::steady_clock::now() - last_input_;
+    return idle < pause_in_use || (idle < longest_draft && (has_closed_draft || has_draft()));
   }
 
   std::function<void()> activated;
@@ -90,8 +83,7 @@ class AppWindow::Frame : public QWidget {
  private:
   static bool is_input(QEvent::Type type) {
     return type == QEvent::KeyPress || type == QEvent::InputMethod || type == QEvent::Wheel ||
-           type == QEvent::MouseButtonPress || type == QEvent::TouchBegin ||
-           type == QEvent::WindowActivate;
+           type == QEvent::MouseButtonPress || type == QEvent::TouchBegin;
   }
   // Whether the user has changed a text that is still on the screen.
   bool has_draft() const {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <chrono>
 #include <memory>
 
 #include "host/host.h"
@@ -8,14 +7,6 @@
 class QWidget;
 
 namespace desktop {
-
-// What tells whether somebody uses a window.
-struct WindowUse {
-  std::chrono::steady_clock::duration idle{};  // since the last input
-  bool is_in_front = false;
-  bool has_draft = false;  // a text that the user has not finished
-  bool is_going_on() const;
-};
 
 // The app's one window. Closing hides it: the app goes on in the menu bar. It ends when Qt's loop
 // does, or the user's session: that would be held up by a window that does not close.
@@ -36,8 +27,8 @@ class AppWindow final : public host::Window {
   void relaunch() override;
   // The same, but leaves the new one's window as the user has left this one.
   void relaunch_unnoticed();
-  // Whether the user works in it, or may still be reading there. `has_draft` tells of a text that
-  // was begun in a form which has been closed; the window knows of the open ones.
+  // Whether the user works in it: has just touched it, or not long ago left a text half-written.
+  // `has_draft` tells of one in a form that was closed; the window knows of the open ones.
   bool is_in_use(bool has_draft) const;
   // After the end of Qt's loop: whether the app shall start anew, and how.
   enum class Relaunch : std::uint8_t { none, with_open_window, as_it_was };

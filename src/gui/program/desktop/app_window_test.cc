@@ -26,16 +26,5 @@ TEST_F(AppWindows, DoNotHoldUpTheEndOfTheSession) {
   EXPECT_TRUE(*window_.is_open());  // as the user has left it
 }
 
-TEST(WindowUse, LastsLongerWhileTheUserMayBeReadingOrWriting) {
-  using std::chrono::minutes, std::chrono::seconds;
-  EXPECT_TRUE((WindowUse{.idle = seconds(20)}.is_going_on()));
-  EXPECT_FALSE((WindowUse{.idle = minutes(1)}.is_going_on()));
-  for (const WindowUse& use : {WindowUse{.idle = minutes(20), .is_in_front = true},
-                               WindowUse{.idle = minutes(20), .has_draft = true}})
-    EXPECT_TRUE(use.is_going_on());
-  EXPECT_FALSE(
-      (WindowUse{.idle = minutes(40), .is_in_front = true, .has_draft = true}.is_going_on()));
-}
-
 }  // namespace
 }  // namespace desktop
