@@ -29,6 +29,16 @@ constexpr auto connector_delay = 6s;
 constexpr auto service_patience = 5s;
 constexpr auto hardware_patience = 30s;
 
+// Adds a registration that was just taken from the cache, if there was one. It is stored at once as
+// one that the service has still to delete, since the daemon may end at any moment.
+Task<> note_deletion(const vayl_storage::RegistrationStorage* storage,
+                     std::optional<RegistrationSecrets> taken,
+                     std::vector<RegistrationSecrets>* deleted) {
+  if (!taken) co_return;
+  co_await storage->add_retired(*taken);
+  deleted->push_back(*std::move(taken));
+}
+
 // Returns whether the service has answered. A request that outlasts the patience goes on, but
 // nobody waits for it.
 Task<bool> request_deletion(vayl_storage::RegistrationStorage storage,
@@ -177,17 +187,13 @@ Task<std::vector<RegistrationSecrets>> Deletion::delete_cached() const {
   if (!users) co_return deleted;
   for (const auto& [user, known] : *users) {
     if (known.active_org) {
-      if (auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name, Active)) {
-        co_await storage.add_retired(*secrets);
-        deleted.push_back(*secrets);
-      }
+      auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name, Active);
+      co_await note_deletion(&storage, std::move(secrets), &deleted);
     }
     co_await storage.delete_registration_config(user.name);
     for (const auto& organization : known.cached_orgs) {
-      if (auto secrets = co_await storage.pop_reg_secrets(organization, user.name, Cached)) {
-        co_await storage.add_retired(*secrets);
-        deleted.push_back(*secrets);
-      }
+      auto secrets = co_await storage.pop_reg_secrets(organization, user.name, Cached);
+      co_await note_deletion(&storage, std::move(secrets), &deleted);
     }
   }
   for (const auto& secrets : deleted) co_await VirtualNetworks::forget(secrets.registration_id);

@@ -1,5 +1,5 @@
-// What a device reports of itself. The test bed refuses a report that does not have the form of its
-// kind.
+// The reports that a device uploads to the service. The test bed refuses each one whose form does
+// not fit its kind.
 
 #include <sys/stat.h>
 
