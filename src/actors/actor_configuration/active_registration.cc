@@ -14,8 +14,6 @@
 
 namespace actor_configuration {
 
-using api_endpoints::DeleteRegistrationRequest;
-using api_session::SecretsOnlySessionContext;
 using registration::Registered;
 using registration::RegistrationConfig;
 using registration::RegistrationInvalidatedReason;
@@ -25,8 +23,6 @@ namespace {
 
 constexpr backoff::Exponential between_stores{
     .min_delay = std::chrono::seconds(5), .max_delay = std::chrono::minutes(5), .jitter = true};
-constexpr backoff::Exponential between_deletions{.min_delay = std::chrono::minutes(15),
-                                                 .max_delay = std::chrono::hours(24)};
 
 // Compares the fields that operator== ignores.
 bool tasks_care_about_new_registration(const RegistrationConfig& old,
@@ -42,16 +38,15 @@ bool service_has_our_key(const registration::Registration& registration) {
 }  // namespace
 
 // `rotation` is not constructed yet, so this only keeps the reference.
-ActiveRegistration::ActiveRegistration(State& state, ApiRequests& api, KeyRotation& rotation,
-                                       Posture& posture, VirtualNetworks& virtual_networks,
-                                       bus::Inbox& inbox)
+ActiveRegistration::ActiveRegistration(State& state, DeviceDeletions& device_deletions,
+                                       KeyRotation& rotation, Posture& posture,
+                                       VirtualNetworks& virtual_networks, bus::Inbox& inbox)
     : state_(state),
-      api_(api),
+      device_deletions_(device_deletions),
       rotation_(rotation),
       posture_(posture),
       virtual_networks_(virtual_networks),
-      store_pauses_(between_stores),
-      deletion_pauses_(between_deletions) {
+      store_pauses_(between_stores) {
   inbox.handle(this, &ActiveRegistration::on_invalidated);
 }
 
@@ -87,13 +82,11 @@ Task<IpcStatus> ActiveRegistration::activate_new(Registration registration) {
   bool has_predecessor = co_await is_place_taken(made);  // storing takes that off the list
   auto status = co_await replace(*made);
   if (status != IpcStatus::Success) {
-    co_await retire(made->secrets);  // nobody could ever use or delete it
+    co_await device_deletions_.request(made->secrets);  // nobody could ever use or delete it
   } else if (has_predecessor) {
-    auto waiting = co_await state_.storage.pop_reg_secrets(
-        *organization, vayl_storage::user_for_registration(*made),
-        vayl_storage::RegistrationCacheType::Cached);
-    if (waiting && waiting->registration_id != made->secrets.registration_id)
-      co_await retire(*waiting);
+    co_await device_deletions_.request_stored(*organization,
+                                              vayl_storage::user_for_registration(*made),
+                                              vayl_storage::RegistrationCacheType::Cached);
   }
   co_return status;
 }
@@ -110,7 +103,7 @@ Task<IpcStatus> ActiveRegistration::replace(Registration registration) {
   const bool is_copy = old && old->secrets.registration_id == updated->secrets.registration_id;
   if (old && !is_copy) {
     LOG_DEBUG("Deleting previous registration since IDs don't match");
-    co_await retire(old->secrets);
+    co_await device_deletions_.request(old->secrets);
   }
   if (!co_await store(*updated) && !is_copy) co_return IpcStatus::StorageError;
   require(co_await state_.manager.update_api(updated->config.policy));
@@ -187,13 +180,7 @@ Task<bool> ActiveRegistration::store(Registration registration) {
   co_return written.has_value();
 }
 
-Task<> ActiveRegistration::try_again() {
-  if (next_deletions_ <= async::now()) {
-    next_deletions_ = async::never;
-    for (auto& request : std::exchange(unanswered_deletions_, {}))
-      request_deletion(std::move(request));
-  }
-  if (next_store_ > async::now()) co_return;
+Task<> ActiveRegistration::store_again() {
   next_store_ = async::never;
   if (auto active = state_.any_registration()) co_await store(*active);
 }
@@ -289,34 +276,6 @@ Task<> ActiveRegistration::handle_invalidated(RegistrationSecrets secrets,
   if (config) co_await state_.manager.update_local_policy(std::move(config));
 }
 
-Task<> ActiveRegistration::retire(RegistrationSecrets secrets) {
-  state_.storage.issue_tpm_deletion_from_secrets(secrets);
-  co_await VirtualNetworks::forget(secrets.registration_id);
-  co_await state_.storage.add_retired(secrets);
-  request_deletion({SecretsOnlySessionContext::from_secrets(secrets)});
-}
-
-Task<> ActiveRegistration::repeat_deletions() {
-  for (const auto& secrets : co_await state_.storage.list_retired())
-    request_deletion({SecretsOnlySessionContext::from_secrets(secrets)});
-}
-
-void ActiveRegistration::request_deletion(DeleteRegistrationRequest request) {
-  api_.spawn(std::move(request),
-             [this](auto answered, Responder) { return on_deleted(std::move(answered)); });
-}
-
-Task<> ActiveRegistration::on_deleted(Answered<DeleteRegistrationRequest> answered) {
-  const auto request = answered.request;
-  if (co_await end_deletion(state_.storage, std::move(answered))) {
-    deletion_pauses_ = backoff::Delays(between_deletions);
-    co_return;
-  }
-  unanswered_deletions_.push_back(*request);
-  if (next_deletions_ == async::never)
-    next_deletions_ = async::after(deletion_pauses_.next().value());
-}
-
 Task<> ActiveRegistration::delete_mtls_identities() const {
   if (state_.settings()->operation_mode != settings::OperationMode::PostureOnly) co_return;
   auto deleted = co_await async::blocking(
@@ -326,20 +285,6 @@ Task<> ActiveRegistration::delete_mtls_identities() const {
   } else {
     LOG_WARN("Could not delete Posture Only identities").with("error", deleted.error());
   }
-}
-
-// A device that the service refuses is none of its devices any more. A mere status is no refusal of
-// the service, as it may come from any server on the way.
-Task<bool> end_deletion(vayl_storage::RegistrationStorage storage,
-                        Answered<DeleteRegistrationRequest> answered) {
-  using namespace api_request;
-  const auto* failure = answered.result ? nullptr : &answered.result.error();
-  const auto* refusal = failure ? std::get_if<ApiError>(failure) : nullptr;
-  const bool has_answered = !failure || (refusal && refusal->message) ||
-                            std::holds_alternative<ForceNoRetry>(*failure) ||
-                            std::holds_alternative<JsonResponseConversion>(*failure);
-  if (has_answered) co_await storage.remove_retired(answered.request->context.reg_id());
-  co_return has_answered;
 }
 
 std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {

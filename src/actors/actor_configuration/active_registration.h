@@ -1,8 +1,6 @@
 #pragma once
 
-#include "actor_configuration/api_requests.h"
-#include "api_endpoints/registration_upkeep.h"
-#include "backoff/backoff.h"
+#include "actor_configuration/device_deletions.h"
 #include "registration/messages.h"
 
 namespace actor_configuration {
@@ -19,8 +17,8 @@ class ActiveRegistration {
  public:
   using Registration = registration::Registration;
 
-  ActiveRegistration(State& state, ApiRequests& api, KeyRotation& rotation, Posture& posture,
-                     VirtualNetworks& virtual_networks, bus::Inbox& inbox);
+  ActiveRegistration(State& state, DeviceDeletions& device_deletions, KeyRotation& rotation,
+                     Posture& posture, VirtualNetworks& virtual_networks, bus::Inbox& inbox);
 
   // ---- Activating ----
 
@@ -38,11 +36,9 @@ class ActiveRegistration {
   // Puts a changed copy in the place of the active registration. False if it could not be stored.
   Task<bool> update(Registration changed);
 
-  // The event that the run loop waits for: another try to store the registration, or to have
-  // retired ones deleted.
+  // The event that the run loop waits for: another try to store the registration.
   auto next() {
-    return async::on(async::Sleep(std::min(next_store_, next_deletions_)),
-                     [this] { return try_again(); });
+    return async::on(async::Sleep(next_store_), [this] { return store_again(); });
   }
 
   // ---- Parking. Each organisation has one slot for a parked registration. ----
@@ -64,11 +60,6 @@ class ActiveRegistration {
   Task<> handle_invalidated(registration::RegistrationSecrets secrets,
                             std::optional<settings::Config> config,
                             registration::RegistrationInvalidatedReason reason);
-  // Has the device API delete it, and forgets its hardware key and its virtual network. The state
-  // and the store are the caller's to clear.
-  Task<> retire(registration::RegistrationSecrets secrets);
-  // Repeats the requests for deletions that had no answer when the last daemon ended.
-  Task<> repeat_deletions();
   // Deletes the client certificates of the posture-only mode, if that mode is on.
   Task<> delete_mtls_identities() const;
 
@@ -78,31 +69,17 @@ class ActiveRegistration {
   Task<IpcStatus> replace(Registration registration);
   Task<> on_invalidated(registration::DetectedInvalidatedRegistration command);
   Task<bool> store(Registration registration);
-  Task<> try_again();
-  void request_deletion(api_endpoints::DeleteRegistrationRequest request);
-  Task<> on_deleted(Answered<api_endpoints::DeleteRegistrationRequest> answered);
+  Task<> store_again();
   Task<> clear_organization_slot(SharedRegistration registration) const;
 
   State& state_;
-  ApiRequests& api_;
+  DeviceDeletions& device_deletions_;
   KeyRotation& rotation_;
   Posture& posture_;
   VirtualNetworks& virtual_networks_;
   async::Instant next_store_ = async::never;  // unless all is stored
   backoff::Delays store_pauses_;
-  // The API actor repeats a request while the service is silent. These have failed otherwise: the
-  // hardware key cannot be used before a user has logged in, an update was being installed, or a
-  // server on the way refuses them.
-  std::vector<api_endpoints::DeleteRegistrationRequest> unanswered_deletions_;
-  async::Instant next_deletions_ = async::never;
-  backoff::Delays deletion_pauses_;
 };
-
-// Forgets a retired registration when the device API has answered the request to delete it, and
-// returns whether it has. Without an answer, as when the daemon ends, the next start repeats the
-// request.
-Task<bool> end_deletion(vayl_storage::RegistrationStorage storage,
-                        Answered<api_endpoints::DeleteRegistrationRequest> answered);
 
 std::optional<device_keys::KeyId> hardware_key_of(const registration::RegistrationSecrets& secrets);
 

@@ -92,10 +92,10 @@ Task<> ConfigurationActor::run() {
         on(mdm_configs_.changed(),
            [this](bool changed) { return on_mdm_configs_changed(changed); }),
         on(sessions_.next(), [this](auto event) { on_user_session_event(event); }), inbox.next(),
-        subjects_.api.next(), subjects_.posture.next(), subjects_.posture.next_attempt(),
-        subjects_.fetch.next(), subjects_.active.next(), subjects_.rotation.next(),
-        subjects_.enrolment.next(), subjects_.sync.next(), subjects_.lost_key.next(),
-        subjects_.handshake_times.next(), startup_.next());
+        subjects_.api.next(), subjects_.device_deletions.next(), subjects_.posture.next(),
+        subjects_.posture.next_attempt(), subjects_.fetch.next(), subjects_.active.next(),
+        subjects_.rotation.next(), subjects_.enrolment.next(), subjects_.sync.next(),
+        subjects_.lost_key.next(), subjects_.handshake_times.next(), startup_.next());
   }
   co_await subjects_.handshake_times.store();
 }

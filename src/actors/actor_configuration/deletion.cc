@@ -3,8 +3,6 @@
 #include "actor_configuration/enrolment.h"
 #include "actor_configuration/posture.h"
 #include "actor_configuration/settings_sync.h"
-#include "actor_configuration/virtual_networks.h"
-#include "api_endpoints/registration_upkeep.h"
 #include "async/blocking.h"
 #include "bus/send.h"
 #include "daemon_status/messages.h"
@@ -18,7 +16,6 @@
 namespace actor_configuration {
 
 using namespace std::chrono_literals;
-using registration::RegistrationSecrets;
 using vayl_db::tpm_keys::TpmKeyRow;
 
 namespace {
@@ -29,42 +26,21 @@ constexpr auto connector_delay = 6s;
 constexpr auto service_patience = 5s;
 constexpr auto hardware_patience = 30s;
 
-// Adds a registration that was just taken from the cache, if there was one. It is stored at once as
-// one that the service has still to delete, since the daemon may end at any moment.
-Task<> note_deletion(const vayl_storage::RegistrationStorage* storage,
-                     std::optional<RegistrationSecrets> taken,
-                     std::vector<RegistrationSecrets>* deleted) {
-  if (!taken) co_return;
-  co_await storage->add_retired(*taken);
-  deleted->push_back(*std::move(taken));
+// Returns whether the service has answered all requests. A request that outlasts the patience goes
+// on, but nobody waits for it.
+Task<bool> is_told(std::vector<DeviceDeletions::Answer> answers, async::Duration patience) {
+  const auto deadline = async::after(patience);
+  bool has_answered = true;
+  for (auto& answer : answers) {
+    auto received = co_await async::timeout_at(deadline, answer.receive());
+    has_answered &= received && received->value_or(false);
+  }
+  co_return has_answered;
 }
 
-// Returns whether the service has answered. A request that outlasts the patience goes on, but
-// nobody waits for it.
-Task<bool> request_deletion(vayl_storage::RegistrationStorage storage,
-                            RegistrationSecrets secrets) {
-  api_endpoints::DeleteRegistrationRequest request{
-      api_session::SecretsOnlySessionContext::from_secrets(secrets)};
-  co_return co_await end_deletion(
-      storage, co_await api_client::spawn_and_wait(std::move(request), service_patience));
-}
-
-// Returns whether the service knows of all deletions.
-Task<bool> tell_service(vayl_storage::RegistrationStorage storage,
-                        std::vector<RegistrationSecrets> deleted, async::Duration delay) {
-  co_await async::sleep(delay);
-  async::TaskSet<bool> requests;
-  for (const auto& secrets : deleted)
-    requests.spawn("delete a registration", request_deletion(storage, secrets));
-  bool is_told = true;
-  while (!requests.empty()) is_told &= (co_await requests.next()).outcome.value_or(false);
-  co_return is_told;
-}
-
-Task<IpcResponse> delete_at_service(vayl_storage::RegistrationStorage storage,
-                                    std::vector<RegistrationSecrets> deleted,
-                                    async::Duration delay) {
-  std::ignore = co_await tell_service(std::move(storage), std::move(deleted), delay);
+Task<IpcResponse> await_service(std::vector<DeviceDeletions::Answer> answers,
+                                async::Duration patience) {
+  std::ignore = co_await is_told(std::move(answers), patience);
   co_return IpcStatus::Success;
 }
 
@@ -82,12 +58,10 @@ Task<std::vector<device_keys::KeyId>> hardware_keys() {
   co_return keys;
 }
 
-// The keys go last: the requests need them.
-Task<IpcResponse> delete_at_service_with_keys(vayl_storage::RegistrationStorage storage,
-                                              std::vector<RegistrationSecrets> deleted,
-                                              std::vector<device_keys::KeyId> keys,
-                                              IpcStatus::Code if_service_is_silent) {
-  const bool is_told = co_await tell_service(std::move(storage), std::move(deleted), 0s);
+Task<IpcResponse> await_service_and_delete_keys(std::vector<DeviceDeletions::Answer> answers,
+                                                std::vector<device_keys::KeyId> keys,
+                                                IpcStatus::Code if_service_is_silent) {
+  const bool has_answered = co_await is_told(std::move(answers), service_patience);
   auto all_are_deleted = co_await bus::ask(tpm::DeleteTpmKeys{std::move(keys)}, hardware_patience);
   if (!all_are_deleted) {
     LOG_ERROR("Failed to delete all TPM keys").with("err", all_are_deleted.error());
@@ -95,14 +69,19 @@ Task<IpcResponse> delete_at_service_with_keys(vayl_storage::RegistrationStorage 
     LOG_WARN(
         "Some TPM keys could not be deleted; retained entries will be retried by periodic cleanup");
   }
-  co_return is_told ? IpcStatus::Success : if_service_is_silent;
+  co_return has_answered ? IpcStatus::Success : if_service_is_silent;
 }
 
 }  // namespace
 
-Deletion::Deletion(State& state, ActiveRegistration& active, Enrolment& enrolment,
-                   SettingsSync& sync, Posture& posture, bus::Inbox& inbox)
-    : state_(state), active_(active), enrolment_(enrolment), sync_(sync), posture_(posture) {
+Deletion::Deletion(State& state, ActiveRegistration& active, DeviceDeletions& device_deletions,
+                   Enrolment& enrolment, SettingsSync& sync, Posture& posture, bus::Inbox& inbox)
+    : state_(state),
+      active_(active),
+      device_deletions_(device_deletions),
+      enrolment_(enrolment),
+      sync_(sync),
+      posture_(posture) {
   serve(inbox, this, &Deletion::on_delete);
   serve(inbox, this, &Deletion::on_delete_all);
   serve(inbox, this, &Deletion::on_retire);
@@ -118,7 +97,7 @@ Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
   auto active = state_.any_registration();
   auto delay = active && active->config.connector_config ? connector_delay : 0s;
   co_return StateRequestOutcome::deferred(
-      delete_at_service(state_.storage, co_await delete_active(), delay));
+      await_service(co_await delete_active(delay), delay + service_patience));
 }
 
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
@@ -146,80 +125,64 @@ Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
   CO_TRY(state_.ensure_keychain_has_answered());
   co_await active_.delete_mtls_identities();
-  if (auto old = co_await drop_active()) co_await active_.retire(*old);
+  co_await drop_active();
   CO_TRY(outcome_of(co_await state_.manager.reset()));
   co_return IpcStatus::Success;
 }
 
 Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service_is_silent) {
   auto keys = co_await hardware_keys();
-  // When the client is gone, nobody repeats the requests that have had no answer yet.
-  auto deleted = co_await state_.storage.list_retired();
-  for (auto& secrets : co_await delete_active()) deleted.push_back(std::move(secrets));
-  for (auto& secrets : co_await delete_cached()) deleted.push_back(std::move(secrets));
-  co_return StateRequestOutcome::deferred(delete_at_service_with_keys(
-      state_.storage, std::move(deleted), std::move(keys), if_service_is_silent));
+  co_await delete_active({});
+  co_await delete_cached();
+  // Also those of earlier deletions: when the client is gone, nobody repeats them.
+  auto answers = co_await device_deletions_.request_all();
+  co_return StateRequestOutcome::deferred(
+      await_service_and_delete_keys(std::move(answers), std::move(keys), if_service_is_silent));
 }
 
-Task<std::vector<RegistrationSecrets>> Deletion::delete_active() {
+auto Deletion::delete_active(async::Duration delay) -> Task<Answers> {
   co_await active_.delete_mtls_identities();
   co_await bus::send(daemon_status::Disconnect{
       daemon_status::Unable{daemon_status::RegistrationMissing{manual_deletion}}});
-  std::vector<Secrets> deleted;
-  if (auto old = co_await drop_active()) {
-    co_await VirtualNetworks::forget(old->registration_id);
-    deleted.push_back(*old);
-  }
+  auto answers = co_await drop_active(delay);
   const auto& manager = state_.manager;
   // The policy goes first: while it locks the switch, the user's own is set with it.
   require(co_await manager.update_api(std::nullopt));
   require(co_await manager.update_user_prefs_with(settings_manager::forget_organization()));
   require(co_await manager.reset_final_overrides());
   co_await sync_.sync_registration_state();
-  co_return deleted;
+  co_return answers;
 }
 
-Task<std::vector<RegistrationSecrets>> Deletion::delete_cached() const {
+Task<> Deletion::delete_cached() const {
   using enum vayl_storage::RegistrationCacheType;
-  const auto& storage = state_.storage;
-  std::vector<Secrets> deleted;
-  auto users = co_await storage.enumerate_orgs_from_cache();
-  if (!users) co_return deleted;
-  for (const auto& [user, known] : *users) {
-    if (known.active_org) {
-      auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name, Active);
-      co_await note_deletion(&storage, std::move(secrets), &deleted);
-    }
-    co_await storage.delete_registration_config(user.name);
-    for (const auto& organization : known.cached_orgs) {
-      auto secrets = co_await storage.pop_reg_secrets(organization, user.name, Cached);
-      co_await note_deletion(&storage, std::move(secrets), &deleted);
-    }
+  auto users = co_await state_.storage.enumerate_orgs_from_cache();
+  for (const auto& [user, known] : users.value_or(vayl_storage::RegistrationsByUser())) {
+    if (known.active_org)
+      co_await device_deletions_.request_stored(*known.active_org, user.name, Active);
+    co_await state_.storage.delete_registration_config(user.name);
+    for (const auto& organization : known.cached_orgs)
+      co_await device_deletions_.request_stored(organization, user.name, Cached);
   }
-  for (const auto& secrets : deleted) co_await VirtualNetworks::forget(secrets.registration_id);
-  co_return deleted;
 }
 
-Task<std::optional<RegistrationSecrets>> Deletion::drop_active() {
+auto Deletion::drop_active(async::Duration delay) -> Task<Answers> {
   auto old = state_.any_registration();
   auto unfinished = std::exchange(state_.awaits_config, nullptr);  // its config would revive it
-  std::optional<Secrets> secrets;
-  if (old) {
-    secrets = old->secrets;
-  } else if (unfinished) {
-    secrets = unfinished->secrets;
-  }
+  Answers answers;
   // Comes first: if the daemon ended in between, nobody could ask the service for the deletion.
-  if (secrets) co_await state_.storage.add_retired(*secrets);
+  if (old || unfinished)
+    answers.push_back(
+        co_await device_deletions_.request(old ? old->secrets : unfinished->secrets, delay));
   posture_.stop();
   enrolment_.forget_enrolments();
   state_.registration.send(registration::Missing{manual_deletion});
   if (old) {
     co_await state_.storage.delete_registration(*old);
-  } else if (secrets) {
-    co_await state_.storage.delete_by_id(secrets->registration_id);
+  } else if (unfinished) {
+    co_await state_.storage.delete_by_id(unfinished->secrets.registration_id);
   }
-  co_return secrets;
+  co_return answers;
 }
 
 }  // namespace actor_configuration

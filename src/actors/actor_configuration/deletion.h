@@ -8,14 +8,15 @@ class Enrolment;
 class SettingsSync;
 
 // Ends registrations because a user asks for it, also one that an enrolment under way would bring.
-// They are gone from this Mac at once, whether or not the service can be told.
+// They are gone from this Mac at once, whether or not the service can be told. The client is
+// answered when the service has been, or after a few seconds.
 class Deletion {
  public:
-  Deletion(State& state, ActiveRegistration& active, Enrolment& enrolment, SettingsSync& sync,
-           Posture& posture, bus::Inbox& inbox);
+  Deletion(State& state, ActiveRegistration& active, DeviceDeletions& device_deletions,
+           Enrolment& enrolment, SettingsSync& sync, Posture& posture, bus::Inbox& inbox);
 
  private:
-  using Secrets = registration::RegistrationSecrets;
+  using Answers = std::vector<DeviceDeletions::Answer>;
 
   Served on_delete(ConfigRequest<request::DeleteRegistration> message);
   Served on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message);
@@ -25,13 +26,14 @@ class Deletion {
   // Deletes all registrations from this Mac. The service and their hardware keys follow later; the
   // status is what the client gets when the service does not answer.
   Task<StateRequestOutcome> delete_everything(IpcStatus::Code if_service_is_silent);
-  // The results are the registrations that the service still has to delete.
-  Task<std::vector<Secrets>> delete_active();
-  Task<std::vector<Secrets>> delete_cached() const;
-  Task<std::optional<Secrets>> drop_active();  // from the state and the store
+  // The service is asked after the delay. There is no answer to wait for without a registration.
+  Task<Answers> delete_active(async::Duration delay);
+  Task<> delete_cached() const;
+  Task<Answers> drop_active(async::Duration delay = {});  // from the state and the store
 
   State& state_;
   ActiveRegistration& active_;
+  DeviceDeletions& device_deletions_;
   Enrolment& enrolment_;
   SettingsSync& sync_;
   Posture& posture_;

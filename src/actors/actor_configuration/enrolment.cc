@@ -101,11 +101,12 @@ Task<IpcResponse> outcome_of_enrolment(
 
 }  // namespace
 
-Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
-                     bus::Inbox& inbox)
+Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,
+                     DeviceDeletions& device_deletions, Posture& posture, bus::Inbox& inbox)
     : state_(state),
       api_(api),
       active_(active),
+      device_deletions_(device_deletions),
       posture_(posture),
       retries_(between_attempts),
       futile_pauses_(between_futile_enrolments) {
@@ -296,7 +297,7 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
   const auto device = secrets_for_deletion(answered);
   auto registration = co_await registration_from(std::move(answered));
   if (!registration) {
-    if (device) co_await active_.retire(*device);
+    if (device) co_await device_deletions_.request(*device);
     if (is_unattended && is_current(number)) enrolled_at_ = async::now();
     co_await end(number, api_mismatch);
     co_return registration.error();
@@ -309,7 +310,7 @@ Task<IpcResponse> Enrolment::on_enrolled(Answered<Request> answered, Number numb
     LOG_WARN("Discarding a new registration, as {}",
              is_overtaken ? "another has come into force meanwhile" : "it was deleted meanwhile")
         .with("registration_id", id);
-    co_await active_.retire(registration->secrets);
+    co_await device_deletions_.request(registration->secrets);
     co_return is_overtaken ? IpcStatus::RegistrationExists : IpcStatus::RegistrationMismatch;
   }
   auto status = co_await active_.activate_new(*std::move(registration));

@@ -29,8 +29,8 @@ namespace actor_configuration {
 // in, and whoever asks for an enrolment does not wait for them.
 class Enrolment {
  public:
-  Enrolment(State& state, ApiRequests& api, ActiveRegistration& active, Posture& posture,
-            bus::Inbox& inbox);
+  Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,
+            DeviceDeletions& device_deletions, Posture& posture, bus::Inbox& inbox);
 
   // Enrols with the service token of the settings, if they have one and no stored registration
   // waits for its config. Does nothing while this software is being removed.
@@ -78,6 +78,7 @@ class Enrolment {
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
+  DeviceDeletions& device_deletions_;
   Posture& posture_;
   Number latest_ = 0;
   Number forgotten_ = 0;  // the latest whose success does not count

@@ -88,6 +88,20 @@ ASYNC_TEST(HardwareKey, WhoseCertificateHasExpiredAndIsRefusedIsReplaced) {
   }
 }
 
+// The keys go soon after their registrations, while the service may be out of reach for days.
+ASYNC_TEST(HardwareKey, ThatIsDeletedServesTheDeletionOfItsDeviceAllTheSame) {
+  TestDevice device;
+  const auto stored = co_await enrol(24h);
+  const auto key = std::get<registration::Hardware>(stored.secrets.registration_persistence).key_id;
+  co_await device.storage.add_retired(stored.secrets);
+  EXPECT_TRUE(co_await tpm::TpmStore().delete_key(key));
+  co_await device.start();
+  const auto session = std::get<api_session::AnySessionContext>(
+      device.take<DeleteRegistrationRequest>().request.session_ctx());
+  const auto& persistence = std::get<registration::Hardware>(session.registration_persistence);
+  EXPECT_TRUE(co_await tpm::TpmStore().open_key(persistence.key_id));
+}
+
 ASYNC_TEST(HardwareKey, ThatTheMacCannotMakeIsNamedAsTheReason) {
   TestDevice device;
   std::ignore = co_await enrol(1h);  // as far as the policy

@@ -28,8 +28,9 @@ Task<std::optional<managed_policy::LocalPolicySettings>> read_policy(std::option
 }  // namespace
 
 ManagedConfigurations::ManagedConfigurations(State& state, ApiRequests& api,
-                                             ActiveRegistration& active, bus::Inbox& inbox)
-    : state_(state), api_(api), active_(active) {
+                                             ActiveRegistration& active,
+                                             DeviceDeletions& device_deletions, bus::Inbox& inbox)
+    : state_(state), api_(api), active_(active), device_deletions_(device_deletions) {
   serve(inbox, this, &ManagedConfigurations::on_set_configuration);
 }
 
@@ -227,17 +228,15 @@ Task<> ManagedConfigurations::handle_mdm_configs_changed() {
   auto users = co_await storage.enumerate_orgs_from_cache();
   for (const auto& [user, known] : users.value_or(vayl_storage::RegistrationsByUser())) {
     if (known.active_org && is_gone(*known.active_org) && user != active_user) {
-      auto secrets = co_await storage.pop_reg_secrets(*known.active_org, user.name,
-                                                      RegistrationCacheType::Active);
-      if (secrets) co_await active_.retire(*secrets);
+      co_await device_deletions_.request_stored(*known.active_org, user.name,
+                                                RegistrationCacheType::Active);
       // All accounts share one file, which is that of the registration in force if there is one.
       if (!state_.any_registration()) co_await storage.delete_registration_config(user.name);
     }
     for (const auto& organization : known.cached_orgs) {
-      if (!is_gone(organization)) continue;
-      auto secrets =
-          co_await storage.pop_reg_secrets(organization, user.name, RegistrationCacheType::Cached);
-      if (secrets) co_await active_.retire(*secrets);
+      if (is_gone(organization))
+        co_await device_deletions_.request_stored(organization, user.name,
+                                                  RegistrationCacheType::Cached);
     }
   }
   co_await send_transient_update(vayl_ipc::update::LocalPolicyConfigurationsUpdated{});

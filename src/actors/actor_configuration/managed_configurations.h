@@ -18,7 +18,7 @@ namespace actor_configuration {
 class ManagedConfigurations {
  public:
   ManagedConfigurations(State& state, ApiRequests& api, ActiveRegistration& active,
-                        bus::Inbox& inbox);
+                        DeviceDeletions& device_deletions, bus::Inbox& inbox);
 
   // Deletes the waiting registrations of organisations that the policy no longer names. Does
   // nothing while the registration is frozen.
@@ -43,6 +43,7 @@ class ManagedConfigurations {
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
+  DeviceDeletions& device_deletions_;
   std::uint64_t switches_ = 0;  // the number of the latest
 };
 

@@ -92,7 +92,7 @@ Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidated
     co_return false;
   co_await active_.force_new_registration(reason);
   if (is_kept) co_return true;
-  co_await active_.retire(old->secrets);
+  co_await device_deletions_.request(old->secrets);
   co_await state_.storage.delete_by_id(old->secrets.registration_id);
   co_return true;
 }

@@ -11,9 +11,13 @@ class Enrolment;
 // gets new keys. While that token has to wait, the registration stays.
 class SettingsSync {
  public:
-  SettingsSync(State& state, ActiveRegistration& active, Enrolment& enrolment,
-               KeyRotation& rotation)
-      : state_(state), active_(active), enrolment_(enrolment), rotation_(rotation) {}
+  SettingsSync(State& state, ActiveRegistration& active, DeviceDeletions& device_deletions,
+               Enrolment& enrolment, KeyRotation& rotation)
+      : state_(state),
+        active_(active),
+        device_deletions_(device_deletions),
+        enrolment_(enrolment),
+        rotation_(rotation) {}
 
   // Does nothing while the registration is frozen.
   Task<> sync_registration_state();
@@ -41,6 +45,7 @@ class SettingsSync {
 
   State& state_;
   ActiveRegistration& active_;
+  DeviceDeletions& device_deletions_;
   Enrolment& enrolment_;
   KeyRotation& rotation_;
   std::shared_ptr<const settings::GlobalConfiguration> before_;  // of the last call; null at first

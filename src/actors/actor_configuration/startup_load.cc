@@ -151,7 +151,7 @@ Task<Loaded> verify(Subjects* subjects, Registration loaded) {
       .with("config_name", config.config_name())
       .with("organization", config.organization())
       .with("account", record::to_debug(config.account));
-  co_await subjects->active.retire(loaded.secrets);
+  co_await subjects->device_deletions.request(loaded.secrets);
   co_await subjects->state.storage.delete_by_id(config.registration_id);
   co_await subjects->active.force_new_registration(account_mismatch);
   co_return std::unexpected(StorageError{NotFound});
@@ -269,7 +269,7 @@ Task<> StartupLoad::read() {
   auto loaded = co_await load(subjects_);
   state.keychain_is_silent = !loaded && is_silence(loaded.error());
   next_read_ = state.keychain_is_silent ? async::after(*pauses_.next()) : async::never;
-  if (!state.keychain_is_silent) co_await subjects_->active.repeat_deletions();
+  if (!state.keychain_is_silent) co_await subjects_->device_deletions.request_all();
   if (loaded) loaded = co_await verify(subjects_, *std::move(loaded));
   if (loaded) {
     co_await bring_into_force(&state, std::make_shared<const Registration>(*std::move(loaded)));
@@ -293,7 +293,7 @@ Task<> StartupLoad::read_again() {
   State& state = subjects_->state;
   if (!state.keychain_is_silent) {
     next_read_ = async::never;
-    co_await subjects_->active.repeat_deletions();
+    co_await subjects_->device_deletions.request_all();
   } else if (!state.is<registration::Missing>()) {
     next_read_ = async::after(*pauses_.next());
   } else {
@@ -333,7 +333,7 @@ Task<> StartupLoad::on_registration_changed() {
     state.keychain_is_silent = false;
     const auto found = std::exchange(state.awaits_config, nullptr);
     if (found && !state.is_active(found->secrets.registration_id))
-      co_await subjects_->active.retire(found->secrets);
+      co_await subjects_->device_deletions.request(found->secrets);
   } else if (was_enrolling && !is_enrolling_) {
     fetch_missing_config();
   }

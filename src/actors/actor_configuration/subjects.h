@@ -5,6 +5,7 @@
 #include "actor_configuration/certificate_renewal.h"
 #include "actor_configuration/connect_switch.h"
 #include "actor_configuration/deletion.h"
+#include "actor_configuration/device_deletions.h"
 #include "actor_configuration/enrolment.h"
 #include "actor_configuration/handshake_times.h"
 #include "actor_configuration/key_rotation.h"
@@ -25,18 +26,19 @@ struct Subjects {
   bus::Inbox& inbox;
 
   ApiRequests api{state};
+  DeviceDeletions device_deletions{state, api};
   Posture posture{state, api, inbox};
   VirtualNetworks virtual_networks{state, api, inbox};
-  ActiveRegistration active{state, api, rotation, posture, virtual_networks, inbox};
+  ActiveRegistration active{state, device_deletions, rotation, posture, virtual_networks, inbox};
   KeyRotation rotation{state, api, active, inbox};
   HandshakeTimes handshake_times{state, rotation};
   RegistrationFetch fetch{state, api, active, rotation, inbox};
   CertificateRenewal renewal{state, api, active, inbox};
   LostKey lost_key{state, active};
-  Enrolment enrolment{state, api, active, posture, inbox};
-  SettingsSync sync{state, active, enrolment, rotation};
-  Deletion deletion{state, active, enrolment, sync, posture, inbox};
-  ManagedConfigurations managed{state, api, active, inbox};
+  Enrolment enrolment{state, api, active, device_deletions, posture, inbox};
+  SettingsSync sync{state, active, device_deletions, enrolment, rotation};
+  Deletion deletion{state, active, device_deletions, enrolment, sync, posture, inbox};
+  ManagedConfigurations managed{state, api, active, device_deletions, inbox};
   AccountQueries queries{state, api, virtual_networks, inbox};
   ConnectSwitch connect_switch{state, fetch, inbox};
   LanAccess lan_access{state, inbox};
