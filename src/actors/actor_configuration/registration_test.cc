@@ -398,6 +398,19 @@ ASYNC_TEST(StartUp, WaitsUntilTheManagedPolicyCanBeRead) {
   EXPECT_TRUE(is<RefreshInProgress>(device));
 }
 
+// The daemon that was running when somebody mistyped it has stayed connected.
+ASYNC_TEST(StartUp, KeepsTheRegistrationOfAManagedPolicyThatCannotBeRead) {
+  TestDevice device;
+  auto stored = registration_with("acme");
+  stored.config.stored_config_name = settings::SingleConfig();
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  co_await prescribe("acme", "<key>support_url</key><string>https://a.example/?b&c</string>");
+  co_await device.start();
+  co_await async::sleep(1h);
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+}
+
 // An enrolment in the meantime would overwrite the stored registration, and leave its device with
 // the organisation.
 ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {

@@ -1,5 +1,7 @@
 #include "actor_configuration/startup_load.h"
 
+#include <filesystem>
+
 #include "actor_configuration/subjects.h"
 #include "api_endpoints/network_defaults.h"
 #include "api_endpoints/registration_upkeep.h"
@@ -34,25 +36,29 @@ const api_request::RetryPolicy until_answered = api_request::Custom{
 // ---- Finding the registration ----
 
 // False also while the system is still writing the file.
-Task<bool> has_mdm_file() {
+Task<bool> can_read_mdm_file() {
   auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
   co_return policy && *policy;
 }
 
 Task<> wait_for_mdm_file() {
   auto began = async::now();
-  while (!co_await has_mdm_file()) co_await async::sleep(500ms);
+  while (!co_await can_read_mdm_file()) co_await async::sleep(500ms);
   LOG_INFO("Detected MDM file after {}ms", (async::now() - began) / 1ms);
 }
 
-// After a reboot the system writes the file anew, and may be later with that than this daemon.
+// After a reboot the system writes the file anew, and may be later with that than this daemon. A
+// file that cannot be read in the end is there all the same: its administrator may have mistyped
+// something.
 Task<bool> mdm_file_appears() {
-  if (co_await has_mdm_file()) co_return true;
+  if (co_await can_read_mdm_file()) co_return true;
   LOG_INFO(
       "Registration indicates VAYL was MDM controlled prior to service restart. Waiting the 1.5x "
       "debounce duration for macOS to generate Managed Preferences");
   std::ignore = co_await async::timeout(policy_patience, wait_for_mdm_file());
-  co_return co_await has_mdm_file();
+  std::error_code ignored;
+  co_return std::filesystem::status(managed_policy::get_mdm_path(), ignored).type() !=
+      std::filesystem::file_type::not_found;
 }
 
 // The lost file knew for which managed configuration the registration was made, and the settings
