@@ -100,6 +100,44 @@ ASYNC_TEST(Organization, WithoutItsConfigIsAskedForItUntilItAnswers) {
   EXPECT_EQ(device.waiting<GetConfigToSwitchRegistrationRequest>(), 0u);
 }
 
+// Device management removes a profile and installs it again. The user has not joined the first of
+// the organisations that it names, or has returned to another.
+ASYNC_TEST(Organization, IsKeptWhileItsProfileIsAwayForHalfAMinute) {
+  for (bool has_returned : {false, true}) {
+    TestDevice device;
+    const auto profile = configuration("work", "acme") + configuration("client", "globex");
+    const auto globex = registration_with("globex");
+    co_await offer(profile);
+    if (has_returned) {
+      EXPECT_TRUE(co_await device.storage.write_active(globex));
+      EXPECT_TRUE(co_await device.storage.save_reg_secrets_to_org(
+          {"globex"}, vayl_storage::RegistrationKind::System));
+    }
+    co_await device.start();
+    auto chosen = device.client_asks(
+        request::SetMDMConfiguration{settings::Config(settings::NamedConfig{"client"})});
+    co_await settle();
+    if (has_returned) {
+      answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(globex));
+    } else {
+      device.client_asks(signed_in_to("globex")).detach();
+      co_await settle();
+      accept(device.take<NewRegistrationRequest>(), globex);
+    }
+    EXPECT_EQ(co_await chosen.wait(), "Success");
+    co_await settle();
+    CO_ASSERT(device.active());
+
+    std::filesystem::remove(paths::mdm_path_override());
+    co_await async::sleep(40s);
+    co_await offer(profile);
+    co_await async::sleep(1min);
+    EXPECT_TRUE(device.state().matches_org({"globex"}));
+    EXPECT_EQ(organization_of(device), "globex");
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+  }
+}
+
 // As earlier versions left it.
 ASYNC_TEST(Organization, WithoutARegistrationIsForgottenByTheNextStart) {
   TestDevice device;

@@ -243,12 +243,20 @@ async::Task<> LayerManager::merge() {
   layers_.refresh();  // with the pause as it is now
 }
 
+// While the policy file is away, its last configuration stays the current one, unless another
+// organisation comes into force. The file may come back, and must not move the user elsewhere then.
+void LayerManager::publish_current_config(const settings::GlobalConfiguration& configuration) {
+  const auto& organization = configuration.organization;
+  if (configuration.config_name && organization) {
+    current_config_.send(MdmConfig(*configuration.config_name, *organization));
+  } else if (const auto last = current_config_.value(); last && last->second != organization) {
+    current_config_.send(std::nullopt);
+  }
+}
+
 void LayerManager::publish() {
   auto configuration = effective(layers_);
-  current_config_.send(
-      configuration->config_name && configuration->organization
-          ? std::optional(MdmConfig(*configuration->config_name, *configuration->organization))
-          : std::nullopt);
+  publish_current_config(*configuration);
 
   // Before the configuration: whoever is woken by that finds what belongs to it.
   publish_change(sources_, layers_.source_map, std::equal_to());

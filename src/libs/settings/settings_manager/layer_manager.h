@@ -48,6 +48,7 @@ class LayerManager {
   async::Task<> store_layers(ConfigHolder::Change change);
   async::Task<> merge();
   void publish();
+  void publish_current_config(const settings::GlobalConfiguration& configuration);
 
   ConfigHolder layers_;
   ConfigHolder::Change unwritten_;  // whose files are older than the layers

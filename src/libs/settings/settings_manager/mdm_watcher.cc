@@ -47,16 +47,19 @@ DESCRIBE_ENUMERATION(UnavailablePolicy) {
   enumeration.value<UnavailablePolicy::Clear>("Clear");
 }
 
-// Publishes what the file offers. Answers the configuration that is in use, if there is a choice
-// and it is still offered.
+// Publishes what the file offers. If there is a choice, returns the configuration that is in use
+// and still offered. When none is in use, as after the file was away, a configuration of the
+// organisation in force is chosen. Without a result, the first configuration will be used.
 std::optional<settings::Config> check_for_mdm_configs(const MdmWatcher::Channels& channels,
                                                       const MdmConfigs& configs) {
   LOG_INFO("enumerated mdm configs: {}", record::to_debug(configs));
   channels.mdm_configs->send(configs);
   if (configs.size() < 2) return std::nullopt;
-  auto current = channels.current_config.value();
-  if (!current || std::ranges::find(configs, *current) == configs.end()) return std::nullopt;
-  return current->first;
+  const auto configuration = channels.configuration.value();
+  auto chosen = std::ranges::find(configs, channels.current_config.value());
+  if (chosen == configs.end() && !configuration->config_name)
+    chosen = std::ranges::find(configs, configuration->organization, &MdmConfig::second);
+  return chosen == configs.end() ? std::nullopt : std::optional(chosen->first);
 }
 
 // The layer that the file asks for; none when the file is unavailable and may come back.

@@ -13,6 +13,7 @@
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "settings/global_configuration.h"
+#include "settings_manager/mutators.h"
 #include "settings_manager/settings_manager.h"
 
 namespace settings_manager {
@@ -25,6 +26,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
+using enum MutateResult;
 
 using Url = std::optional<std::string>;
 
@@ -195,14 +197,15 @@ ASYNC_TEST(MdmWatcher, SurvivesEveryFile) {
   }
 }
 
+std::string offer(const std::string& name, const std::string& organization) {
+  return policy(name, "<key>display_name</key><string>" + name +
+                          "</string><key>organization</key><string>" + organization + "</string>");
+}
+std::string offer(const std::string& name) { return offer(name, name); }
+
 ASYNC_TEST(MdmWatcher, KeepsToTheConfigurationInUse) {
   Policies files;
   EXPECT_TRUE(paths::create_data_dir());
-  auto offer = [](std::string_view name) {
-    std::string text(name);
-    return policy(text, "<key>display_name</key><string>" + text +
-                            "</string><key>organization</key><string>" + text + "</string>");
-  };
   files.write(files.override, "<array>" + offer("a") + offer("b") + "</array>");
   auto manager =
       co_await VaylSettingsManager::start(MdmConfig(NamedConfig{"b"}, Organization{"b"}));
@@ -225,6 +228,29 @@ ASYNC_TEST(MdmWatcher, KeepsToTheConfigurationInUse) {
   files.write(files.override, "<array>" + offer("a") + offer("b") + "</array>");
   co_await async::sleep(11s);
   EXPECT_EQ(configuration.value()->support_url, Url("a"));
+}
+
+// Device management removes a profile and installs it again, perhaps with other names.
+ASYNC_TEST(MdmWatcher, MovesNobodyToAnotherOrganisation) {
+  Policies files;
+  EXPECT_TRUE(paths::create_data_dir());
+  const auto profile = "<array>" + offer("a") + offer("office", "b") + offer("lab", "b");
+  files.write(files.override, profile + "</array>");
+  auto manager = co_await VaylSettingsManager::start({});
+  co_await manager.update_local_policy(NamedConfig{"lab"});
+  EXPECT_EQ(co_await manager.update_user_prefs_with(set_organization({"b"})), Applied);
+  auto configuration = manager.configuration();
+
+  const std::pair<std::string, std::string> returns[] = {
+      {profile, "lab"}, {"<array>" + offer("a") + offer("workshop", "b"), "workshop"}};
+  for (const auto& [returning, chosen] : returns) {
+    std::filesystem::remove(files.override);
+    co_await async::sleep(40s);
+    EXPECT_EQ(configuration.value()->support_url, Url());
+    files.write(files.override, returning + "</array>");
+    co_await async::sleep(11s);
+    EXPECT_EQ(configuration.value()->support_url, Url(chosen));
+  }
 }
 
 }  // namespace
