@@ -352,6 +352,13 @@ TEST_F(Service, WaitsAsLongAsItAsksButNotForEver) {
   EXPECT_THAT(outcome(get_devices()), HasSubstr("timed out"));
 }
 
+TEST_F(Service, MakesOneDeviceForAnEnrolmentThatItAnswersLate) {
+  set_request_timeout(300ms);
+  bed({"script", "new_registration", "--pause", "1s", "--times", "0"});
+  enrol({.retry_policy = twice_more});
+  EXPECT_EQ(bed.devices().size(), 1u);
+}
+
 TEST_F(Service, OutlastsAChangeOfTheNetworkWhileARequestIsUnderWay) {
   enrol();
   bed({"script", "get_devices", "--delay", "1s"});

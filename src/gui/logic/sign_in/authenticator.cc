@@ -16,6 +16,15 @@ namespace {
 
 constexpr int registration_attempts = 3;
 
+// Whether the service may have enrolled the device although its answer is lost. Another attempt
+// would leave it a second device.
+bool may_have_succeeded(const vayl_ipc::IpcError& error) {
+  const auto* status = error.status();
+  if (!status) return true;
+  const auto* failure = status->detail<vayl_ipc::ApiFailure>();
+  return failure && !failure->code;
+}
+
 std::string sign_in_page(const Team& team) {
   return "https://" + access_host(team.name, team.environment) + "/vayl";
 }
@@ -91,7 +100,7 @@ Task<QzAuthenticator::Result<void>> QzAuthenticator::register_device(secret::Tex
     }
     if (registered) co_return {};
     LOG_INFO("Registration attempt {} failed: {}", attempt, registered.error());
-    if (!registered.error().status()) break;  // it may have succeeded
+    if (may_have_succeeded(registered.error())) break;
   }
   co_return std::unexpected(
       QzAuthenticationError{"Unable to register new team", registered.error()});

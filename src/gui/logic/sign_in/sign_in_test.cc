@@ -75,6 +75,12 @@ ASYNC_TEST(QzAuthenticator, TakesATokenFromTheHostOfTheTeamOnly) {
   EXPECT_THAT(proposed, ElementsAre("acme", "other"));
 }
 
+secret::Text good_token() {
+  const std::string payload =
+      text::to_base64(text::bytes_of(R"({"exp":9999999999})"), text::Base64::url);
+  return secret::Text("e30." + payload + ".x");
+}
+
 ASYNC_TEST(QzAuthenticator, KeepsTheOldRegistrationUntilTheNewOneCanFollow) {
   World world;
   std::vector<std::string> asked;
@@ -91,10 +97,24 @@ ASYNC_TEST(QzAuthenticator, KeepsTheOldRegistrationUntilTheNewOneCanFollow) {
   };
   EXPECT_FALSE(co_await world.authenticator.register_device(secret::Text("garbage")));
   EXPECT_THAT(asked, ElementsAre());
-  const std::string payload =
-      text::to_base64(text::bytes_of(R"({"exp":9999999999})"), text::Base64::url);
-  EXPECT_TRUE(co_await world.authenticator.register_device(secret::Text("e30." + payload + ".x")));
+  EXPECT_TRUE(co_await world.authenticator.register_device(good_token()));
   EXPECT_THAT(asked, ElementsAre("create", "delete", "create"));
+}
+
+// Nobody could delete the devices that further attempts would leave with the organisation.
+ASYNC_TEST(QzAuthenticator, RepeatsOnlyWhatTheServiceHasRefused) {
+  const std::pair<IpcStatus, int> cases[] = {
+      {vayl_ipc::ApiFailure{.code = 503}, 3}, {IpcStatus::Timeout, 1}, {vayl_ipc::ApiFailure{}, 1}};
+  for (const auto& [status, expected] : cases) {
+    World world;
+    int attempts = 0;
+    world.daemon.calls.create_new_guild_registration = [&](auto) {
+      ++attempts;
+      return answer<void>(std::unexpected(IpcError::of(status)));
+    };
+    EXPECT_FALSE(co_await world.authenticator.register_device(good_token()));
+    EXPECT_EQ(attempts, expected) << status.to_text();
+  }
 }
 
 ASYNC_TEST(ReauthController, MeetsARequirementOfTheDaemon) {

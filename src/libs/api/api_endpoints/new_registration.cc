@@ -4,6 +4,7 @@
 
 #include "api_endpoints/wording.h"
 #include "async/time.h"
+#include "dynamic_timeouts/dynamic_timeouts.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "record/describe.h"
@@ -13,6 +14,10 @@ namespace api_endpoints {
 namespace {
 
 using api_request::ApiRequestError;
+
+// Each request makes a device at the service, and without its answer nobody can delete that from
+// here. So a slow answer is waited for.
+constexpr std::chrono::seconds least_patience{30};
 
 struct DeviceIdentifiersPayload {
   bool multi_user_enabled = true;
@@ -121,7 +126,12 @@ RequestTraits NewRegistrationRequest::traits() const {
           credentials.jwt || credentials.connector ? ApiEndpoint::Gatefold : ApiEndpoint::Consumer,
       .is_registration_level = true,
       .expect_registration_mismatch = true,
-      .config = {.retry_policy = retry_policy, .conflict_policy = ConflictPolicy::AbortExisting},
+      .config = {.retry_policy = retry_policy,
+                 .timeout = std::max<std::chrono::nanoseconds>(
+                     least_patience,
+                     dynamic_timeouts::get(dynamic_timeouts::TimeoutKind::api_request)),
+                 .repeats_unanswered = false,
+                 .conflict_policy = ConflictPolicy::AbortExisting},
   };
 }
 

@@ -2,6 +2,8 @@
 
 #include "api_endpoints/credentials.h"
 #include "api_endpoints/hostnames.h"
+#include "api_endpoints/new_registration.h"
+#include "api_endpoints/registration_upkeep.h"
 #include "api_transport/envelope.h"
 #include "api_transport/vayl_api_error.h"
 
@@ -88,6 +90,20 @@ TEST(Evaluation, OnlyAConnectionThatBrokeIsWorthAnotherAttempt) {
   };
   EXPECT_TRUE(is_transient(error::IoKind::broken_pipe));
   EXPECT_FALSE(is_transient(error::IoKind::invalid_data));
+}
+
+// The service may have made a device, or taken a key, although its answer is lost.
+TEST(Evaluation, WhatMustNotBeDoneTwiceIsRepeatedOnlyIfNothingWasSent) {
+  using enum http_client::Error::Kind;
+  const ApiRequest once[] = {api_endpoints::NewRegistrationRequest(),
+                             api_endpoints::RotateKeysRequest()};
+  for (const ApiRequest& request : once) {
+    for (auto kind : {connect, http_client::Error::Kind::request}) {
+      const http_client::Error timed_out(kind, {}, error::IoError(error::IoKind::timed_out));
+      EXPECT_EQ(std::holds_alternative<Transient>(evaluate(timed_out, request)), kind == connect)
+          << request.name();
+    }
+  }
 }
 
 TEST(Evaluation, OnlyAKeyThatIsGoneEndsItsRegistration) {
