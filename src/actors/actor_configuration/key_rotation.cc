@@ -206,6 +206,7 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
     co_return IpcStatus::of(error);
   }
 
+  co_await use_token(answered.result->id, answered.result->token);
   IpcStatus status = IpcStatus::RegistrationMismatch;
   auto rotated_to = answered.request->tunnel_keys.tunnel_type;
   if (auto configured = configured_keys().tunnel_type; configured != rotated_to) {
@@ -224,6 +225,18 @@ Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
   }
   co_await bus::send(registration::RotateKeysProcessed{state_.registration.value()});
   co_return status;
+}
+
+// Takes a new API token, whatever becomes of the rest of the answer: the service may refuse the old
+// one from now on, and the device would count as deleted.
+Task<> KeyRotation::use_token(std::string registration_id,
+                              std::optional<identifiers::ApiToken> token) {
+  auto changed = *state_.any_registration();
+  auto& secrets = changed.secrets;
+  if (!token || token == secrets.api_token || registration_id != secrets.registration_id.to_text())
+    co_return;
+  secrets.api_token = *token;
+  co_await active_.update(std::move(changed));
 }
 
 Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
@@ -254,9 +267,10 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
     co_await use_keys_alone(std::move(request), as_read);
     co_return IpcStatus::CriticalError;
   }
-  // The certificate may have been renewed since the request was made.
+  // The certificate and the token may have been renewed since the request was made.
   auto active = state_.any_registration();
   inputs.registration_persistence = active->secrets.registration_persistence;
+  inputs.api_token = active->secrets.api_token;
   auto rotated = build_registration(*std::move(config), std::move(inputs), std::move(pieces));
   for (const auto& spare : active->secrets.spare_keys) {
     if (is_running(spare.public_key)) rotated.secrets.spare_keys.push_back(spare);

@@ -72,6 +72,7 @@ class KeyRotation {
   std::shared_ptr<const Running> latest() const;  // or null
   Task<> conclude(Answered<Request> answered, Responder respond);
   Task<IpcResponse> on_answer(Answered<Request> answered);
+  Task<> use_token(std::string registration_id, std::optional<identifiers::ApiToken> token);
   Task<IpcStatus> apply(std::shared_ptr<const Request> request,
                         api_endpoints::VaylRegistrationResponse response);
   Task<> use_keys_alone(std::shared_ptr<const Request> request,

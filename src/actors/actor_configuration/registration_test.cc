@@ -763,6 +763,28 @@ ASYNC_TEST(Rotation, WhoseAnswerCannotBeReadBringsItsKeysAllTheSame) {
   }
 }
 
+// The service refuses the old token from then on. Another protocol has been chosen meanwhile, or a
+// newer version of the service answers.
+ASYNC_TEST(Rotation, BringsANewTokenAlsoIfTheRestOfItsAnswerIsOfNoUse) {
+  for (bool is_superseded : {false, true}) {
+    RotatingDevice device;
+    co_await device.begin();
+    if (is_superseded) {
+      EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+          settings_manager::set_tunnel_protocol(VaylTunnelProtocol::Wireguard)));
+    }
+    const identifiers::ApiToken token{uuid::Uuid::random()};
+    device.take<RotateKeysRequest>().answer(
+        R"({"id": ")" + device.stored.secrets.registration_id.to_text() + R"(", "token": ")" +
+        std::string(token.to_form().reveal()) +
+        R"(", "policy": {"operation_mode": "something_new"}})");
+    co_await settle();
+    EXPECT_EQ(device.active()->secrets.api_token, token);
+    auto kept = co_await device.storage.load({}, {}, RegistrationKind::System);
+    EXPECT_EQ(kept.value().secrets.api_token, token);
+  }
+}
+
 // As two Macs do that were restored from one backup.
 ASYNC_TEST(Rotation, IsRepeatedMoreAndMoreSeldomWhenTheServiceKeepsNamingOtherKeys) {
   TestDevice device;
