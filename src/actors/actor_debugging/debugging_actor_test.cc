@@ -186,6 +186,25 @@ ASYNC_TEST_ON_THREADS(PacketCapture, BelongsToWhoeverAskedForIt) {
   EXPECT_EQ(*co_await bus::ask(StopPacketCapture{other}, 10s), std::nullopt);
 }
 
+ASYNC_TEST_ON_THREADS(PacketCapture, KeepsItsFilesWhileOthersNeedRoom) {
+  World world;
+  co_await world.start();
+  auto folder = co_await bus::ask(StartPacketCapture{user, {}}, 10s);
+  CO_ASSERT(folder);
+  CO_ASSERT(co_await exists(*folder + "/en0.pcap"));
+  const std::string own = *folder + "/en1.pcap";
+  std::ofstream(own) << "packets";
+  std::filesystem::resize_file(own, std::uintmax_t{1} << 30);
+  CO_ASSERT(::chown(own.c_str(), user.value, 0) == 0);
+
+  const users::UserId other{user.value + 1}, third{user.value + 2};
+  EXPECT_TRUE(co_await bus::ask(StartPacketCapture{other, {}}, 10s));
+  EXPECT_TRUE(std::filesystem::exists(own));
+  EXPECT_NE(*co_await bus::ask(StopPacketCapture{user}, 10s), std::nullopt);
+  EXPECT_TRUE(co_await bus::ask(StartPacketCapture{third, {}}, 10s));
+  EXPECT_FALSE(std::filesystem::exists(own)) << "the folder has a limit";
+}
+
 ASYNC_TEST_ON_THREADS(PacketCapture, HasWholePacketsForRootAlone) {
   World world;
   co_await world.start();

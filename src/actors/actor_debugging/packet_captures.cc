@@ -1,6 +1,7 @@
 #include "actor_debugging/packet_captures.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "async/blocking.h"
 #include "error/try.h"
@@ -42,8 +43,15 @@ async::Task<error::Result<std::string>> PacketCaptures::start(dex_commands::Pcap
   if (user != users::UserId()) options.packet_size = std::min(options.packet_size, longest_packet);
 
   auto folder = CO_TRY(co_await async::blocking(packet_capture::create_capture_directory));
-  auto files = co_await async::blocking([folder, user] {
-    std::ignore = fs::enforce_dir_policy(folder, largest_folder - (most_megabytes << 20));
+  std::map<users::UserId, std::set<std::string>> running;  // the files that each had before
+  for (const auto& [owner, capture] : captures_)
+    if (!capture.process.is_finished()) running.emplace(owner, capture.files_before);
+  auto files = co_await async::blocking([folder, user, running = std::move(running)] {
+    std::set<std::string> growing;
+    for (const auto& [owner, before] : running)
+      std::ranges::set_difference(files_of(owner, folder), before,
+                                  std::inserter(growing, growing.end()));
+    std::ignore = fs::enforce_dir_policy(folder, largest_folder - (most_megabytes << 20), growing);
     return files_of(user, folder);
   });
   auto process = packet_capture::collect_pcap(options, folder, user);

@@ -14,10 +14,10 @@ namespace actor_debugging {
 // The captures of clients, one for each user at a time. Their files are those of whoever asked.
 class PacketCaptures {
  public:
-  // Returns the folder of the files. Deletes the oldest ones first, so that all captures together
-  // stay within a gigabyte, whatever the options say. Only large captures of several users at the
-  // same time can exceed it. Only root gets whole packets and the loopback interface, since they
-  // have what other users send and receive.
+  // Returns the folder of the files. First deletes the oldest captures that have ended, so that all
+  // together stay within a gigabyte, whatever the options say. Only large captures of several users
+  // at the same time can exceed it. Only root gets whole packets and the loopback interface, since
+  // they have what other users send and receive.
   async::Task<error::Result<std::string>> start(dex_commands::PcapOptions options,
                                                 users::UserId user);
   // Nothing when the user has had none since the last call, or it has failed without a file.

@@ -37,7 +37,8 @@ Result<std::vector<FileWithSize>> get_sorted_one_level_deep_files(const std::str
   return files;
 }
 
-Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget) {
+Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget,
+                            const std::set<std::string>& spared) {
   struct stat status = {};
   if (::lstat(directory.c_str(), &status) == 0 &&
       (S_ISREG(status.st_mode) || S_ISLNK(status.st_mode))) {
@@ -48,6 +49,7 @@ Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget) 
   for (const FileWithSize& file : files) total += file.size;
   for (const FileWithSize& file : files) {
     if (total <= budget) break;
+    if (spared.contains(file.path.substr(directory.size() + 1))) continue;
     auto removed = remove_file_nofollow(file.path);
     if (removed) {
       total -= file.size;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -20,9 +21,11 @@ struct FileWithSize {
 // modified longest ago comes first.
 Result<std::vector<FileWithSize>> get_sorted_one_level_deep_files(const std::string& directory);
 
-// Deletes the oldest of these files until the others have at most `budget` bytes together. Does
-// nothing if the path is a file or a link.
-Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget);
+// Deletes the oldest of these files until the others have at most `budget` bytes together. Keeps
+// the files whose names are in `spared`, although they count. Does nothing if the path is a file or
+// a link.
+Result<> enforce_dir_policy(const std::string& directory, std::uint64_t budget,
+                            const std::set<std::string>& spared = {});
 
 // How many descriptors this process may have open.
 struct OpenFdLimit {

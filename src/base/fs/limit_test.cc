@@ -40,6 +40,8 @@ TEST_F(LimitTest, DeletesTheOldestUntilTheRestFits) {
   EXPECT_THAT(*read_dir(directory_), UnorderedElementsAre("a", "b", "c", "directory"));
   EXPECT_TRUE(enforce_dir_policy(directory_, 29));
   EXPECT_THAT(*read_dir(directory_), UnorderedElementsAre("a", "c", "directory"));
+  EXPECT_TRUE(enforce_dir_policy(directory_, 10, {"c"}));
+  EXPECT_THAT(*read_dir(directory_), UnorderedElementsAre("c", "directory"));
   EXPECT_TRUE(enforce_dir_policy(directory_, 0));
   EXPECT_THAT(*read_dir(directory_), UnorderedElementsAre("directory"));
 }
