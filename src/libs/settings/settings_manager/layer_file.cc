@@ -84,8 +84,7 @@ async::Task<> keep_damaged(LayerFile file) {
       TRY(fs::put_aside(path));
       return fs::atomic_write_with(path, "");
     }
-    TRY(fs::copy_nofollow(path, path + ".damaged"));
-    return {};
+    return fs::atomic_write_with(path + ".damaged", TRY(fs::read_nofollow(path)));
   });
   LOG_WARN("The settings of a damaged file are lost")
       .with("path", path)

@@ -48,6 +48,10 @@ std::string read(const std::string& path) {
   return fs::read_to_string_nofollow(path).value_or("missing");
 }
 
+bool is_private(const std::string& path) {
+  return std::filesystem::status(path).permissions() == std::filesystem::perms(0600);
+}
+
 SettingsSource source(const VaylSettingsManager& manager, FieldName name) {
   auto sources = manager.sources().value();
   auto found = sources.find(name);
@@ -124,6 +128,7 @@ ASYNC_TEST(SettingsManager, ConnectsARegisteredDeviceWhoseSettingsAreLost) {
       EXPECT_TRUE(manager.configuration().value()->always_on) << damage;
     }
     EXPECT_TRUE(std::filesystem::exists(files.user_file + ".damaged"));
+    if (damage != "a folder") EXPECT_TRUE(is_private(files.user_file + ".damaged"));
 
     auto manager = co_await VaylSettingsManager::start({});
     EXPECT_EQ(co_await manager.update_user_prefs_with(set_always_on(false)), Applied);
