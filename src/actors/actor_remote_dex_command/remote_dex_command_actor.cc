@@ -86,18 +86,21 @@ RemoteDexCommandActor::RemoteDexCommandActor(
 }
 
 async::Task<> RemoteDexCommandActor::run() {
-  if (session_) {
-    for (uuid::Uuid command : co_await take_cut_off_commands(session_->reg_id.value)) {
-      LOG_WARN("A remote DEX command was cut off").with("cmd_id", command);
-      report({.id = command, .type = {}, .session = *session_}, RemoteDexCmdStatus::Failed,
-             RemoteDexCommandError{UnexpectedError, "The client has ended meanwhile"});
-    }
-  }
+  co_await report_cut_off_commands();
   while (inbox.is_open()) {
     co_await async::select_fair(inbox.next(), api_.next(),
                                 async::on(commands_.next(), [this](auto ended) {
                                   if (ended.outcome) on_command_finished(*std::move(ended.outcome));
                                 }));
+  }
+}
+
+async::Task<> RemoteDexCommandActor::report_cut_off_commands() {
+  if (!session_ || std::exchange(has_reported_cut_off_, true)) co_return;
+  for (uuid::Uuid command : co_await take_cut_off_commands(session_->reg_id.value)) {
+    LOG_WARN("A remote DEX command was cut off").with("cmd_id", command);
+    report({.id = command, .type = {}, .session = *session_}, RemoteDexCmdStatus::Failed,
+           RemoteDexCommandError{UnexpectedError, "The client has ended meanwhile"});
   }
 }
 
@@ -118,8 +121,8 @@ void RemoteDexCommandActor::on_execute_command(notifications::ExecuteRemoteComma
                   run_command(runner_, std::move(command), *session_, commands_.size()));
 }
 
-void RemoteDexCommandActor::on_registration_changed(
-    const registration::RegistrationChanged& update) {
+async::Task<> RemoteDexCommandActor::on_registration_changed(
+    registration::RegistrationChanged update) {
   auto session = session_of(update.state);
   if (session != session_) {
     LOG_DEBUG("Remote DEX session context updated")
@@ -127,6 +130,7 @@ void RemoteDexCommandActor::on_registration_changed(
         .with("has_ctx", session.has_value());
   }
   session_ = std::move(session);
+  co_await report_cut_off_commands();
 }
 
 void RemoteDexCommandActor::on_start_speed_test(user_jobs::StartSpeedTest message) {

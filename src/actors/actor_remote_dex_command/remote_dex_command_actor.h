@@ -38,8 +38,11 @@ class RemoteDexCommandActor : public bus::Actor {
   };
 
   async::Task<> run() override;
+  // Once there is a session, and before its first command. The keychain may answer long after the
+  // daemon's start.
+  async::Task<> report_cut_off_commands();
   void on_execute_command(notifications::ExecuteRemoteCommand message);
-  void on_registration_changed(const registration::RegistrationChanged& update);
+  async::Task<> on_registration_changed(registration::RegistrationChanged update);
   void on_start_speed_test(user_jobs::StartSpeedTest message);
   user_jobs::StartSpeedTest::Answer start_speed_test(std::vector<std::string> interfaces,
                                                      std::uint32_t process);
@@ -55,6 +58,7 @@ class RemoteDexCommandActor : public bus::Actor {
 
   const Runner runner_;
   std::optional<GuildSessionContext> session_;  // of the organisation; none without one
+  bool has_reported_cut_off_ = false;
   LocalSpeedTests local_speed_tests_;
   LocalDiagnostics local_diagnostics_;
   api_client::ApiClient api_;

@@ -168,19 +168,24 @@ ASYNC_TEST(RemoteCommands, ThatACrashHasCutOffAreReportedOnce) {
           << uuid::Uuid{{static_cast<std::uint8_t>(registration)}}.to_text();
     }
   };
-  World world(registered(1), left_behind);
-  auto call = co_await world.api.next();
-  const auto cut_off = call.request.as<RemoteDexCmdStatusRequest>();
-  CO_ASSERT(cut_off);
-  EXPECT_EQ(cut_off->cmd_id.bytes[0], 2);
-  EXPECT_THAT(record::to_json(cut_off->payload), testing::HasSubstr(R"("status":"FAILED")"));
-  call.answer("null");
-  EXPECT_FALSE(std::filesystem::exists(platform::resolve(folder)));
+  for (bool is_keychain_slow : {false, true}) {
+    World world(is_keychain_slow ? RegistrationState(registration::Missing{}) : registered(1),
+                left_behind);
+    if (is_keychain_slow)
+      co_await bus::send_update(registration::RegistrationChanged{registered(1)});
+    auto call = co_await world.api.next();
+    const auto cut_off = call.request.as<RemoteDexCmdStatusRequest>();
+    CO_ASSERT(cut_off);
+    EXPECT_EQ(cut_off->cmd_id.bytes[0], 2);
+    EXPECT_THAT(record::to_json(cut_off->payload), testing::HasSubstr(R"("status":"FAILED")"));
+    call.answer("null");
+    EXPECT_FALSE(std::filesystem::exists(platform::resolve(folder)));
 
-  co_await World::order(R"("name": "pcap")");
-  EXPECT_EQ(co_await world.next_report(), R"({"status":"SUCCESS"})") << "of the new command alone";
-  co_await async::sleep(1s);
-  EXPECT_TRUE(std::filesystem::is_empty(platform::resolve(folder)));
+    co_await World::order(R"("name": "pcap")");
+    EXPECT_EQ(co_await world.next_report(), R"({"status":"SUCCESS"})") << "of the new one alone";
+    co_await async::sleep(1s);
+    EXPECT_TRUE(std::filesystem::is_empty(platform::resolve(folder)));
+  }
 }
 
 ASYNC_TEST(RemoteCommands, AreRefusedWhenTooManyRun) {
