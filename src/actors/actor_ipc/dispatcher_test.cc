@@ -414,7 +414,7 @@ ASYNC_TEST_ON_THREADS(Collector, WorksForWhoeverHasTheDaemonRunIt) {
 
   const SetInterfaceState turn_off{{"en0", vayl_ipc::InterfaceState::Down}};
   EXPECT_FALSE((co_await ask(turn_off)).is_success());
-  const privileged_collection::OnBehalf order(collector.process_id,
+  const privileged_collection::OnBehalf order({collector.process_id, {nobody}},
                                               privileged_collection::Scope::of({ada}));
   EXPECT_TRUE((co_await ask(turn_off)).is_success());
   EXPECT_FALSE(mac.is_on("Wi-Fi"));

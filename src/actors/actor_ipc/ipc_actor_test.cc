@@ -563,10 +563,10 @@ Task<> switch_the_network_off() {
   EXPECT_EQ(refusal(co_await turn_off()), IpcStatus::NotAuthorized);
   // As the daemon runs a collector. There is no tool here that switches anything.
   using namespace privileged_collection;
-  const auto process = static_cast<std::uint32_t>(::getpid());
-  const OnBehalf somebody_at_the_mac(process, Scope::of({person}));
+  const Requester collector{static_cast<std::uint32_t>(::getpid()), {nobody}};
+  const OnBehalf somebody_at_the_mac(collector, Scope::of({person}));
   EXPECT_EQ(refusal(co_await turn_off()), IpcStatus::FailedToSetInterfaceState);
-  const OnBehalf somebody_elsewhere(process, Scope::of({person + 1}));
+  const OnBehalf somebody_elsewhere(collector, Scope::of({person + 1}));
   EXPECT_EQ(refusal(co_await turn_off()), IpcStatus::NotAuthorized);
 }
 

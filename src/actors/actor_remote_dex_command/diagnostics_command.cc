@@ -73,10 +73,14 @@ async::Task<error::Result<child_process::ChildOutput>> launch(std::vector<std::s
                                                               Scope scope) {
   auto program =
       CO_TRY(child_process::program_beside("vayl-diag"), "Failed to build the vayl-diag command");
+  const auto nobody = co_await async::blocking([] { return platform::find_user("nobody"); });
+  if (!nobody) co_return std::unexpected("Unable to obtain uid/gid of the 'nobody' user");
   auto on_behalf = std::make_shared<std::optional<privileged_collection::OnBehalf>>();
   co_return co_await child_process::launch_command_as_nobody(
-      std::move(program), std::move(arguments),
-      [on_behalf, scope](int process) { on_behalf->emplace(process, scope); });
+      std::move(program), std::move(arguments), [on_behalf, scope, user = nobody->id](int process) {
+        on_behalf->emplace(
+            privileged_collection::Requester{static_cast<std::uint32_t>(process), {user}}, scope);
+      });
 }
 
 async::Task<error::Result<child_process::ChildOutput>> run_tool(DiagnosticsTool tool,

@@ -37,16 +37,30 @@ constexpr async::Duration time_to_write = 3s;
 // limit is kept.
 constexpr async::Duration time_to_report = 2s;
 
+struct Collector {
+  users::UserId user;  // as whom it runs
+  Scope scope;         // of whoever wanted it
+};
+
 // What the requests of this process share.
 struct Requests {
   async::Semaphore turn{1};
   std::mutex mutex;
-  std::set<users::UserId> users = {};             // who wait or have their turn
-  std::map<std::uint32_t, Scope> on_behalf = {};  // by process
+  std::set<users::UserId> users = {};                  // who wait or have their turn
+  std::map<std::uint32_t, Collector> collectors = {};  // by process
 };
 Requests& requests() {
   static Requests all;
   return all;
+}
+
+// The scope of the user for whom the process asks; nothing for a process that asks for itself.
+std::optional<Scope> behalf_of(const Requester& requester) {
+  std::lock_guard lock(requests().mutex);
+  auto found = requests().collectors.find(requester.process);
+  if (found == requests().collectors.end() || found->second.user != requester.user)
+    return std::nullopt;
+  return found->second.scope;
 }
 
 // Refuses a second request of a user until the first is answered. Root may ask again, and so may a
@@ -54,9 +68,8 @@ Requests& requests() {
 class Admission {
  public:
   static std::optional<Admission> of(const Requester& requester) {
+    if (requester.user.value == 0 || behalf_of(requester)) return Admission(std::nullopt);
     std::lock_guard lock(requests().mutex);
-    if (requester.user.value == 0 || requests().on_behalf.contains(requester.process))
-      return Admission(std::nullopt);
     if (!requests().users.insert(requester.user).second) return std::nullopt;
     return Admission(requester.user);
   }
@@ -72,16 +85,9 @@ class Admission {
   std::optional<users::UserId> user_;
 };
 
-// The scope of the user for whom the process asks; nothing for a process that asks for itself.
-std::optional<Scope> behalf_of(std::uint32_t process) {
-  std::lock_guard lock(requests().mutex);
-  auto found = requests().on_behalf.find(process);
-  return found == requests().on_behalf.end() ? std::nullopt : std::optional(found->second);
-}
-
 Scope scope_of(const Requester& requester) {
   const Scope own = requester.user.value == 0 ? Scope::all_users() : Scope::of(requester.user);
-  return behalf_of(requester.process).value_or(own);
+  return behalf_of(requester).value_or(own);
 }
 
 std::vector<users::User> users_in(Scope scope) {
@@ -171,7 +177,7 @@ Task<std::string> make_archive(Requester requester, async::Instant deadline) {
   Collections collections = start_collections(deadline - time_to_report - async::now());
   start_homes(collections, users);
   if (!scope.user) start_dns_logs(collections);
-  if (behalf_of(requester.process)) start_captures(collections, scope);
+  if (behalf_of(requester)) start_captures(collections, scope);
   CO_TRY(co_await collect_and_package_privileged_info(archive, std::move(collections), deadline));
   co_return co_await async::blocking(
       [archive, requester] { return hand_over(archive, requester); });
@@ -179,14 +185,14 @@ Task<std::string> make_archive(Requester requester, async::Instant deadline) {
 
 }  // namespace
 
-OnBehalf::OnBehalf(std::uint32_t process, Scope scope) : process_(process) {
+OnBehalf::OnBehalf(Requester collector, Scope scope) : process_(collector.process) {
   std::lock_guard lock(requests().mutex);
-  requests().on_behalf.insert_or_assign(process, scope);
+  requests().collectors.insert_or_assign(process_, Collector{collector.user, scope});
 }
 
 OnBehalf::~OnBehalf() {
   std::lock_guard lock(requests().mutex);
-  requests().on_behalf.erase(process_);
+  requests().collectors.erase(process_);
 }
 
 users::UserId user_behind(const Requester& requester) {

@@ -24,21 +24,22 @@ struct Scope {
   std::uint64_t largest_captures = 50 << 20;
 };
 
+struct Requester {
+  std::uint32_t process = 0;  // 0: unknown
+  users::UserId user;
+};
+
 // A collector that the daemon itself runs as "nobody" asks on behalf of whoever wanted it, for as
-// long as this lives. Any other process gets what its user may have, and root all.
+// long as this lives. Any other process gets what its user may have, and root all. That includes a
+// program of another user which gets the id of a collector that has just ended.
 class OnBehalf {
  public:
-  OnBehalf(std::uint32_t process, Scope scope);
+  OnBehalf(Requester collector, Scope scope);
   OnBehalf(const OnBehalf&) = delete;
   ~OnBehalf();
 
  private:
   std::uint32_t process_;
-};
-
-struct Requester {
-  std::uint32_t process = 0;  // 0: unknown
-  users::UserId user;
 };
 
 // The user for whom a process asks: its own, unless it asks on behalf of another. Root if it may

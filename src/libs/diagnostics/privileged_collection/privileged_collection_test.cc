@@ -108,13 +108,17 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, HoldsWhatTheRequesterMaySee) {
   for (const auto& [name, content] : entries)
     EXPECT_TRUE(name.ends_with('/') || !content.empty()) << name;
 
-  for (Requester all : {Requester{1, {0}}, Requester{2, {mac.daemon.id}}}) {
-    OnBehalf administrator(2, Scope::all_users());
+  const Requester collector{2, {mac.daemon.id}};
+  const OnBehalf administrator(collector, Scope::all_users());
+  for (Requester all : {Requester{1, {0}}, collector}) {
     path = co_await handle_daemon_info_collection(all, 8s);
     CO_ASSERT(path);
     EXPECT_THAT(entries_of(*path),
                 AllOf(Contains(Key("ipc-daemon.log")), Contains(Key("ipc-games.log"))));
   }
+  // The number of a process that has ended is soon another's.
+  const users::UserId stranger{mac.games.id};
+  EXPECT_EQ(user_behind({collector.process, stranger}), stranger);
 }
 
 // While it lives, readers of the database wait for seconds.
@@ -237,7 +241,7 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, GivesEachTheirCapturesAndAdministrat
   Mac::write(paths::app_dns_log_path(), "names", 0);
   const Requester collector{2, {mac.daemon.id}};
   for (bool is_for_all : {false, true}) {
-    const OnBehalf asker(2, is_for_all ? Scope::all_users() : Scope::of({mac.daemon.id}));
+    const OnBehalf asker(collector, is_for_all ? Scope::all_users() : Scope::of({mac.daemon.id}));
     auto path = co_await handle_daemon_info_collection(collector, 20s);
     CO_ASSERT(path);
     const Entries entries = entries_of(*path);
@@ -246,7 +250,7 @@ ASYNC_TEST_ON_THREADS(PrivilegedCollection, GivesEachTheirCapturesAndAdministrat
     EXPECT_EQ(entries.contains("daemon_dns.log"), is_for_all);
   }
 
-  const OnBehalf frugal(2, {.largest_captures = 10});
+  const OnBehalf frugal(collector, {.largest_captures = 10});
   auto path = co_await handle_daemon_info_collection(collector, 20s);
   CO_ASSERT(path);
   Entries entries = entries_of(*path);
