@@ -14,6 +14,7 @@
 #include "fs/limit.h"
 #include "platform/paths.h"
 #include "privileged_collection/privileged_collection.h"
+#include "registration/account.h"
 #include "settings/global_configuration.h"
 #include "settings/network_policy_settings.h"
 #include "settings/queries.h"
@@ -482,27 +483,41 @@ TEST(HostileClients, AskOnlyTheirOwnUserToEnrol) {
   async::Runtime({.test_clock = true}).block_on(have_the_apps_of_others_ask());
 }
 
-Task<> have_the_device_ask_the_service_again_and_again() {
+template <class R>
+Task<IpcStatus> ask(vayl_ipc::AsyncIpcClient* client, R request) {
+  co_return refusal(co_await client->send(std::move(request)));
+}
+
+using Ask = std::function<Task<IpcStatus>(vayl_ipc::AsyncIpcClient*)>;
+
+template <class... R>
+std::vector<Ask> all_of(R... requests) {
+  return {[requests](auto* client) { return ask(client, requests); }...};
+}
+
+Task<> have_the_device_ask_the_service_again_and_again(std::vector<Ask> kinds) {
   TestDaemon daemon;
   co_await daemon.start();
   auto hostile = co_await connect_as(65534);
   int admitted = 0;
-  for (int i = 0; i < 50; ++i) {
-    const bool is_refresh = i % 2 == 0;
-    const IpcStatus answer = is_refresh
-                                 ? refusal(co_await hostile.send(request::RefreshRegistration{}))
-                                 : refusal(co_await hostile.send(request::UploadStats{}));
-    admitted += answer != IpcStatus::RateLimited;
-  }
+  for (int i = 0; i < 10; ++i)
+    for (const Ask& one : kinds) admitted += co_await one(&hostile) != IpcStatus::RateLimited;
   EXPECT_GE(admitted, 10);
   EXPECT_LE(admitted, 25);
   auto root = co_await daemon.connect();
-  EXPECT_NE(refusal(co_await root.send(request::UploadStats{})), IpcStatus::RateLimited);
+  EXPECT_NE(co_await kinds.front()(&root), IpcStatus::RateLimited);
 }
 
 TEST(HostileClients, CannotHaveTheDeviceFloodTheService) {
   if (::geteuid() != 0) GTEST_SKIP() << "only root can become another user";
-  async::Runtime({.test_clock = true}).block_on(have_the_device_ask_the_service_again_and_again());
+  using namespace request;
+  const secret::Text token("none");
+  for (const auto& kinds :
+       {all_of(RefreshRegistration{}, UploadStats{}, GetDevices{}, ListTargets{},
+               MeshDns{mesh_dns::List()}, DebugRequestSsoToken{}),
+        all_of(NewRegistration{}, GuildRegistration{token}, VaylConnectorRegistration{token})})
+    async::Runtime({.test_clock = true})
+        .block_on(have_the_device_ask_the_service_again_and_again(kinds));
 }
 
 void sit_at_mac(std::uint32_t user) {

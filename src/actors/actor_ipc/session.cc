@@ -58,12 +58,22 @@ bool interrupts_connection(RequestKind kind) {
          kind == ResetSettings;
 }
 
+// RunDevicePosture is missing here: checks that have just run are not repeated for it. So is
+// ReportSsoToken, which only answers a request that the daemon has made.
 bool asks_service(RequestKind kind) {
-  return kind == RequestKind::RefreshRegistration || kind == RequestKind::UploadStats;
+  using enum RequestKind;
+  return kind == RefreshRegistration || kind == UploadStats || kind == GetDevices ||
+         kind == ListTargets || kind == MeshDns || kind == DebugRequestSsoToken;
+}
+
+bool enrols(RequestKind kind) {
+  using enum RequestKind;
+  return kind == NewRegistration || kind == GuildRegistration || kind == VaylConnectorRegistration;
 }
 
 bool is_admitted(RequestKind kind, User& user) {
   if (interrupts_connection(kind)) return user.may_interrupt();
+  if (enrols(kind)) return user.may_enrol();
   return !asks_service(kind) || user.may_ask_service();
 }
 

@@ -40,6 +40,9 @@ class User {
   bool may_interrupt() { return is_root_ || interruptions_.take_if_now(); }
   // For requests to the service in the name of the device.
   bool may_ask_service() { return is_root_ || service_requests_.take_if_now(); }
+  // For enrolments, each of which makes a device at the service. A script that uses up the requests
+  // above keeps nobody from signing in.
+  bool may_enrol() { return is_root_ || enrolments_.take_if_now(); }
   // For whatever else a client can cause to be logged.
   bool may_log() { return (is_root_ ? roots_lines_ : turns_).take_if_now(); }
 
@@ -53,6 +56,7 @@ class User {
   async::RateLimit turns_{300, std::chrono::milliseconds(40)};
   async::RateLimit interruptions_{10, std::chrono::seconds(20)};
   async::RateLimit service_requests_{20, std::chrono::seconds(10)};
+  async::RateLimit enrolments_{20, std::chrono::seconds(10)};
   async::RateLimit roots_lines_{10, std::chrono::seconds(10)};
 };
 
