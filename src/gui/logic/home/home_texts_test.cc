@@ -138,7 +138,7 @@ ASYNC_TEST(ConnectionProgress, GrowsWithTheStagesAndEndsWithTheConnection) {
   EXPECT_EQ(*progress.displayed(), 0);
 }
 
-ASYNC_TEST(StatusTexts, SayThatTheServiceDoesNotAnswer) {
+ASYNC_TEST(StatusTexts, SayWhyConnectingTakesLong) {
   repositories::RegisteredDaemon daemon;
   ipc_manager::IpcManager manager(daemon);
   repositories::Repositories repositories(manager);
@@ -153,10 +153,17 @@ ASYNC_TEST(StatusTexts, SayThatTheServiceDoesNotAnswer) {
     daemon.tell(status);
     co_await async::sleep(std::chrono::seconds(6));
   }
-  EXPECT_EQ(status_subtitle(*tunnel.state(), *keeper.state(), english), "Service not responding");
+  auto subtitle = [&] { return status_subtitle(*tunnel.state(), *keeper.state(), english); };
+  auto reason = [&] { return status_reason(*tunnel.state(), *keeper.state(), english); };
+  EXPECT_EQ(subtitle(), "Connecting is taking longer than usual");
+  EXPECT_EQ(reason(), "Establishing connection");
+  daemon.tell(vayl_ipc::update::CaptivePortalDetected{"http://hotel.example"});
+  co_await async::sleep(std::chrono::milliseconds(1));
+  EXPECT_EQ(subtitle(), "Network login required");
+  EXPECT_EQ(reason(), "Network login required");
   daemon.tell(DaemonStatus(Connecting{SettingRoutes()}));
   co_await async::sleep(std::chrono::seconds(1));
-  EXPECT_FALSE(keeper.state()->is_edge_silent);
+  EXPECT_EQ(subtitle(), "Setting split tunnel routes");
 }
 
 }  // namespace

@@ -193,14 +193,21 @@ Text disconnected_text(const Disconnected& disconnected, const UIStatusMessageSt
 
 // ---- By the state ----
 
+Text connecting_text(const Connecting& connecting, const UIStatusMessageState& status,
+                     const Texts& t) {
+  if (status.is_edge_silent && status.has_met_login_page) return t.unableError_networkLogin_title();
+  return std::visit([&t](const auto& stage) { return stage_text(stage, t); }, connecting.stage);
+}
+
 struct Subtitle {
   const UIStatusMessageState& status;
   const Texts& t;
 
   Text operator()(const TunnelConnectionStateLoading&) const { return {}; }
   Text operator()(const Connecting& connecting) const {
-    if (status.is_edge_silent) return t.serviceError_notResponding_title();
-    return std::visit([this](const auto& stage) { return stage_text(stage, t); }, connecting.stage);
+    if (status.is_edge_silent && !status.has_met_login_page)
+      return t.connectingTakingLongerThanUsual();
+    return connecting_text(connecting, status, t);
   }
   Text operator()(const Unable& unable) const {
     if (is_for_want_of_login(unable.reason, status)) return t.unableError_networkLogin_title();
@@ -255,6 +262,8 @@ Text status_reason(const TunnelConnectionState& state, const UIStatusMessageStat
   if (status.daemon_connection_problem) return {};
   if (const auto* disconnected = std::get_if<Disconnected>(&state))
     return disconnected_text(*disconnected, status, t);
+  if (const auto* connecting = std::get_if<Connecting>(&state))
+    return connecting_text(*connecting, status, t);
   return state.is_connected() ? Text() : status_subtitle(state, status, t);
 }
 

@@ -57,16 +57,21 @@ UIStatusMessageKeeper::UIStatusMessageKeeper(const ipc_manager::IpcManager& mana
     if (now.is_connected() || (was_connecting && is_connecting_)) return;
     state_.change([](State& state) { state.tunnel_mtu_state.reset(); });
   });
-  updates_ = manager.updates().follow([this](const vayl_ipc::TransientUpdate& update) {
-    const auto* changed = std::get_if<vayl_ipc::update::TunnelMtuChanged>(&update);
-    if (!changed) return;
-    state_.change([&](State& state) { state.tunnel_mtu_state = changed->state; });
-  });
+  updates_ = manager.updates().follow([this](const auto& update) { on_update(update); });
   repositories.settings.keep_fresh();
   repositories.network.keep_fresh();
 }
 
+void UIStatusMessageKeeper::on_update(const vayl_ipc::TransientUpdate& update) {
+  if (const auto* changed = std::get_if<vayl_ipc::update::TunnelMtuChanged>(&update))
+    state_.change([&](State& state) { state.tunnel_mtu_state = changed->state; });
+  if (std::holds_alternative<vayl_ipc::update::CaptivePortalDetected>(update))
+    state_.change([](State& state) { state.has_met_login_page = true; });
+}
+
 void UIStatusMessageKeeper::watch_edge(const TunnelConnectionState& tunnel) {
+  if (!tunnel.is<daemon_status::Connecting>())
+    state_.change([](State& state) { state.has_met_login_page = false; });
   if (!is_waiting_for_edge(tunnel)) {
     waiting_for_edge_ = {};
     state_.change([](State& state) { state.is_edge_silent = false; });

@@ -19,7 +19,8 @@ struct UIStatusMessageState {
   std::optional<ipc_manager::DaemonConnectionProblem> daemon_connection_problem;
   std::optional<machine::TunMtuState> tunnel_mtu_state;  // of the present connection
   bool is_edge_silent = false;       // it has not answered an attempt for some seconds
-  bool wants_network_login = false;  // the network lets nothing pass before that
+  bool has_met_login_page = false;   // the daemon has, in the place of the edge
+  bool wants_network_login = false;  // the network lets nothing pass before that, says the system
   bool operator==(const UIStatusMessageState&) const = default;
 
   // Whether the user may disconnect.
@@ -41,6 +42,7 @@ class UIStatusMessageKeeper {
 
  private:
   void watch_edge(const TunnelConnectionState& tunnel);
+  void on_update(const vayl_ipc::TransientUpdate& update);
   async::Task<> notice_silence();
 
   state::State<UIStatusMessageState> state_;
