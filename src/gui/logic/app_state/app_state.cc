@@ -22,6 +22,19 @@ void AppState::log_states() {
   logged_.push_back(log_changes("system extension", sysex.state()));
 }
 
+bool AppState::is_busy() const {
+  const feedback::FeedbackState& sent = *feedback.state();
+  return (host.sign_in_window && host.sign_in_window->is_open()) || host.portal_window.is_open() ||
+         onboarding.state()->is_registering() || *troubleshooting.running() ||
+         speed_test.state()->phase == connection_quality::SpeedTestPhase::running ||
+         sent.in_progress || sent.view_logs_in_progress;
+}
+
+bool AppState::has_unsaved() const {
+  return feedback.state()->draft.has_text() ||
+         speed_test.state()->phase == connection_quality::SpeedTestPhase::done;
+}
+
 async::Task<> AppState::start() {
   co_await manager.initialize();
   // For trying out how signing in again works.

@@ -32,6 +32,12 @@ struct AppState {
   AppState(ipc_manager::DaemonLink& link, host::Host& host);
   AppState(const AppState&) = delete;
 
+  // Whether something is under way that a restart of the app would end: a sign-in, the login to a
+  // network, an enrolment, a collection of diagnostics, a speed test, feedback with its logs.
+  bool is_busy() const;
+  // Whether a restart would forget what the user has written, or had measured.
+  bool has_unsaved() const;
+
   host::Host& host;
   ipc_manager::IpcManager manager;
   repositories::Repositories repositories{manager};

@@ -39,5 +39,39 @@ ASYNC_TEST(AppState, FindsTheDaemonWheneverItComes) {
     EXPECT_THAT(log.lines(), testing::Contains(testing::HasSubstr(told)));
 }
 
+// A daemon of another version ends the collection of a client that goes, and tells the outcome of a
+// speed test only once.
+ASYNC_TEST(AppState, KnowsWhatARestartWouldCost) {
+  ipc_manager::TestDaemon daemon;
+  const std::string running = R"({"InProgress": null})";
+  std::string speed_test = running;
+  daemon.calls.start_speed_test_json = [&] { return ipc_manager::answer<std::string>(speed_test); };
+  daemon.calls.get_speed_test_results_json = daemon.calls.start_speed_test_json;
+  host::TestHost desktop;
+  AppState app(daemon, desktop.host);
+  co_await async::sleep(seconds(1));
+  EXPECT_FALSE(app.is_busy() || app.has_unsaved());
+
+  app.troubleshooting.collect(vayl_ipc::DiagnosticsCollection::Standard);
+  EXPECT_TRUE(app.is_busy());
+  co_await async::sleep(seconds(1));  // it is refused
+  EXPECT_FALSE(app.is_busy());
+
+  for (host::TestWebWindow* page : {&desktop.sign_in_window, &desktop.portal_window}) {
+    page->is_shown = true;
+    EXPECT_TRUE(app.is_busy());
+    page->is_shown = false;
+  }
+
+  app.speed_test.run();
+  co_await async::sleep(seconds(5));
+  EXPECT_TRUE(app.is_busy());
+  EXPECT_FALSE(app.has_unsaved());
+  speed_test = R"({"Success": "{\"inside_tunnel\": null}"})";
+  co_await async::sleep(seconds(5));
+  EXPECT_FALSE(app.is_busy());
+  EXPECT_TRUE(app.has_unsaved());
+}
+
 }  // namespace
 }  // namespace app_state

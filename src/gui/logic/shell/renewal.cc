@@ -9,6 +9,9 @@ namespace {
 // If the daemon of a new version does not start, the installation brings back the version before
 // within some seconds.
 constexpr auto pause = std::chrono::seconds(10);
+constexpr auto longest_errand = std::chrono::hours(1);
+// The user shall see how something has ended.
+constexpr int least_quiet_looks = 2;
 
 }  // namespace
 
@@ -31,11 +34,20 @@ bool Renewal::is_replaced() const {
 }
 
 async::Task<> Renewal::relaunch_when_unused() {
-  do {
+  busy_since_ = async::now();
+  for (int quiet_looks = 0; quiet_looks < least_quiet_looks;) {
     co_await async::sleep(pause);
     if (!is_replaced()) co_return;
-  } while (manager_.problem().value() || app_.is_in_use());
+    quiet_looks = may_relaunch() ? quiet_looks + 1 : 0;
+  }
   app_.relaunch();
+}
+
+bool Renewal::may_relaunch() {
+  const bool is_busy = app_.is_busy();
+  if (!is_busy) busy_since_ = async::now();
+  const bool is_waited_for = is_busy && async::now() - busy_since_ < longest_errand;
+  return !manager_.problem().value() && !app_.is_in_use() && !is_waited_for;
 }
 
 }  // namespace shell

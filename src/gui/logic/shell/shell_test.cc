@@ -139,10 +139,11 @@ ASYNC_TEST(Window, QuitsUnlessTheDeviceMustStayConnected) {
 ASYNC_TEST(Renewal, WaitsUntilNobodyUsesTheAppThatAnUpdateHasReplaced) {
   World world;
   std::string installed = "1";
-  bool is_used = true;
+  bool is_used = true, is_busy = true;
   int relaunches = 0;
   const Renewal renewal(world.manager, {.installed_version = [&] { return installed; },
                                         .is_in_use = [&] { return is_used; },
+                                        .is_busy = [&] { return is_busy; },
                                         .relaunch = [&] { ++relaunches; }});
   co_await world.start();
   for (const char* version : {"1", "2"}) {
@@ -153,7 +154,31 @@ ASYNC_TEST(Renewal, WaitsUntilNobodyUsesTheAppThatAnUpdateHasReplaced) {
     EXPECT_EQ(relaunches, 0);
   }
   is_used = false;
+  co_await async::sleep(std::chrono::minutes(30));
+  EXPECT_EQ(relaunches, 0);
+  is_busy = false;
+  co_await async::sleep(std::chrono::seconds(10));
+  EXPECT_EQ(relaunches, 0) << "the outcome is still on the screen";
   co_await async::sleep(std::chrono::minutes(1));
+  EXPECT_EQ(relaunches, 1);
+}
+
+// A page on which nobody signs in may stay open for days.
+ASYNC_TEST(Renewal, WaitsAnHourForWhatNeverEnds) {
+  World world;
+  std::string installed = "1";
+  int relaunches = 0;
+  const Renewal renewal(world.manager, {.installed_version = [&] { return installed; },
+                                        .is_in_use = [] { return false; },
+                                        .is_busy = [] { return true; },
+                                        .relaunch = [&] { ++relaunches; }});
+  co_await world.start();
+  installed = "2";
+  world.daemon.die();
+  world.daemon.is_running = true;
+  co_await async::sleep(std::chrono::minutes(59));
+  EXPECT_EQ(relaunches, 0);
+  co_await async::sleep(std::chrono::minutes(2));
   EXPECT_EQ(relaunches, 1);
 }
 
@@ -164,6 +189,7 @@ ASYNC_TEST(Renewal, NeedsNoDaemonThatTheAppUnderstands) {
   int relaunches = 0;
   const Renewal renewal(world.manager, {.installed_version = [&] { return installed; },
                                         .is_in_use = [] { return false; },
+                                        .is_busy = [] { return false; },
                                         .relaunch = [&] { ++relaunches; }});
   co_await world.start();
   world.daemon.calls.get_app_settings = [] {

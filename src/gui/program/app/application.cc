@@ -44,12 +44,4 @@ std::optional<std::string> Application::installed_version() {
   return version ? std::optional(*std::move(version)) : std::nullopt;
 }
 
-// Also while the user signs in, which happens in windows of another program, and while the device
-// is enrolled after that.
-bool Application::is_in_use() const {
-  const bool has_draft = state_.feedback.state()->draft.has_text();
-  return window_.is_in_use(has_draft) || sign_in_page_.is_open() || portal_page_.is_open() ||
-         state_.onboarding.state()->is_registering();
-}
-
 }  // namespace app

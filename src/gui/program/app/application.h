@@ -35,7 +35,6 @@ class Application {
   const theme::ThemeVariant& wanted_look() const;
   void update_look();
   static std::optional<std::string> installed_version();
-  bool is_in_use() const;
 
   desktop::TaskLoop tasks_;
   bridge_client::EngineLib engine_;  // ends before the tasks that call it
@@ -63,7 +62,8 @@ class Application {
   app_state::AppState state_{link_, host_};
   shell::Renewal renewal_{state_.manager,
                           {.installed_version = &installed_version,
-                           .is_in_use = [this] { return is_in_use(); },
+                           .is_in_use = [this] { return window_.is_in_use(state_.has_unsaved()); },
+                           .is_busy = [this] { return state_.is_busy(); },
                            .relaunch = [this] { window_.relaunch_unnoticed(); }}};
 
   std::unique_ptr<QWidget> view_;

@@ -49,9 +49,9 @@ class AppWindow::Frame : public QWidget {
     setGeometry(place);
   }
 
-  bool is_in_use(bool has_closed_draft) const {
+  bool is_in_use(bool has_unsaved) const {
     const auto idle = std::chrono::steady_clock::now() - last_input_;
-    return idle < pause_in_use || (idle < longest_draft && (has_closed_draft || has_draft()));
+    return idle < pause_in_use || (idle < longest_draft && (has_unsaved || has_draft()));
   }
 
   std::function<void()> activated;
@@ -139,6 +139,6 @@ void AppWindow::relaunch_unnoticed() {
   relaunch_ = Relaunch::as_it_was;
   quit();
 }
-bool AppWindow::is_in_use(bool has_draft) const { return frame_->is_in_use(has_draft); }
+bool AppWindow::is_in_use(bool has_unsaved) const { return frame_->is_in_use(has_unsaved); }
 
 }  // namespace desktop

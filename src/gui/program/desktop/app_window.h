@@ -28,8 +28,9 @@ class AppWindow final : public host::Window {
   // The same, but leaves the new one's window as the user has left this one.
   void relaunch_unnoticed();
   // Whether the user works in it: has just touched it, or not long ago left a text half-written.
-  // `has_draft` tells of one in a form that was closed; the window knows of the open ones.
-  bool is_in_use(bool has_draft) const;
+  // `has_unsaved` tells of one in a form that was closed, and the like; the window knows of the
+  // open ones.
+  bool is_in_use(bool has_unsaved) const;
   // After the end of Qt's loop: whether the app shall start anew, and how.
   enum class Relaunch : std::uint8_t { none, with_open_window, as_it_was };
   Relaunch wanted_relaunch() const { return relaunch_; }
