@@ -112,9 +112,13 @@ Command environment_command() {
        {"FedRAMP-High", FedrampHigh,
         "Use the FedRAMP High environment for API and Tunnel communications"}});
   return group("environment", "Configure the VAYL Client's compliance environment",
-               {command("set", "Set the client's compliance environment", environment,
-                        sends<request::SetComplianceEnvironment>),
-                command("reset", "Reset the client's compliance environment override",
+               {command("set",
+                        "Set the client's compliance environment. If that changes, the "
+                        "registration is deleted, which ends the protection",
+                        environment, sends<request::SetComplianceEnvironment>),
+                command("reset",
+                        "Reset the client's compliance environment override. If the environment "
+                        "changes, the registration is deleted, which ends the protection",
                         orders(request::SetComplianceEnvironment{std::nullopt}))});
 }
 
