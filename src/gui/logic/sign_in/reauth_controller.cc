@@ -21,7 +21,7 @@ ReauthController::ReauthController(const ipc_manager::IpcManager& manager,
                                    repositories::Repositories& repositories,
                                    RegistrationLogic& registration, QzAuthenticator& authenticator,
                                    host::Host& host)
-    : calls_(manager.calls()),
+    : manager_(manager),
       repositories_(repositories),
       registration_(registration),
       authenticator_(authenticator),
@@ -31,6 +31,7 @@ ReauthController::ReauthController(const ipc_manager::IpcManager& manager,
           [this](const ReauthCallbackResult& result) { on_callback(result); })),
       registrations_(
           registration.state().follow_changes([this](const auto&) { on_registration(); })),
+      statuses_(manager.status().follow_changes([this](const auto&) { follow_device(); })),
       settings_(
           repositories.settings.latest().follow_changes([this](const auto&) { follow_device(); })) {
 }
@@ -105,7 +106,8 @@ bool ReauthController::is_from_team(const std::string& host) const {
 }
 
 void ReauthController::on_success(std::string host) {
-  notifying_ = async::spawn_local("reauth completion", notify_daemon(&calls_, std::move(host)));
+  notifying_ =
+      async::spawn_local("reauth completion", notify_daemon(&manager_.calls(), std::move(host)));
   end();
   registration_.refresh();
   completed_.tell();
@@ -116,11 +118,19 @@ bool ReauthController::has_tunnel() const {
   return !settings || repositories::uses_tunnel(settings->app_settings.operation_mode);
 }
 
+bool ReauthController::may_be_registered() const {
+  if (registration_.state()->kind == RegistrationState::initial) return true;
+  const auto* unable = std::get_if<daemon_status::Unable>(&*manager_.status());
+  const auto* missing =
+      unable ? std::get_if<daemon_status::RegistrationMissing>(&unable->reason) : nullptr;
+  return missing && std::holds_alternative<registration::DaemonStartup>(missing->reason);
+}
+
 void ReauthController::follow_device() {
   if (!flow_) return;
   const auto kind = registration_.state()->kind;
   const bool is_same_team =
-      kind == RegistrationState::initial ||
+      (kind != RegistrationState::registered && may_be_registered()) ||
       (kind == RegistrationState::registered && current_team().name == flow_->team.name);
   if (is_same_team && flow_->is_required) return show_requirement(has_tunnel());
   if (is_same_team && has_tunnel()) return;

@@ -5,7 +5,8 @@
 //                                           leaves it, and the user tries again
 //   proactive   the user                    success, or the first failure
 //
-// Each flow ends silently when the device leaves the organisation. In a mode without a tunnel a
+// Each flow ends silently when the device leaves the organisation, but not while a daemon that
+// starts, as after an update, has not read the registration yet. In a mode without a tunnel a
 // proactive flow ends, and a requirement is hidden until the tunnel returns: the daemon tells it
 // only once. A requirement of the daemon takes over a proactive flow with its browser.
 
@@ -51,6 +52,7 @@ class ReauthController {
   void on_update(const vayl_ipc::TransientUpdate& update);
   void on_registration();
   void show_requirement(bool is_shown);
+  bool may_be_registered() const;
   bool has_tunnel() const;  // assumed while the mode is not known
   Team current_team() const;
   void begin_flow(bool is_required);
@@ -60,7 +62,7 @@ class ReauthController {
   void follow_device();
   void end();
 
-  const ipc_manager::DaemonCalls& calls_;
+  const ipc_manager::IpcManager& manager_;
   repositories::Repositories& repositories_;
   RegistrationLogic& registration_;
   QzAuthenticator& authenticator_;
@@ -70,7 +72,7 @@ class ReauthController {
   bool waits_for_registration_ = false;  // to begin the requirement
   state::State<ReauthState> state_;
   state::Events<> completed_, failed_;
-  state::Following updates_, callbacks_, registrations_, settings_;
+  state::Following updates_, callbacks_, registrations_, statuses_, settings_;
   async::TaskHandle<> notifying_;
 };
 

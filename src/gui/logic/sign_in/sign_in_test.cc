@@ -235,6 +235,31 @@ ASYNC_TEST(ReauthController, EndsWhatTheUserBeganAtTheFirstFailureOrWithTheRegis
   EXPECT_TRUE(world.told.empty());
 }
 
+// As after an update, during which the user signs in.
+ASYNC_TEST(ReauthController, KeepsThePageWhileTheDaemonStartsAnew) {
+  World world;
+  co_await world.manager.initialize();
+  world.daemon.tell(update::GuildReauth());
+  co_await world.soon();
+  world.reauth.start_reauth();
+  co_await world.soon();
+  const auto lose = [&](registration::RegistrationMissingReason reason) {
+    world.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
+    world.daemon.tell(daemon_status::DaemonStatus(
+        daemon_status::Unable{daemon_status::RegistrationMissing{std::move(reason)}}));
+    world.daemon.tell(update::ConfigurationUpdated());
+  };
+  lose(registration::DaemonStartup());
+  co_await async::sleep(seconds(3));
+  EXPECT_EQ(world.logic.state()->kind, RegistrationState::unregistered);
+  EXPECT_TRUE(world.desktop.sign_in_window.is_open());
+  EXPECT_TRUE(world.reauth.state()->reauth_required);
+
+  lose(registration::Invalidated());
+  co_await world.soon();
+  EXPECT_FALSE(world.desktop.sign_in_window.is_open());
+}
+
 ASYNC_TEST(SilentSignIn, ReportsEachRequestOnce) {
   World world;
   std::vector<vayl_ipc::SsoTokenOutcome> reported;
