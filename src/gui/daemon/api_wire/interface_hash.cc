@@ -20,6 +20,7 @@ constexpr std::string_view interface =
 #include "api_wire/functions.inc"
 #define HANDLE(...) #__VA_ARGS__ "\n"
 #include "api_wire/handles.inc"
+#include "api_wire/headers_hash.inc"
     ;
 
 // FNV-1a
