@@ -1,4 +1,4 @@
-#include "daemon_tunnel/tunnel_scenario.h"
+#include "daemon_tunnel/test_scenario.h"
 #include "edge_dialer/edge_tunnel_registration.h"
 #include "events/capture.h"
 #include "wireguard_tun/handshake_race.h"

@@ -1,4 +1,4 @@
-#include "daemon_tunnel/tunnel_scenario.h"
+#include "daemon_tunnel/test_scenario.h"
 
 namespace daemon_tunnel {
 namespace {
