@@ -92,7 +92,7 @@ void DestinationIds::set_initial_reset_token(const ResetToken& token) {
 }
 
 Result<> DestinationIds::on_frame(const frame::NewConnectionId& frame) {
-  if (are_zero_length()) return fail(Error::InvalidState);
+  if (entries_.front().id.empty()) return fail(Error::InvalidState);
   const IdEntry* known = first_where(entries_, [&](const IdEntry& entry) {
     return entry.id == frame.id || entry.sequence == frame.sequence;
   });

@@ -59,7 +59,6 @@ class DestinationIds {
 
   const std::vector<IdEntry>& entries() const { return entries_; }
   const IdEntry* get(std::optional<std::uint64_t> sequence) const;
-  bool are_zero_length() const { return entries_.front().id.empty(); }
 
   // The id of the handshake, in place of all.
   void set_initial(const ConnectionId& id) { entries_ = {{.id = id}}; }

@@ -98,12 +98,6 @@ void Engine::mark_as_sent(std::size_t count) {
 
 bool Engine::has_ended() const { return !wslay_event_get_read_enabled(context_.get()); }
 
-std::uint16_t Engine::close_code() const {
-  return wslay_event_get_close_received(context_.get())
-             ? wslay_event_get_status_code_received(context_.get())
-             : wslay_event_get_status_code_sent(context_.get());
-}
-
 // Takes all frames out of wslay at once, because its queue has no end.
 void Engine::collect_outgoing() {
   if (wslay_event_send(context_.get()) != 0) wslay_event_shutdown_read(context_.get());

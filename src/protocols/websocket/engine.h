@@ -40,7 +40,6 @@ class Engine {
 
   // The server has closed, or broken the protocol: it is not listened to any more.
   bool has_ended() const;
-  std::uint16_t close_code() const;  // the server's, or ours for what it did wrong
 
  private:
   struct Callbacks;

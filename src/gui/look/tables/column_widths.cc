@@ -4,15 +4,14 @@
 
 namespace tables {
 
-std::vector<double> share_width(const std::vector<TableColumn>& columns, double usual_least,
-                                double available) {
+std::vector<double> share_width(const std::vector<TableColumn>& columns, double available) {
   int shares = 0;
   for (const auto& column : columns) shares += column.flex;
   if (shares == 0) shares = static_cast<int>(columns.size());
   std::vector<double> widths;
   for (const auto& column : columns) {
     widths.push_back(
-        std::max(available * column.flex / shares, column.least_width.value_or(usual_least)));
+        std::max(available * column.flex / shares, column.least_width.value_or(usual_least_width)));
   }
   const double sum = std::accumulate(widths.begin(), widths.end(), 0.0);
   if (sum > available) {

@@ -9,7 +9,7 @@ namespace tables {
 
 struct TableColumn {
   QString label;
-  std::optional<double> least_width = {};  // else the table's
+  std::optional<double> least_width = {};  // else the usual one
   int flex = 1;                            // its share of the width
   bool resizable = true;                   // by its edge in the header
 };
@@ -18,8 +18,7 @@ inline constexpr double usual_least_width = 64;
 
 // Shares `available` by flex. A column does not get narrower than its least width, unless all of
 // them together are too wide: then they shrink alike, so that nothing is cut off.
-std::vector<double> share_width(const std::vector<TableColumn>& columns, double usual_least,
-                                double available);
+std::vector<double> share_width(const std::vector<TableColumn>& columns, double available);
 
 // Moves the boundary after column `index` by `distance`. Only its two neighbours change, within
 // their least widths.

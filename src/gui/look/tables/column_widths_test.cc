@@ -10,15 +10,15 @@ using testing::ElementsAre;
 
 TEST(ColumnWidths, AreShared) {
   const std::vector<TableColumn> columns = {{"Address", 180, 2}, {"Description", 150, 1}};
-  EXPECT_THAT(share_width(columns, 64, 552), ElementsAre(368, 184));
-  EXPECT_THAT(share_width(columns, 64, 400),
+  EXPECT_THAT(share_width(columns, 552), ElementsAre(368, 184));
+  EXPECT_THAT(share_width(columns, 400),
               ElementsAre(DoubleNear(255.9, 0.1), DoubleNear(144.0, 0.1)));
-  EXPECT_THAT(share_width({{"A", {}, 0}, {"B", {}, 0}}, 64, 400), ElementsAre(64, 64));
+  EXPECT_THAT(share_width({{"A", {}, 0}, {"B", {}, 0}}, 400), ElementsAre(64, 64));
 }
 
 TEST(ColumnWidths, FitANarrowTable) {
   const std::vector<TableColumn> columns = {{"Address", 180, 2}, {"Description", 150, 1}};
-  EXPECT_THAT(share_width(columns, 64, 165), ElementsAre(90, 75));
+  EXPECT_THAT(share_width(columns, 165), ElementsAre(90, 75));
 }
 
 TEST(ColumnWidths, ABoundaryMovesBetweenItsNeighbours) {

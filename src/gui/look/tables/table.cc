@@ -95,7 +95,7 @@ class Table::Handle : public QWidget {
     dragged_from_ = x;
     std::vector<double> least;
     for (const auto& column : table_->model_->columns())
-      least.push_back(column.least_width.value_or(table_->usual_least_));
+      least.push_back(column.least_width.value_or(usual_least_width));
     move_boundary(table_->widths_, least, column_, distance);
     table_->use_widths();
   }
@@ -136,12 +136,6 @@ void Table::set_rows(std::vector<TableRow> rows) {
       model_->index(std::min(current.row(), model_->rowCount() - 1), current.column()));
 }
 
-void Table::set_least_column_width(double width) {
-  usual_least_ = width;
-  width_of_widths_ = -1;
-  lay_out();
-}
-
 void Table::set_most_height(int height) {
   most_height_ = height;
   fit();
@@ -171,7 +165,7 @@ void Table::lay_out() {
   frame_->raise();
   const double inner = width() - 2 * edge - (model_->has_actions() ? actions_width : 0);
   if (std::exchange(width_of_widths_, inner) == inner) return;
-  widths_ = share_width(model_->columns(), usual_least_, inner);
+  widths_ = share_width(model_->columns(), inner);
   use_widths();
 }
 

@@ -14,7 +14,6 @@ class Table : public QWidget {
                  QWidget* parent = nullptr);
 
   void set_rows(std::vector<TableRow> rows);
-  void set_least_column_width(double width);
   void set_most_height(int height);
   // Called with a row and the place on the screen where its menu belongs.
   void on_actions(RowsView::Actions callback) { view_->on_actions(std::move(callback)); }
@@ -45,7 +44,6 @@ class Table : public QWidget {
   RowsView* view_;
   Frame* frame_;
   std::vector<Handle*> handles_;
-  double usual_least_ = usual_least_width;
   int most_height_ = 280;
   int header_height_ = RowsView::header_height;
   std::vector<double> widths_;   // of the columns with text
