@@ -32,12 +32,14 @@ std::optional<Result<Lookup>> Cache::find(const dns::Question& question) {
   if (!entry->answer) {
     NoRecords negative = *entry->answer.error().no_records();
     count_down(negative.authorities, age);
+    negative.from_memory = true;
     return std::unexpected(std::move(negative));
   }
   Lookup lookup = *entry->answer;
   for (auto* records : {&lookup.answers, &lookup.authorities, &lookup.additionals})
     count_down(*records, age);
   lookup.valid_until = async::after(entry->lifetime - age);
+  lookup.from_memory = true;
   return lookup;
 }
 

@@ -14,6 +14,7 @@ struct Lookup {
   std::vector<dns::Record> authorities = {};
   std::vector<dns::Record> additionals = {};
   async::Instant valid_until = {};
+  bool from_memory = false;  // from the cache or the hosts table: no server was asked
 };
 
 }  // namespace dns_resolver

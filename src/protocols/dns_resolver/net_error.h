@@ -22,6 +22,7 @@ struct NoRecords {
   dns::ResponseCode code = dns::ResponseCode::NxDomain;
   std::vector<dns::Record> authorities;
   bool authentic_data = false;
+  bool from_memory = false;  // from the cache: no server was asked
 
   const dns::Record* soa() const;  // the zone's, among the authorities; or null
 };

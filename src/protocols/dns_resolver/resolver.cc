@@ -86,7 +86,10 @@ class Resolver::Core {
   static Task<Result<Lookup>> lookup(std::shared_ptr<Core> self, Name name, RecordType type) {
     Question question{name.fully_qualified(), type};
     if (auto records = self->in_hosts(question); !records.empty())
-      co_return Lookup{.question = question, .answers = records, .valid_until = expiry_of(records)};
+      co_return Lookup{.question = question,
+                       .answers = records,
+                       .valid_until = expiry_of(records),
+                       .from_memory = true};
     if (name.is_fully_qualified()) co_return co_await self->resolve(std::move(question));
 
     Result<Lookup> found = no_data(question);

@@ -74,7 +74,8 @@ ResolverConfig servers(int count, bool trusted = true) {
 ASYNC_TEST(Resolver, CountsDownWhatItCachesAndDropsTheLeastUsed) {
   auto world = world_of([](int, auto& query) { return reply_with(query, found_address, 60); });
   Resolver resolver(servers(1), {.cache_size = 2}, world);
-  for (auto text : {"a.", "b.", "A.", "c."}) CO_ASSERT(co_await resolver.lookup(name(text), A));
+  for (auto [text, is_known] : {std::pair("a.", false), {"b.", false}, {"A.", true}, {"c.", false}})
+    EXPECT_EQ((co_await resolver.lookup(name(text), A)).value().from_memory, is_known) << text;
   EXPECT_THAT(world->take_asked(), ElementsAre("1 a. A", "1 b. A", "1 c. A"));
 
   co_await async::sleep(59s);
@@ -92,7 +93,9 @@ ASYNC_TEST(Resolver, KeepsNegativeAnswersUpToItsLimitAndFailuresNever) {
   });
   Resolver resolver(servers(1), {.negative_max_ttl = 10s}, world);
   for (auto pause : {9s, 1s, 0s}) {
-    for (auto text : {"gone.", "broken."}) EXPECT_FALSE(co_await resolver.lookup(name(text), A));
+    const auto gone = co_await resolver.lookup(name("gone."), A);
+    EXPECT_EQ(gone.error().no_records()->from_memory, pause == 1s);
+    EXPECT_FALSE(co_await resolver.lookup(name("broken."), A));
     co_await async::sleep(pause);
   }
   EXPECT_THAT(world->asked,

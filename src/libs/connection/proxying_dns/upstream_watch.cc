@@ -22,14 +22,10 @@ bool is_answered(const DnsLogEntry& entry) {
          entry.status.kind == NoRecords;
 }
 
-// No upstream is so near. A quicker answer is from the proxy's cache, and says nothing of the
-// upstream: a name that some program asks for again and again can stay there for hours. Failures
-// are in no cache, and are as quick where the way to the upstream is refused.
-constexpr auto quickest_answer = 1ms;
-
+// An answer from the proxy's cache says nothing of the upstream: a name that some program asks for
+// again and again can stay there for hours.
 bool is_of_upstream(const DnsLogEntry& entry) {
-  return entry.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary &&
-         (!is_answered(entry) || entry.duration_ms >= quickest_answer);
+  return entry.origin.kind == dns_log::DnsResolverOrigin::Kind::Primary && !entry.from_memory;
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ struct Upstream {
   }
 
   async::BroadcastSender<DnsLogEntry> log{16};
-  const DnsLogEntry from_cache = {.duration_ms = 100us};
+  const DnsLogEntry from_cache = {.duration_ms = 20ms, .from_memory = true};  // on a busy Mac
   async::Duration failure_takes = 5s;
   bool is_to_blame = false;
   int checks = 0;

@@ -136,11 +136,14 @@ DnsLogEntry DnsLogEntry::create(DnsResolverOrigin origin, DnsResolverPath path, 
   DnsLogEntry entry{std::move(origin), path, {}, elapsed, std::move(query), {}, {}, {}};
   if (result) {
     list_records(*result, entry);
+    entry.from_memory = result->from_memory;
     return entry;
   }
   entry.status = status_of(result.error());
-  if (auto* negative = result.error().no_records(); negative && negative->soa())
-    entry.authority.push_back(legible_trio(*negative->soa()));
+  if (auto* negative = result.error().no_records()) {
+    if (negative->soa()) entry.authority.push_back(legible_trio(*negative->soa()));
+    entry.from_memory = negative->from_memory;
+  }
   return entry;
 }
 

@@ -83,6 +83,7 @@ struct DnsLogEntry {
   std::vector<LoggedRecord> answers;  // of the type that was asked for
   std::vector<LoggedRecord> authority;
   std::vector<LoggedRecord> additional;
+  bool from_memory = false;  // no server was asked; in neither text
 
   static DnsLogEntry create(
       DnsResolverOrigin origin, DnsResolverPath path, LoggedQuery query,

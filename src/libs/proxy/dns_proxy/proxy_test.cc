@@ -122,8 +122,9 @@ ASYNC_TEST_ON_THREADS(DnsProxy, CachesAllButDnssecQueriesAndTheConnectivityCheck
     co_await bench.ask(request);
     // Each answer of the upstream has a new address.
     auto first = bench.response.answers.at(0).address();
-    co_await bench.ask(request);
+    bench.response = co_await bench.proxy.handle_request(request);
     EXPECT_EQ(bench.response.answers.at(0).address() == first, cached);
+    EXPECT_EQ((co_await bench.log.receive()).value().from_memory, cached);
   }
 }
 
