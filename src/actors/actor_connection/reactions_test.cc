@@ -401,10 +401,13 @@ ASYNC_TEST(Portal, ThatTheSystemReportsIsFollowedWhereNoTunnelWouldNotice) {
   EXPECT_EQ(world.attempts(), 2);
 }
 
-// The router of a local network, and resolvers beside it, are reached past the tunnel.
+// The router of a local network, and the resolvers that the system itself asks, are reached past
+// the tunnel.
 ASYNC_TEST(Network, ThatTheRoutesWereNotMadeForIsMadeUpForWhereTheyLeadThere) {
-  for (bool takes_private_range : {true, false}) {
+  for (auto [takes_private_range, system_asks] :
+       {std::pair(true, true), {true, false}, {false, true}}) {
     World world;
+    world.settings.non_primary_dns = system_asks;
     if (!takes_private_range) world.settings.split_config.ips = {{private_range, {}}};
     NetworkInfo complete = home();
     complete.v6_ifaces = complete.v4_ifaces;
@@ -424,11 +427,12 @@ ASYNC_TEST(Network, ThatTheRoutesWereNotMadeForIsMadeUpForWhereTheyLeadThere) {
     further_resolver.dns_servers.push_back({{192, 168, 1, 53}, 53});
     co_await world.move_to(further_resolver);
     co_await sleep(1min);
-    EXPECT_EQ(world.attempts(), takes_private_range ? 3 : 1);
+    const std::size_t attempts = !takes_private_range ? 1 : system_asks ? 3 : 2;
+    EXPECT_EQ(world.attempts(), attempts);
 
     co_await world.move_to(complete);
     co_await sleep(1min);
-    EXPECT_EQ(world.attempts(), takes_private_range ? 3 : 1) << "without one that has gone";
+    EXPECT_EQ(world.attempts(), attempts) << "without one that has gone";
   }
 }
 

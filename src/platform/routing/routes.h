@@ -31,6 +31,10 @@ platform::Result<std::vector<Route>> default_routes(bool v6, std::span<const Lin
 
 // The index of the interface through which a packet to this host would leave.
 platform::Result<std::uint32_t> interface_towards(const Prefix& host);
+// The name of the interface through which such a packet would leave if `tunnel` had no routes. None
+// if these do not take it. Fails with std::errc::host_unreachable where there is no other way.
+platform::Result<std::optional<std::string>> interface_beside(const std::string& tunnel,
+                                                              const Prefix& host);
 
 // Adds and deletes the routes of one interface. They outlive this object, but not the interface.
 // For one thread at a time.

@@ -33,6 +33,21 @@ Route route_of(const Message& message) {
   return route;
 }
 
+// The route that a packet to this host would take, of all or of one interface. Only the second kind
+// of answer has the route's own destination and metric.
+platform::Result<Route> route_towards(netlink::Socket& socket, const Prefix& host,
+                                      std::uint32_t interface) {
+  rtmsg header{.rtm_family = family_of(host.is_v6), .rtm_dst_len = host.length};
+  if (interface != any_interface) header.rtm_flags = RTM_F_FIB_MATCH;
+  netlink::Request request(RTM_GETROUTE, 0, bytes_of(header));
+  request.with(RTA_DST, host.address());
+  if (interface != any_interface) request.with(RTA_OIF, bytes_of(interface));
+  Route route;
+  auto found = socket.ask(std::move(request), [&](auto& message) { route = route_of(message); });
+  if (!found) return std::unexpected(found.error());
+  return route;
+}
+
 // The kernel has further tables, for the computer's own addresses among others.
 bool is_ordinary(const rtmsg& route) {
   return route.rtm_table == RT_TABLE_MAIN && !(route.rtm_flags & RTM_F_CLONED);
@@ -109,13 +124,34 @@ platform::Result<std::vector<Route>> default_routes(bool v6, std::span<const Lin
 platform::Result<std::uint32_t> interface_towards(const Prefix& host) {
   auto socket = netlink::Socket::open(NETLINK_ROUTE);
   if (!socket) return std::unexpected(socket.error());
-  rtmsg header{.rtm_family = family_of(host.is_v6), .rtm_dst_len = host.length};
-  std::uint32_t index = 0;
-  auto found =
-      socket->ask(netlink::Request(RTM_GETROUTE, 0, bytes_of(header)).with(RTA_DST, host.address()),
-                  [&](const Message& message) { index = route_of(message).interface; });
-  if (!found) return std::unexpected(found.error());
-  return index;
+  auto route = route_towards(*socket, host, any_interface);
+  if (!route) return std::unexpected(route.error());
+  return route->interface;
+}
+
+platform::Result<std::optional<std::string>> interface_beside(const std::string& tunnel,
+                                                              const Prefix& host) {
+  auto socket = netlink::Socket::open(NETLINK_ROUTE);
+  if (!socket) return std::unexpected(socket.error());
+  auto usual = route_towards(*socket, host, any_interface);
+  if (!usual) return std::unexpected(usual.error());
+  if (usual->interface != index_of(tunnel)) return std::nullopt;
+
+  auto all = links();
+  if (!all) return std::unexpected(all.error());
+  std::optional<std::string> name;
+  Route best;
+  for (const Link& link : *all) {
+    if (link.name == tunnel || link.kind == Link::loopback) continue;
+    auto route = route_towards(*socket, host, link.index);
+    if (!route) continue;
+    auto rank = [](const Route& each) { return std::pair(-each.destination.length, each.metric); };
+    if (name && rank(*route) >= rank(best)) continue;
+    name = link.name;
+    best = *route;
+  }
+  if (!name) return std::unexpected(std::make_error_code(std::errc::host_unreachable));
+  return name;
 }
 
 InterfaceRoutes::InterfaceRoutes(netlink::Socket socket, std::uint32_t index)

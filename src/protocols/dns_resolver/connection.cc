@@ -32,7 +32,7 @@ class StandardProvider final : public ConnectionProvider {
                                                                async::Instant deadline) {
     auto socket = CO_TRY(async::TcpSocket::open(server.address.address));
     int descriptor = socket.descriptor().get();
-    if (settings_.protect) CO_TRY(settings_.protect(descriptor));
+    if (settings_.protect) CO_TRY(settings_.protect(descriptor, server.address));
     if (server.bind_address) CO_TRY(socket.bind(*server.bind_address));
     if (int on = 1; setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0)
       co_return platform::last_error();

@@ -41,8 +41,10 @@ class ConnectionProvider {
 struct ConnectionSettings {
   // For servers over TLS and HTTPS.
   std::optional<tls::ClientConfig> tls = {};
-  // Gets each new socket before it sends anything, on any thread: to bind it to an interface.
-  std::function<platform::Result<>(int socket)> protect = {};
+  // Gets each new socket before it sends anything, on any thread: to bind it to an interface. The
+  // query fails if that does.
+  using Protect = std::function<platform::Result<>(int socket, const ip::SocketAddress& server)>;
+  Protect protect = {};
   // Asked before each request over HTTPS, for further headers; it must limit its own time. Those
   // that HTTP does not allow are left out.
   using Headers = std::vector<std::pair<std::string, std::string>>;

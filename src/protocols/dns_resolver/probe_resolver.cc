@@ -18,10 +18,13 @@ std::optional<ProbeResolver> ProbeResolver::create(const std::vector<ip::SocketA
   if (servers.empty()) return std::nullopt;
   ResolverConfig config;
   for (const ip::SocketAddress& address : servers) config.servers.push_back({address});
+  ConnectionSettings sockets;
+  if (protect)
+    sockets.protect = [protect = std::move(protect)](int socket, auto&) { return protect(socket); };
   return ProbeResolver(
       Resolver(std::move(config),
                {.timeout = std::chrono::seconds(5), .ip_strategy = IpStrategy::ipv4_and_ipv6},
-               standard_provider({.protect = std::move(protect)})));
+               standard_provider(std::move(sockets))));
 }
 
 async::Task<error::IoResult<Addresses>> ProbeResolver::lookup(std::string host) const {

@@ -53,7 +53,7 @@ class UdpConnection final : public Connection {
     ip::Address any = remote.is_v4() ? ip::Address() : ip::Address(0, 0, 0, 0, 0, 0, 0, 0);
     auto socket = TRY(async::UdpSocket::open(remote));
     TRY(bind_random_port(socket, server_.bind_address.value_or(ip::SocketAddress{any})));
-    if (settings_.protect) TRY(settings_.protect(socket.descriptor().get()));
+    if (settings_.protect) TRY(settings_.protect(socket.descriptor().get(), server_.address));
     TRY(socket.connect(server_.address));
     return socket;
   }

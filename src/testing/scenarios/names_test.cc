@@ -61,6 +61,37 @@ TEST_P(Names, OfFallbackDomainsAreAskedForOnTheMacsOwnLink) {
     if (query.name == "intranet.corp.example.") EXPECT_EQ(query.via, "direct");
 }
 
+// It is mostly the domain controller, which the policy has reached through the tunnel.
+TEST_P(Names, OfAnOfficeComeFromItsServerBesideTheTunnelAndAllElseThroughIt) {
+  mac.run({"nsenter", "--net=" + bed({"namespace", "internet"}), "ip", "address", "add",
+           "10.9.9.9/32", "dev", "lo"});
+  bed({"resolvers", "10.9.9.9"});
+  bed::Capture router = bed.watch_router();
+  connect_with(R"({"exclude": [{"address": "203.0.113.77/32"}],
+                   "fallback_domains": [{"suffix": "corp.example"}, {"suffix": "large.example"}]})");
+  auto expect_both = [&] {
+    EXPECT_EQ(way_to("site.example", {"--connect-to", "::10.9.9.9:"}), "tunnel");
+    EXPECT_THAT(dig("intranet.corp.example"), HasSubstr("203.0.113.50"));
+    mac.fetch("http://10.9.9.9", {"--interface", "en0", "--max-time", "1"});
+  };
+  expect_both();
+  EXPECT_THAT(mac.run({"dig", "+timeout=30", "large.example", "TXT"}).output,
+              HasSubstr("ANSWER: 12"));
+  EXPECT_EQ(bed.queries().back().transport, "tcp");
+
+  bed.set_policy(R"({"exclude": null, "include": [{"address": "10.0.0.0/8"}]})");
+  ask(request::RefreshRegistration{});
+  bed::wait_until("the new policy", [&] { return way_to("203.0.113.10", {"-m2"}) == "direct"; });
+  wait_for_status("Connected");
+  expect_both();
+
+  for (const bed::Query& query : bed.queries())
+    if (query.resolver == "router") EXPECT_EQ(query.via, "direct") << query.name;
+  for (const bed::Flow& flow : router.flows())
+    if (flow.destination == ip::Address(10, 9, 9, 9))
+      EXPECT_EQ(flow.destination_port, 53) << flow.protocol;
+}
+
 TEST_P(Names, OfFallbackDomainsGoNowhereWithoutTheAutomaticFallback) {
   connect_with(
       R"({"disable_auto_fallback": true, "fallback_domains": [{"suffix": "corp.example"}]})");

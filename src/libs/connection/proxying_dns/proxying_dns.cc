@@ -13,6 +13,7 @@
 #include "platform/paths.h"
 #include "product/service_addresses.h"
 #include "proxying_dns/access_jwt_cache.h"
+#include "proxying_dns/resolver_sockets.h"
 #include "proxying_dns/split_answers.h"
 #include "proxying_dns/upstream_watch.h"
 #include "settings/global_configuration.h"
@@ -244,6 +245,7 @@ Task<dns_proxy::SharedDnsProxyConfig> ProxyingDns::proxy_config(DnsStart* start)
     bool upstream_is_v4 = start->resolvers.endpoints.at(0).address.is_v4();
     shared.tun_address = ip::SocketAddress{upstream_is_v4 ? v4 : v6, 0};
     shared.tunnel_addresses = {v4, v6};
+    shared.protect_fallback = resolver_sockets(start->tunnel_name, config_->network_info);
     split_updates_ = std::make_shared<split_tunnel::SplitUpdateCoordinator>(config_->firewall);
     shared.answer_hook =
         split_tunnel_hook(std::make_shared<split_tunnel::DnsSplitTracker>(

@@ -23,6 +23,7 @@ struct DnsStart {
   async::BroadcastSender<dns_log::DnsLogEntry> log_sender;
 
   // From the connection's tunnel. Null and empty without a tunnel.
+  std::string tunnel_name = {};
   std::unique_ptr<split_tunnel::RouteManager> route_manager = nullptr;
   split_tunnel::IpRange fixed_addresses = {};
   // Null if the daemon itself installs the resolvers in the system.

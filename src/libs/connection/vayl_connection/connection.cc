@@ -150,6 +150,7 @@ Task<StartupResult<>> VaylConnection::start_components(ConnectionStartParameters
         .retry = {parameters.captive_portal_fw_until, std::move(parameters.captive_lock),
                   parameters.attempt_context},
         .log_sender = parameters.dns_log_sender,
+        .tunnel_name = parts_->tunnel ? parts_->tunnel->tunnel_name().value_or("") : "",
         .route_manager = std::move(parts_->tunnel_info.route_manager),
         .fixed_addresses = parts_->tunnel_info.fixed_addresses,
         .writer = std::move(writer),

@@ -76,7 +76,7 @@ dns_resolver::Resolver resolver_of(dns_resolver::SystemConfig system, const Boun
     if (std::ranges::none_of(system.config.servers, [](const auto& server) {
           return server.address.address.is_loopback();
         })) {
-      sockets.protect = [address = bound->address](int socket) {
+      sockets.protect = [address = bound->address](int socket, auto&) {
         return platform::bind_to_interface_of(socket, address.bytes());
       };
     }

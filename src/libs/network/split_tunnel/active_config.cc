@@ -105,10 +105,14 @@ std::vector<LinkResolver> resolvers_beside_tunnel(std::span<const ip::Address> r
 
 LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
                                 const network_info::NetworkInfo& network) {
-  LanRangeConfig config{.resolvers =
-                            resolvers_beside_tunnel(network.non_vayl_dns_servers(), network)};
-  // Enforced routes win however wide they are.
-  if (settings.enforce_routes)
+  LanRangeConfig config;
+  // Enforced routes win however wide they are, and also over a socket's interface.
+  const bool are_enforced = settings.enforce_routes && settings::uses_network_extension(settings);
+  const bool system_asks =
+      !settings::proxies_dns(settings.operation_mode) || settings.non_primary_dns == true;
+  if (are_enforced || system_asks)
+    config.resolvers = resolvers_beside_tunnel(network.non_vayl_dns_servers(), network);
+  if (are_enforced)
     for (LinkResolver& resolver : config.resolvers)
       resolver.link = ip::Network(resolver.address, 0);
   auto lan = usable_network(settings, network);

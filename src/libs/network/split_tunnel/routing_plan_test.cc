@@ -69,6 +69,25 @@ TEST(ActiveSplitConfig, GrantsNoMoreOfTheLanThanIsAllowed) {
   EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1", "198.51.100.2").excluded);
 }
 
+// A route that leaves a resolver out takes all that the same server offers away from the tunnel.
+TEST(ActiveSplitConfig, RoutesSpareAResolverOnlyForThoseWhoFollowThem) {
+  auto office = on_lan("10.1.0.0/16", "10.1.0.1", "10.1.37.5");
+  office.dns_servers = {{address("10.9.9.9"), 53}};
+  auto is_spared = [&](auto change) {
+    settings::GlobalConfiguration settings;
+    change(settings);
+    return !lan_range_config(settings, office).resolvers.empty();
+  };
+  EXPECT_FALSE(is_spared([](auto&) {}));
+  EXPECT_FALSE(is_spared([](auto& s) { s.enforce_routes = true; })) << "of the extension alone";
+  EXPECT_TRUE(is_spared([](auto& s) {
+    s.enforce_routes = true;
+    s.tunnel_provider = settings::TunnelProvider::NetworkExtension;
+  }));
+  EXPECT_TRUE(is_spared([](auto& s) { s.operation_mode = settings::OperationMode::TunnelOnly; }));
+  EXPECT_TRUE(is_spared([](auto& s) { s.non_primary_dns = true; }));
+}
+
 TEST(ActiveSplitConfig, AnEndpointWithoutAPortGetsThoseOfTheProtocol) {
   settings::GlobalConfiguration settings;
   settings.override_vayl_endpoint = ip::SocketAddress{address("2001:db8::1"), 0};
@@ -209,19 +228,25 @@ NETWORK_TEST(Routes, FollowThePlanInExcludeMode) {
   EXPECT_FALSE(tunnel.carries("192.168.7.1"));
 }
 
+// The system itself asks the network's resolvers then.
+settings::GlobalConfiguration without_dns_proxy(settings::GlobalConfiguration settings) {
+  settings.operation_mode = settings::OperationMode::TunnelOnly;
+  return settings;
+}
+
 // Only the second policy takes the local network away from its link.
 NETWORK_TEST(Routes, LeaveTheResolversOfTheMacsLinksToThem) {
   mac->write("/var/db/platform/network/en0.dns", "nameserver 192.168.7.7\nnameserver fd07::1\n");
   for (std::vector<std::string_view> excluded :
        {std::vector<std::string_view>{"192.168.0.0/16"}, {"10.0.0.0/8"}}) {
-    Tunnel tunnel(mac, with_split(SplitConfig::Exclude, excluded));
+    Tunnel tunnel(mac, without_dns_proxy(with_split(SplitConfig::Exclude, excluded)));
     CO_ASSERT(tunnel.manager->exclude_from_tunnel(address("fd07::99")));
     for (auto outside : {"192.168.7.1", "192.168.7.7", "fd07::1"})
       EXPECT_FALSE(tunnel.carries(outside)) << outside;
     EXPECT_EQ(tunnel.carries("192.168.7.9"), excluded[0] == "10.0.0.0/8");
     mac->run("ip link delete utun0");
   }
-  Tunnel tunnel(mac, with_split(SplitConfig::Exclude, {}));
+  Tunnel tunnel(mac, without_dns_proxy(with_split(SplitConfig::Exclude, {})));
   EXPECT_FALSE(tunnel.carries("fd07::1") || tunnel.carries("fd07::9")) << "the link's route wins";
 }
 
@@ -230,8 +255,9 @@ NETWORK_TEST(Routes, LeavePrivateResolversThatTheNetworkHasNamedToTheRouter) {
   mac->write("/var/db/platform/network/en0.dns",
              "nameserver 10.9.9.9\nnameserver fd99::9\nnameserver 198.51.100.53\n");
   for (auto mode : {SplitConfig::Exclude, SplitConfig::Include}) {
-    Tunnel tunnel(
-        mac, with_split(mode, {mode == SplitConfig::Include ? "10.0.0.0/8" : "203.0.113.77/32"}));
+    const auto settings =
+        with_split(mode, {mode == SplitConfig::Include ? "10.0.0.0/8" : "203.0.113.77/32"});
+    Tunnel tunnel(mac, without_dns_proxy(settings));
     EXPECT_FALSE(tunnel.carries("10.9.9.9") || tunnel.carries("fd99::9"));
     EXPECT_TRUE(tunnel.carries("10.9.9.8"));
     EXPECT_EQ(tunnel.carries("198.51.100.53"), mode == SplitConfig::Exclude);

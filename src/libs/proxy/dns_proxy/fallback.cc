@@ -150,9 +150,10 @@ Task<FallbackOutcome> FallbackBehavior::ask_default(const dns::Message* request)
 
 Task<> update_default_client(std::shared_ptr<DefaultClientSlot> slot,
                              async::WatchReceiver<FallbackServers> updates,
-                             dns_resolver::SystemConfig system, HostsSnapshot hosts) {
+                             dns_resolver::SystemConfig system, HostsSnapshot hosts,
+                             dns_resolver::ConnectionSettings::Protect protect) {
   while (co_await updates.changed()) {
-    auto client = build_default_handler(updates.latest(), system, hosts);
+    auto client = build_default_handler(updates.latest(), system, hosts, protect);
     *co_await slot->write() = std::move(client);
   }
 }

@@ -83,6 +83,7 @@ class FallbackBehavior {
 // one.
 async::Task<> update_default_client(std::shared_ptr<DefaultClientSlot> slot,
                                     async::WatchReceiver<FallbackServers> updates,
-                                    dns_resolver::SystemConfig system, HostsSnapshot hosts);
+                                    dns_resolver::SystemConfig system, HostsSnapshot hosts,
+                                    dns_resolver::ConnectionSettings::Protect protect = {});
 
 }  // namespace dns_proxy

@@ -108,7 +108,7 @@ Resolver new_specific_fallback(const std::vector<ip::Address>& servers, HostsSna
 
 std::optional<DefaultFallbackClient> build_default_handler(
     const std::optional<FallbackServers>& servers, const dns_resolver::SystemConfig& system,
-    HostsSnapshot hosts) {
+    HostsSnapshot hosts, dns_resolver::ConnectionSettings::Protect protect) {
   if (!servers) {
     LOG_INFO("No default fallback IPs set when setting up DNS");
     return std::nullopt;
@@ -138,7 +138,10 @@ std::optional<DefaultFallbackClient> build_default_handler(
   options.retries = 0;
   options.parallel_servers = parallel_fallback_servers;
   options.edns = true;
-  return DefaultFallbackClient{std::move(addresses), Resolver(std::move(config), options)};
+  return DefaultFallbackClient{
+      std::move(addresses),
+      Resolver(std::move(config), options,
+               dns_resolver::standard_provider({.protect = std::move(protect)}))};
 }
 
 }  // namespace dns_proxy

@@ -51,9 +51,9 @@ struct DefaultFallbackClient {
 using FallbackServers = std::set<ip::SocketAddress>;
 
 // None when the default fallback is disabled, which is not the same as having no servers. Leaves
-// out the proxy's own addresses, or it would ask itself.
+// out the proxy's own addresses, or it would ask itself. `protect` may be empty.
 std::optional<DefaultFallbackClient> build_default_handler(
     const std::optional<FallbackServers>& servers, const dns_resolver::SystemConfig& system,
-    HostsSnapshot hosts);
+    HostsSnapshot hosts, dns_resolver::ConnectionSettings::Protect protect);
 
 }  // namespace dns_proxy

@@ -121,13 +121,14 @@ Task<DnsServeError> serve_dns(DnsConfiguration configuration, SharedDnsProxyConf
   // Before the first query, which would be refused while the slot is empty.
   auto& updates = shared.fallback_updates;
   auto client = build_default_handler(updates ? std::optional(updates->latest()) : std::nullopt,
-                                      shared.system, hosts);
+                                      shared.system, hosts, shared.protect_fallback);
   *co_await default_client->write() = std::move(client);
 
   async::TaskSet<> helpers;
   if (updates) {
     helpers.spawn("DNS fallback updater",
-                  update_default_client(default_client, *updates, shared.system, hosts));
+                  update_default_client(default_client, *updates, shared.system, hosts,
+                                        shared.protect_fallback));
   }
   if (auto* channel = std::get_if<DnsChannel>(&method))
     co_return co_await serve_channel(&proxy, std::move(*channel));

@@ -37,6 +37,8 @@ struct SharedDnsProxyConfig {
   std::vector<FallbackDomain> fallback_domains = {};
   // If empty, queries for fallback domains without their own servers are refused.
   std::optional<async::WatchReceiver<FallbackServers>> fallback_updates = {};
+  // Keeps the queries to these servers out of the tunnel. Empty without one.
+  dns_resolver::ConnectionSettings::Protect protect_fallback = {};
   std::shared_ptr<DohJwtCache> jwt_cache = nullptr;
   SharedTlsFailure tls_failure = nullptr;
   AnswerHook answer_hook = {};
