@@ -176,8 +176,10 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
     co_return IpcStatus::of(error);
   }
   auto status = co_await apply_fetched(*std::move(answered.result), std::move(keys));
-  attempts_.has_fetch_failed = status != IpcStatus::Success;
-  state_.end_refresh(state_.any_registration());
+  const auto active = state_.any_registration();
+  // One that is still due would be fetched again with each attempt to connect.
+  attempts_.has_fetch_failed = status != IpcStatus::Success || active->config.needs_refresh();
+  state_.end_refresh(active);
   co_return status;
 }
 

@@ -295,7 +295,7 @@ void World::deliver(Call call, VaylRegistrationResponse response,
   if (fate == Fate::Unreadable) response.policy.reset();
   std::string text(record::to_secret_json(response).reveal());
   if (auto at = text.find(R"("policy":null)"); at != text.npos && fate == Fate::Unreadable)
-    text.replace(at, 13, R"("policy":{"operation_mode":"something_new"})");
+    text.replace(at, 13, R"("policy":[])");
   auto send = [call = std::move(call), text = std::move(text),
                context = std::move(context)]() mutable {
     auto read = call.request.read_answer(json::Value::parse(text).value());

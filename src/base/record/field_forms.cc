@@ -8,6 +8,7 @@ bool WithOlderForm::read(Reader& reader, const json::Node& node, void* value) co
   if (current_.read(reader, node, value)) return true;
   std::string failure = reader.message();
   if (read_old(reader, node, value)) return true;
+  if (reader.message().empty()) return reader.fail(std::move(failure), node.after);
   return reader.fail(failure + "; in the older form: " + reader.message(), node.after);
 }
 

@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "fs/atomic_write.h"
+#include "fs/file.h"
 #include "mesh_dns/records.h"
+#include "paths/paths.h"
 #include "platform/paths.h"
 #include "scenarios/configurations.h"
 #include "scenarios/product.h"
 #include "settings/config.h"
+#include "settings/global_configuration.h"
 #include "vayl_ipc/answers.h"
 
 namespace scenarios {
@@ -100,6 +104,26 @@ TEST_F(Organization, ConnectsAMacWhoseResolversItLeavesAlone) {
   enrol_unattended("<key>switch_locked</key><true/><key>non_primary_dns</key><true/>");
   mac.wait_for_status("Connected");
   EXPECT_THAT(mac.fetch("https://site.example").value_or(""), HasSubstr("tunnel"));
+}
+
+// Devices go back to this version, and their policy keeps what the next one has brought.
+TEST_F(Organization, KeepsItsDevicesWhenItsPolicyHasValuesThatTheyDoNotKnow) {
+  const std::string id = enrol();
+  bed.set_policy(
+      R"({"operation_mode": "something_new", "allowed_to_leave": false, "support_url": "u"})");
+  ask(request::RefreshRegistration{});
+  EXPECT_EQ(ask(request::GetSupportUrl{}), "u");
+
+  mac.stop_daemon();
+  std::string stored = fs::read_to_string_nofollow(paths::system_reg_config_path()).value();
+  const std::string unset = R"("operation_mode":null)";
+  stored.replace(stored.find(unset), unset.size(), R"("operation_mode":"something_new")");
+  stored.replace(stored.rfind(R"(,"checksum")"), stored.npos, "}");
+  fs::atomic_write_with(paths::system_reg_config_path(), stored).value();
+  start();
+  EXPECT_EQ(registration_id(), id);
+  EXPECT_EQ(ask(request::GetAppSettings{})->allowed_to_leave, false);
+  EXPECT_THAT(bed.devices(), SizeIs(1));
 }
 
 TEST_F(Organization, IsToldThePosture) {

@@ -6,6 +6,7 @@
 #include "error/try.h"
 #include "events/log.h"
 #include "record/describe.h"
+#include "registration/later_account.h"
 
 namespace api_endpoints {
 namespace {
@@ -181,8 +182,8 @@ DESCRIBE_RECORD(VaylRegistrationResponse) {
   record.field("key", key);
   record.field("token", token);
   record.field("config", config);
-  record.field("account", account);
-  record.field("policy", policy);
+  record.field("account", account).or_from(registration::account_of_later_version);
+  record.field("policy", policy).or_from(settings::readable_part);
   record.field("override_codes", override_codes);
   record.field("alternate_networks", alternate_networks);
   record.field("dex_tests", dex_tests);

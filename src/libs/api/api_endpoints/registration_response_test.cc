@@ -61,6 +61,25 @@ TEST(RegistrationResponse, IsRefusedWhenItCannotBeUsed) {
   }
 }
 
+// Devices that have gone back to this version must not lose their registration for what a later one
+// has brought.
+TEST(RegistrationResponse, LosesOnlyTheValuesThatThisVersionDoesNotKnow) {
+  const auto policy = [](const std::string& members) {
+    return converted(R"("policy": {"allowed_to_leave": false)" + members + "}");
+  };
+  EXPECT_FALSE(policy("").needs_refresh());
+  const auto later = policy(R"(, "operation_mode": "something_new", "proxy_port": "any")");
+  EXPECT_EQ(later.policy->allowed_to_leave, false);
+  EXPECT_TRUE(later.needs_refresh());
+
+  const auto account = [](const std::string& members) {
+    return converted(R"("account": {"id": ")" + other + "\", " + members + "}").account;
+  };
+  for (auto members : {R"("account_type": "alliance", "organization": "Acme")",
+                       R"("account_type": "team", "managed": "half", "organization": "Acme")"})
+    EXPECT_EQ(account(members).organization(), "Acme");
+}
+
 TEST(RegistrationResponse, TellsAUsersRegistrationFromTheDevices) {
   auto identifiers = [](const std::string& id) {
     return converted(R"("hardware_id": "h", "physical_device_id": ")" + id + '"')

@@ -23,8 +23,8 @@ ENUMERATION(VaylAccountType);
 // The kinds of a VaylAccount, which names them too.
 namespace account_kind {
 
-// The accounts of consumers. The client treats them alike, but has to know them all: a registration
-// whose account does not read is lost.
+// The accounts of consumers, which the client treats alike. A kind that came after this version is
+// read as one that is known (later_account.h).
 struct Free {
   identifiers::AccountId id;
   RECORD(Free);

@@ -2,6 +2,7 @@
 
 #include "async/time.h"
 #include "record/describe.h"
+#include "registration/later_account.h"
 
 namespace registration {
 
@@ -26,8 +27,8 @@ DESCRIBE_RECORD(RegistrationConfig) {
   record.field("interface", interface);
   record.field("endpoints", endpoints);
   record.field("public_key", public_key);
-  record.field("account", account);
-  record.field("policy", policy);
+  record.field("account", account).or_from(account_of_later_version);
+  record.field("policy", policy).or_from(settings::readable_part);
   record.field("virtual_networks", virtual_networks).omit_unset().not_compared();
   record.field("uninstall_protection_account_pubkey", uninstall_protection_account_pubkey)
       .omit_unset();
@@ -45,7 +46,7 @@ DESCRIBE_RECORD(RegistrationConfig) {
 // A time too far ahead comes from a clock that was ahead then and has been set right.
 bool RegistrationConfig::needs_refresh() const {
   const auto now = async::wall_now();
-  return valid_until < timing::DateTime(now) ||
+  return (policy && policy->is_partial) || valid_until < timing::DateTime(now) ||
          valid_until > timing::DateTime(now + 2 * refresh_period);
 }
 

@@ -60,6 +60,7 @@ struct RegistrationConfig {
   std::optional<EntraProperties> entra_properties;
   RECORD(RegistrationConfig);
 
+  // Also while the policy lacks settings: the next version, or another policy, may bring them.
   bool needs_refresh() const;
   static timing::DateTime get_next_refresh_time();  // a day from now
 

@@ -96,6 +96,21 @@ TEST(RegistrationConfig, SaysWhatIsWrong) {
   }
 }
 
+TEST(RegistrationConfig, RefusesAPolicyAndAnAccountThatAreNotOnlyFromALaterVersion) {
+  const auto error = [](const std::string& members) {
+    return rewritten<RegistrationConfig>("{" + required + "," + members + "}");
+  };
+  EXPECT_EQ(error(R"("policy":[])"),
+            "invalid type: sequence, expected struct NetworkPolicySettings at line 1 column 371");
+  EXPECT_THAT(error(R"("policy":{"policy_id":"p","profile_id":"p"})"),
+              testing::StartsWith("duplicate field `profile_id` at"));
+  const std::string account = R"("account":{"account_type":"free")";
+  std::string text = "{" + required + "}";
+  text.replace(text.find(account), account.size(), R"("account":{"account_type":"team")");
+  EXPECT_THAT(rewritten<RegistrationConfig>(text),
+              testing::StartsWith("missing field `managed` at"));
+}
+
 TEST(RegistrationConfig, IsEqualUnlessTheDaemonHasToReact) {
   RegistrationConfig config = read("{" + required + "}");
   RegistrationConfig other = config;

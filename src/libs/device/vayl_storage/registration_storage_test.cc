@@ -130,6 +130,20 @@ TEST_F(Storage, AChangedByteOfTheConfigIsNeitherAnotherRegistrationNorOrganisati
   }
 }
 
+// As the next version may leave it on a device that goes back to this one.
+TEST_F(Storage, AConfigWithUnknownSettingsKeepsTheOthersAndIsDueForARefresh) {
+  auto made = member_of(acme);
+  made.config.policy = {.allowed_to_leave = false};
+  write(made);
+  std::string text = fs::read_to_string_nofollow(config_file).value();
+  const std::string mode = R"("operation_mode":null)";
+  text.replace(text.find(mode), mode.size(), R"("operation_mode":"something_new")");
+  std::ofstream(config_file) << text.substr(0, text.rfind(R"(,"checksum")")) << "}";
+  const auto loaded = load().value().config;
+  EXPECT_EQ(loaded.policy->allowed_to_leave, false);
+  EXPECT_TRUE(loaded.needs_refresh());
+}
+
 TEST_F(Storage, AFullDiskLosesNoEnrolment) {
   auto before = consumer(), after = consumer();
   after.config.public_key = std::string(4000, 'k');

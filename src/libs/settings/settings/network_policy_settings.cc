@@ -1,6 +1,9 @@
 #include "settings/network_policy_settings.h"
 
+#include "events/log.h"
+#include "json/value.h"
 #include "record/describe.h"
+#include "record/unreadable.h"
 #include "settings/service_mode.h"
 #include "settings/split_route.h"
 #include "settings/widened.h"
@@ -95,6 +98,18 @@ DESCRIBE_RECORD(NetworkPolicySettings) {
   record.field("allow_managed_deployments", allow_managed_deployments);
   record.field("global_acceleration", global_acceleration);
   record.field("virtual_networks", virtual_networks).omit_unset();
+  record.field("is_partial", is_partial).without_key().not_compared();
+}
+
+std::expected<std::optional<NetworkPolicySettings>, std::string> readable_part(json::Value policy) {
+  json::Object* members = policy.as_object();
+  const auto left_out = members ? record::drop_unreadable<NetworkPolicySettings>(*members)
+                                : std::vector<std::string>();
+  auto known = record::from_value<NetworkPolicySettings>(policy);
+  if (!known || left_out.empty()) return std::unexpected("");
+  LOG_WARN("Leaving out settings of the policy whose values cannot be read").with("keys", left_out);
+  known->is_partial = true;
+  return *std::move(known);
 }
 
 OptionalGlobalConfiguration NetworkPolicySettings::widen(const OptionalGlobalConfiguration&) const {

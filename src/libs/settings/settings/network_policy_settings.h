@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <optional>
 #include <string>
 #include <vector>
@@ -23,6 +24,10 @@
 #include "settings/tunnel.h"
 #include "settings/version_config.h"
 #include "settings/virtual_networks.h"
+
+namespace json {
+class Value;
+}
 
 namespace settings {
 
@@ -81,9 +86,15 @@ struct NetworkPolicySettings {
   std::optional<bool> allow_managed_deployments;
   std::optional<GlobalAcceleration> global_acceleration;
   std::optional<PolicyVirtualNetworks> virtual_networks;
+  bool is_partial = false;  // made by readable_part(), which had to leave settings out
   RECORD(NetworkPolicySettings);
 
   OptionalGlobalConfiguration widen(const OptionalGlobalConfiguration& weaker) const;
 };
+
+// Reads a policy that holds values which this version does not know, as a later version may have
+// brought them, and leaves those settings out. Otherwise one of them would cost the device its
+// registration, and with that all protection. Fails, without a text, where something else is wrong.
+std::expected<std::optional<NetworkPolicySettings>, std::string> readable_part(json::Value policy);
 
 }  // namespace settings

@@ -73,7 +73,8 @@ std::vector<std::string_view> members_apart() {
 // leaves out would not get into the file.
 TEST(SettingsLayer, TakesAllSettingsOfItsRecord) {
   EXPECT_THAT(members_apart<UserOverrides>(), ElementsAre("restricted_by", "version"));
-  EXPECT_THAT(members_apart<NetworkPolicySettings>(), ElementsAre("virtual_networks"));
+  EXPECT_THAT(members_apart<NetworkPolicySettings>(),
+              ElementsAre("is_partial", "virtual_networks"));
 }
 
 // ---- The built-in layer ----

@@ -91,19 +91,12 @@ async::Task<> keep_damaged(LayerFile file) {
       .with("copy", kept ? path + ".damaged" : "none: " + kept.error().to_text());
 }
 
-std::vector<std::string> drop_unreadable(const LayerFile& file, json::Object& members,
-                                         bool (*reads)(const json::Value& value)) {
-  std::vector<std::string> dropped;
-  for (const json::Member& member : members) {
-    if (!reads(json::Object{member})) dropped.push_back(member.key);
-  }
-  for (const std::string& key : dropped) {
-    members.erase(key);
+void log_skipped(const LayerFile& file, const std::vector<std::string>& keys) {
+  for (const std::string& key : keys) {
     LOG_WARN("Skipping a setting whose value cannot be read")
         .with("key", key)
         .with("path", file.path());
   }
-  return dropped;
 }
 
 bool differ_in_one_character(std::string_view one, std::string_view other) {

@@ -11,6 +11,7 @@
 #include "error/io_error.h"
 #include "json/value.h"
 #include "record/record.h"
+#include "record/unreadable.h"
 
 namespace settings_manager {
 
@@ -29,10 +30,7 @@ async::Task<error::Result<std::string>> read_layer(LayerFile file);
 void log_not_loaded(const LayerFile& file, const error::Error& error);
 async::Task<> keep_damaged(LayerFile file);
 async::Task<bool> write_layer(LayerFile file, std::string text);
-
-// Removes the members that `reads` refuses when each stands alone, and returns their keys.
-std::vector<std::string> drop_unreadable(const LayerFile& file, json::Object& members,
-                                         bool (*reads)(const json::Value& value));
+void log_skipped(const LayerFile& file, const std::vector<std::string>& keys);
 bool differ_in_one_character(std::string_view one, std::string_view other);
 }  // namespace detail
 
@@ -73,9 +71,8 @@ async::Task<LoadedLayer<Layer>> load(LayerFile file) {
 
   auto layer = record::from_json<Layer>(*text);
   if (!layer && members) {
-    loaded.skipped = detail::drop_unreadable(file, *members, [](const json::Value& alone) {
-      return record::from_value<Layer>(alone).has_value();
-    });
+    loaded.skipped = record::drop_unreadable<Layer>(*members);
+    detail::log_skipped(file, loaded.skipped);
     layer = record::from_value<Layer>(*value);
   }
   if (layer) {
