@@ -3,6 +3,7 @@
 #include "actor_configuration/virtual_networks.h"
 #include "api_endpoints/account.h"
 #include "error/try.h"
+#include "vayl_ipc/unregistered.h"
 
 namespace actor_configuration {
 
@@ -20,9 +21,7 @@ Task<IpcResponse> on_devices(Answered<GetDevicesRequest> answered) {
 AccountQueries::AccountQueries(State& state, ApiRequests& api,
                                const VirtualNetworks& virtual_networks, bus::Inbox& inbox)
     : state_(state), api_(api), virtual_networks_(virtual_networks) {
-  inbox.handle([this](ConfigRequest<request::GetRegistrationInfo>) {
-    return IpcResponse(registration_info());
-  });
+  inbox.handle(this, &AccountQueries::on_get_registration_info);
   inbox.handle(this, &AccountQueries::on_get_account);
   serve(inbox, this, &AccountQueries::on_get_devices);
 }
@@ -34,9 +33,18 @@ std::optional<registration::RegistrationInfo> AccountQueries::registration_info(
   return active->to_registration_info(announcement ? announcement->virtual_network : std::nullopt);
 }
 
+// The app offers a new beginning on a device without a registration. An error has it wait, as after
+// the start of the daemon; apps of earlier versions do the same.
+IpcResponse AccountQueries::on_get_registration_info(
+    ConfigRequest<request::GetRegistrationInfo>) const {
+  if (auto none = state_.ensure_none_is_awaited(); !none) return none.error();
+  return registration_info();
+}
+
 IpcResponse AccountQueries::on_get_account(ConfigRequest<request::GetAccount>) const {
   auto info = registration_info();
-  return info ? IpcResponse(std::move(*info)) : IpcStatus::MissingRegistration;
+  if (info) return *std::move(info);
+  return vayl_ipc::why_unregistered(state_.registration.value());
 }
 
 Served AccountQueries::on_get_devices(ConfigRequest<request::GetDevices>) {

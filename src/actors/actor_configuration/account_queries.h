@@ -15,6 +15,7 @@ class AccountQueries {
 
  private:
   std::optional<registration::RegistrationInfo> registration_info() const;
+  IpcResponse on_get_registration_info(ConfigRequest<request::GetRegistrationInfo>) const;
   IpcResponse on_get_account(ConfigRequest<request::GetAccount>) const;
   Served on_get_devices(ConfigRequest<request::GetDevices>);
 

@@ -82,8 +82,11 @@ Task<IpcStatus> ActiveRegistration::activate_new(Registration registration) {
         settings_manager::set_organization(*organization)));
   }
   bool has_predecessor = co_await is_place_taken(made);  // storing takes that off the list
+  const auto overwritten = co_await note_unread(made);
   auto status = co_await replace(*made);
+  if (overwritten && status == IpcStatus::Success) co_await device_deletions_.request(*overwritten);
   if (status != IpcStatus::Success) {
+    if (overwritten) co_await state_.storage.remove_retired(overwritten->registration_id);
     co_await device_deletions_.request(made->secrets);  // nobody could ever use or delete it
   } else if (has_predecessor) {
     co_await device_deletions_.request_stored(*organization,
@@ -91,6 +94,18 @@ Task<IpcStatus> ActiveRegistration::activate_new(Registration registration) {
                                               vayl_storage::RegistrationCacheType::Cached);
   }
   co_return status;
+}
+
+// The keychain was silent when the daemon started, so nobody knows yet what the next registration
+// overwrites. That is noted as one to delete before it is gone.
+Task<std::optional<RegistrationSecrets>> ActiveRegistration::note_unread(
+    SharedRegistration successor) const {
+  if (!state_.keychain_is_silent) co_return std::nullopt;
+  auto found = co_await state_.storage.get_reg_secrets_for_user(
+      vayl_storage::user_for_registration(*successor));
+  if (!found) co_return std::nullopt;
+  co_await state_.storage.add_retired(*found);
+  co_return *std::move(found);
 }
 
 Task<IpcStatus> ActiveRegistration::replace(Registration registration) {

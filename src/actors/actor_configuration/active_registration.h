@@ -67,6 +67,8 @@ class ActiveRegistration {
   // Puts a new registration, or a newer copy, in the place of the active one. Publishes it only if
   // it differs in what actors use.
   Task<IpcStatus> replace(Registration registration);
+  Task<std::optional<registration::RegistrationSecrets>> note_unread(
+      SharedRegistration successor) const;
   Task<> on_invalidated(registration::DetectedInvalidatedRegistration command);
   Task<bool> store(Registration registration);
   Task<> store_again();

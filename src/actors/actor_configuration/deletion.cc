@@ -91,8 +91,7 @@ Deletion::Deletion(State& state, ActiveRegistration& active, DeviceDeletions& de
 Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  CO_TRY(state_.ensure_keychain_has_answered());
-  if (!state_.is<registration::NewInProgress>() && !state_.awaits_config)
+  if (!state_.is<registration::NewInProgress>() && !state_.is_loading())
     CO_TRY(state_.ensure_registration());
   auto active = state_.any_registration();
   auto delay = active && active->config.connector_config ? connector_delay : 0s;
@@ -123,7 +122,6 @@ Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
 Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  CO_TRY(state_.ensure_keychain_has_answered());
   co_await active_.delete_mtls_identities();
   co_await drop_active();
   CO_TRY(outcome_of(co_await state_.manager.reset()));
@@ -136,6 +134,8 @@ Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service
   co_await delete_cached();
   // Also those of earlier deletions: when the client is gone, nobody repeats them.
   auto answers = co_await device_deletions_.request_all();
+  // The service cannot be told yet of a registration that the keychain does not give.
+  if (state_.keychain_is_silent) answers.push_back(async::oneshot<bool>().receiver);
   co_return StateRequestOutcome::deferred(
       await_service_and_delete_keys(std::move(answers), std::move(keys), if_service_is_silent));
 }
@@ -174,6 +174,10 @@ auto Deletion::drop_active(async::Duration delay) -> Task<Answers> {
   if (old || unfinished)
     answers.push_back(
         co_await device_deletions_.request(old ? old->secrets : unfinished->secrets, delay));
+  if (state_.keychain_is_silent) {
+    co_await state_.storage.delete_unread();
+    state_.is_unread_deleted = true;
+  }
   posture_.stop();
   enrolment_.forget_enrolments();
   state_.registration.send(registration::Missing{manual_deletion});

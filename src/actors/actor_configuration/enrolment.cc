@@ -121,6 +121,8 @@ Enrolment::Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,
 Served Enrolment::on_new_registration(ConfigRequest<request::NewRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_no_registration());
+  CO_TRY(state_.ensure_none_is_awaited());
+  CO_TRY(co_await state_.ensure_keychain_answers());
   if (auto token = service_token()) {  // a consumer's registration would not fit the settings
     review_last_enrolment(*token);
     futile_until_ = {};  // whoever asks may just have removed the cause
@@ -147,9 +149,11 @@ Served Enrolment::on_guild_registration(ConfigRequest<request::GuildRegistration
       .with("jwt", record::to_debug(*jwt))
       .with("owner", record::to_debug(owner));
 
+  CO_TRY(co_await state_.ensure_keychain_answers());
   if (auto current = state_.settings()->organization; current == jwt->organization) {
     LOG_DEBUG("User preferences not updated. Organization is already").with("org", *current);
   } else {
+    CO_TRY(state_.ensure_none_is_awaited());
     if (current) CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
     CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(jwt->organization)));
   }
@@ -167,7 +171,9 @@ Served Enrolment::on_connector_registration(
     ConfigRequest<request::VaylConnectorRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_no_registration());
+  CO_TRY(state_.ensure_none_is_awaited());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
+  CO_TRY(co_await state_.ensure_keychain_answers());
   auto token = settings::VaylConnectorToken::try_from(message.request.value);
   if (!token) co_return IpcStatus::InvalidVaylConnectorToken;
   CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(std::nullopt)));
@@ -251,6 +257,7 @@ bool Enrolment::may_enrol_unattended() const {
 
 Task<Outcome<>> Enrolment::spawn_service_token_registration(
     api_session::ServiceTokenCredentials token) {
+  CO_TRY(co_await state_.ensure_keychain_answers());
   // The settings begin anew, since they may be a consumer's. Nobody has touched the switch, though.
   const auto& manager = state_.manager;
   CO_TRY(outcome_of(co_await manager.update_user_prefs_with(settings_manager::keep_only_switch())));
@@ -333,7 +340,7 @@ Enrolment::Number Enrolment::begin() {
     reason_before_ = missing->reason;
     token_before_ = service_token();
   }
-  state_.registration.send(registration::NewInProgress());
+  state_.send_new_in_progress();
   return ++latest_;
 }
 
@@ -344,7 +351,8 @@ bool Enrolment::is_current(Number number) const {
 Task<> Enrolment::end(Number number, registration::RegistrationMissingReason reason) {
   if (!is_current(number)) co_return;
   next_attempt_ = async::after(retries_.next().value());
-  co_await active_.leave_organization();
+  // The settings must still fit a registration that is loading.
+  if (!state_.is_loading()) co_await active_.leave_organization();
   state_.send_missing(reason);
   // SettingsSync leaves an enrolment alone, so nobody else follows what has changed meanwhile.
   if (!state_.is_frozen && service_token() != token_before_) co_await enrol_with_service_token();

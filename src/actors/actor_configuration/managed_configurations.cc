@@ -39,6 +39,8 @@ ManagedConfigurations::ManagedConfigurations(State& state, ApiRequests& api,
 Served ManagedConfigurations::on_set_configuration(
     ConfigRequest<request::SetMDMConfiguration> message) {
   CO_TRY(state_.ensure_not_frozen());
+  // Nobody knows yet whose registration would have to be put aside.
+  if (state_.is_loading()) co_return IpcStatus::StorageError;
   const Config& name = message.request.value;
   if (!std::holds_alternative<settings::NamedConfig>(name)) {
     LOG_ERROR("Given config_name is not a MDM configuration").with("config_name", name);
@@ -207,7 +209,6 @@ Task<std::optional<Registration>> ManagedConfigurations::recreate_registration(
 }
 
 Task<bool> ManagedConfigurations::put_active_aside() const {
-  if (state_.is_loading()) co_return false;  // nobody knows yet which organisation's it is
   auto organization = state_.settings()->organization;
   if (!organization || !state_.registration.value().matches_org(*organization)) co_return true;
   co_return co_await active_.put_aside(state_.any_registration());
@@ -230,8 +231,10 @@ Task<> ManagedConfigurations::handle_mdm_configs_changed() {
     if (known.active_org && is_gone(*known.active_org) && user != active_user) {
       co_await device_deletions_.request_stored(*known.active_org, user.name,
                                                 RegistrationCacheType::Active);
-      // All accounts share one file, which is that of the registration in force if there is one.
-      if (!state_.any_registration()) co_await storage.delete_registration_config(user.name);
+      // All accounts share one file, which is that of the registration in force or loading, if
+      // there is one.
+      if (!state_.any_registration() && !state_.is_loading())
+        co_await storage.delete_registration_config(user.name);
     }
     for (const auto& organization : known.cached_orgs) {
       if (is_gone(organization))

@@ -430,7 +430,8 @@ ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
     EXPECT_TRUE(is_missing(device, DaemonStartup()));
     EXPECT_TRUE(device.state().is_loading());
     EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
-    auto deletion = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
+    auto deletion =
+        co_await bus::ask(ConfigRequest<request::DeleteAllRegistrations>{{}, false}, 1h);
     EXPECT_EQ(*deletion.value().get_if<IpcStatus>(), IpcStatus::StorageError);
 
     std::filesystem::remove(keychain);

@@ -15,7 +15,6 @@
 
 #include "actor_configuration/test_device.h"
 #include "daemon_status/messages.h"
-#include "platform/paths.h"
 
 namespace actor_configuration {
 namespace {
@@ -60,24 +59,6 @@ class FullDisk {
     const rlimit limits{size, RLIM_INFINITY};
     setrlimit(RLIMIT_FSIZE, &limits);
   }
-};
-
-// The keychain does not answer while it exists.
-class SilentKeychain {
- public:
-  SilentKeychain() {
-    std::filesystem::create_directories(items_);
-    std::filesystem::rename(items_, items_ + ".kept");
-    std::filesystem::create_symlink("/dev/null", items_);
-  }
-  SilentKeychain(const SilentKeychain&) = delete;
-  ~SilentKeychain() {
-    std::filesystem::remove(items_);
-    std::filesystem::rename(items_ + ".kept", items_);
-  }
-
- private:
-  const std::string items_ = platform::resolve("/var/db/platform/keychain/passwords");
 };
 
 class World {

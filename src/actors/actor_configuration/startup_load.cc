@@ -6,6 +6,7 @@
 #include "api_endpoints/network_defaults.h"
 #include "api_endpoints/registration_upkeep.h"
 #include "api_transport/direct_fetch.h"
+#include "async/blocking.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "managed_policy/policy_file.h"
@@ -13,6 +14,7 @@
 #include "settings/global_configuration.h"
 #include "settings_manager/local_policy.h"
 #include "settings_manager/mutators.h"
+#include "vayl_storage/config_file.h"
 
 namespace actor_configuration {
 
@@ -28,6 +30,8 @@ namespace {
 
 constexpr auto account_mismatch = registration::RegistrationInvalidatedReason::AccountMismatch;
 constexpr auto policy_patience = 15s;
+constexpr auto load_patience = 5min;
+constexpr std::uint64_t seconds_for_portal = 180;
 // Without the config the device cannot connect, and the firewall may hold all else back.
 const api_request::RetryPolicy until_answered = api_request::Custom{
     .backoff = backoff::Exponential{.min_delay = 2s, .max_delay = 1min, .jitter = true},
@@ -112,21 +116,6 @@ Task<Loaded> fetch_and_persist_registration_config(const State* state,
   co_return completed;
 }
 
-// The error of the system if the keychain has not given an item, or null for another failure.
-const error::IoError* keychain_failure(const StorageError& failure) {
-  if (failure.kind != Keyring || !failure.source) return nullptr;
-  return failure.source->as<error::IoError>();
-}
-
-bool is_absent(const StorageError& failure) {
-  const auto* answer = keychain_failure(failure);
-  return failure.kind == NotFound || (answer && answer->kind() == error::IoKind::not_found);
-}
-
-bool is_silence(const StorageError& failure) {
-  return keychain_failure(failure) && !is_absent(failure);
-}
-
 Task<Loaded> load(Subjects* subjects) {
   State& state = subjects->state;
   auto name = state.settings()->config_name;
@@ -161,6 +150,27 @@ Task<Loaded> verify(Subjects* subjects, Registration loaded) {
   co_await subjects->state.storage.delete_by_id(config.registration_id);
   co_await subjects->active.force_new_registration(account_mismatch);
   co_return std::unexpected(StorageError{NotFound});
+}
+
+// ---- While it is loading ----
+
+// Has the settings be what they were with the registration, so that the device stays protected by
+// its organisation's policy. While that is lost, nobody leaves an organisation, and there are some
+// minutes to log in to a captive portal: behind one, the policy could not be fetched again.
+Task<> apply_stored_policy(State* state) {
+  auto config = co_await async::blocking(vayl_storage::read_config_file);
+  const auto& secrets = state->awaits_config;
+  const bool is_organizations = secrets ? secrets->secrets.registration_id.is_team()
+                                        : state->settings()->organization.has_value();
+  std::optional<settings::NetworkPolicySettings> policy;
+  if (config) {
+    policy = config->policy;
+    require(co_await state->manager.upgrade_user_prefs(config->organization()));
+  } else if (is_organizations) {
+    policy.emplace().captive_portal = seconds_for_portal;
+    policy->allowed_to_leave = false;
+  }
+  require(co_await state->manager.update_api(std::move(policy)));
 }
 
 // ---- Going on with it ----
@@ -272,9 +282,12 @@ Task<> StartupLoad::begin() {
 
 Task<> StartupLoad::read() {
   State& state = subjects_->state;
+  const bool was_silent = state.keychain_is_silent;
   auto loaded = co_await load(subjects_);
-  state.keychain_is_silent = !loaded && is_silence(loaded.error());
+  state.keychain_is_silent = !loaded && loaded.error().is_silence();
+  state.is_unread_deleted = state.keychain_is_silent && co_await state.storage.is_unread_deleted();
   next_read_ = state.keychain_is_silent ? async::after(*pauses_.next()) : async::never;
+  if (state.keychain_is_silent && was_silent) co_return;
   if (!state.keychain_is_silent) co_await subjects_->device_deletions.request_all();
   if (loaded) loaded = co_await verify(subjects_, *std::move(loaded));
   if (loaded) {
@@ -282,14 +295,43 @@ Task<> StartupLoad::read() {
     co_return;
   }
   LOG_WARN("Failed to load Registration").with("error", loaded.error());
-  // Not after other failures: the registration may be read later, and must find settings that fit.
-  if (is_absent(loaded.error())) co_await subjects_->active.leave_organization();
-  auto missing = state.registration.value();
-  if (missing.is_loading() != state.is_loading())
-    state.send_missing(std::get<registration::Missing>(missing).reason);
+  state.is_overdue = false;
+  patience_end_ = state.is_loading() ? async::after(load_patience) : async::never;
+  if (state.is_loading()) {
+    co_await apply_stored_policy(&state);
+  } else {
+    require(co_await state.manager.update_api(std::nullopt));
+    // Not after other failures: the registration may be read later, and must find settings that
+    // fit.
+    if (loaded.error().is_absence()) co_await subjects_->active.leave_organization();
+  }
+  publish_loading();
+}
+
+// Tells the other actors whether a registration is loading, and whether that is overdue.
+void StartupLoad::publish_loading() {
+  State& state = subjects_->state;
+  const auto told = state.registration.value();
+  const bool is_overdue = state.is_loading() && state.is_overdue;
+  if (told.is_loading() == state.is_loading() && told.is_overdue() == is_overdue) return;
+  if (const auto* missing = std::get_if<registration::Missing>(&told)) {
+    state.send_missing(missing->reason);
+  } else if (state.is<registration::NewInProgress>()) {
+    state.send_new_in_progress();
+  }
+}
+
+void StartupLoad::lose_patience() {
+  patience_end_ = async::never;
+  if (!subjects_->state.is_loading()) return;
+  subjects_->state.is_overdue = true;
+  LOG_WARN("The stored registration cannot be read, so the device goes on without it")
+      .with("is_switch_locked", subjects_->state.settings()->switch_locked);
+  publish_loading();
 }
 
 Task<> StartupLoad::go_on() {
+  if (patience_end_ <= async::now()) lose_patience();
   if (next_search_ <= async::now()) fetch_missing_config();
   if (next_read_ <= async::now()) co_await read_again();
 }
@@ -336,7 +378,8 @@ Task<> StartupLoad::on_registration_changed() {
   State& state = subjects_->state;
   const bool was_enrolling = std::exchange(is_enrolling_, state.is<registration::NewInProgress>());
   if (state.any_registration()) {
-    state.keychain_is_silent = false;
+    state.keychain_is_silent = state.is_unread_deleted = false;
+    patience_end_ = async::never;
     const auto found = std::exchange(state.awaits_config, nullptr);
     if (found && !state.is_active(found->secrets.registration_id))
       co_await subjects_->device_deletions.request(found->secrets);

@@ -21,9 +21,10 @@ using MissingConfigRequest = api_endpoints::GetConfigToSwitchRegistrationRequest
 //                                             given that, at once in each new network
 //   does not answer                           it is read again, with pauses that grow
 //
-// In the last two cases the state is loading: nothing enrols unattended, and the base firewall
-// holds if the switch is on. An enrolment by a user interrupts the search for the config, and ends
-// it by succeeding.
+// In the last two cases the registration is loading (registration_state.h), under the policy that
+// is stored beside it. That is overdue after five minutes in which the Mac was awake; the reading
+// and the search go on. An enrolment by a user interrupts the search for the config, and ends it by
+// succeeding.
 class StartupLoad {
  public:
   explicit StartupLoad(Subjects& subjects) : subjects_(&subjects) {}
@@ -38,13 +39,16 @@ class StartupLoad {
 
   // The event that the run loop waits for: another attempt at the keychain or the config is due.
   auto next() {
-    return async::on(async::Sleep(std::min(next_read_, next_search_)), [this] { return go_on(); });
+    return async::on(async::Sleep(std::min({next_read_, next_search_, patience_end_})),
+                     [this] { return go_on(); });
   }
 
  private:
   async::Task<> read();
   async::Task<> go_on();
   async::Task<> read_again();
+  void publish_loading();
+  void lose_patience();
   async::Task<IpcResponse> end_search(int number, Answered<MissingConfigRequest> answered);
 
   Subjects* subjects_;
@@ -52,6 +56,7 @@ class StartupLoad {
   int searches_ = 0;  // for the config
   async::Instant next_search_ = async::never;
   async::Instant next_read_ = async::never;
+  async::Instant patience_end_ = async::never;
   backoff::Delays pauses_{backoff::Exponential()};
 };
 

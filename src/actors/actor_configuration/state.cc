@@ -1,10 +1,13 @@
 #include "actor_configuration/state.h"
 
 #include "bus/send.h"
+#include "error/try.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
 #include "tpm/messages.h"
 #include "vayl_ipc/broadcast.h"
+#include "vayl_ipc/unregistered.h"
+#include "vayl_storage/accounts.h"
 
 namespace actor_configuration {
 
@@ -48,6 +51,20 @@ Outcome<> State::ensure_keychain_has_answered() const {
   return {};
 }
 
+Task<Outcome<>> State::ensure_keychain_answers() const {
+  const auto account = vayl_storage::user_for_kind(registration_kind());
+  if (!keychain_is_silent || !account) co_return Outcome<>();
+  auto found = co_await storage.get_reg_secrets_for_user(*account);
+  if (!found && found.error().is_silence()) co_return std::unexpected(IpcStatus::StorageError);
+  co_return Outcome<>();
+}
+
+Outcome<> State::ensure_none_is_awaited() const {
+  if (is_loading() && (!is_overdue || is_guild_locked()))
+    return std::unexpected(IpcStatus::StorageError);
+  return {};
+}
+
 bool State::is_frozen_for(std::string_view command) const {
   if (is_frozen)
     LOG_DEBUG("Skipping command as registration freeze is active.").with("command", command);
@@ -65,7 +82,7 @@ bool State::is_active(const identifiers::RegistrationId& id) const {
 
 Outcome<SharedRegistration> State::ensure_registration() const {
   if (auto active = any_registration()) return active;
-  return std::unexpected(IpcStatus::MissingRegistration);
+  return std::unexpected(vayl_ipc::why_unregistered(registration.value()));
 }
 
 Outcome<> State::ensure_no_registration() const {
@@ -74,15 +91,19 @@ Outcome<> State::ensure_no_registration() const {
 }
 
 Outcome<api_session::GuildSessionContext> State::get_session_details_for_gf() const {
-  auto active = any_registration();
-  if (!active) return std::unexpected(IpcStatus::MissingRegistration);
+  auto active = TRY(ensure_registration());
   auto session = api_session::GuildSessionContext::try_from(api_session::session_of(*active));
   if (!session) return std::unexpected(IpcStatus::InvalidAccountType);
   return *std::move(session);
 }
 
 void State::send_missing(registration::RegistrationMissingReason reason) {
-  registration.send(registration::Missing{std::move(reason), is_loading()});
+  registration.send(
+      registration::Missing{std::move(reason), is_loading(), is_loading() && is_overdue});
+}
+
+void State::send_new_in_progress() {
+  registration.send(registration::NewInProgress{is_loading(), is_loading() && is_overdue});
 }
 
 void State::set_silently(RegistrationState state) {

@@ -32,8 +32,14 @@ struct State {
   Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
   // Every request that changes the registration checks this first.
   Outcome<> ensure_not_frozen() const;
-  // Refuses deletions while the keychain is silent: it is unknown what they would have to delete.
+  // Refuses what would need the secrets of registrations that the silent keychain does not give.
   Outcome<> ensure_keychain_has_answered() const;
+  // The same, but asks the keychain once more. Every enrolment does: what cannot be stored would
+  // only be one more device at the service.
+  Task<Outcome<>> ensure_keychain_answers() const;
+  // Refuses a new beginning while the stored registration is loading. When that is overdue, it is
+  // refused only where the organisation forbids its users to leave.
+  Outcome<> ensure_none_is_awaited() const;
   // The same as ensure_not_frozen() for a command, which is to be dropped then. Logs that.
   bool is_frozen_for(std::string_view command) const;
 
@@ -47,10 +53,11 @@ struct State {
   Outcome<> ensure_no_registration() const;  // nor one under way
   Outcome<api_session::GuildSessionContext> get_session_details_for_gf() const;
 
-  // Whether a registration may be stored that cannot be used yet. The device counts as not
-  // registered then, but must not enrol unattended: that would overwrite the stored one.
-  bool is_loading() const { return keychain_is_silent || awaits_config; }
+  // Whether a registration is stored that cannot be used yet (registration_state.h). The device
+  // does not enrol unattended then: that would overwrite the stored one.
+  bool is_loading() const { return (keychain_is_silent && !is_unread_deleted) || awaits_config; }
   void send_missing(registration::RegistrationMissingReason reason);
+  void send_new_in_progress();
 
   // Replaces the state without publishing it; the next change publishes both.
   void set_silently(registration::RegistrationState state);
@@ -68,7 +75,9 @@ struct State {
   // The secrets of a registration that was stored without its config, while that has still to be
   // fetched; otherwise null.
   std::shared_ptr<const vayl_storage::SecretsWithoutConfig> awaits_config;
-  bool keychain_is_silent = false;               // since the start, so nobody knows what it holds
+  bool keychain_is_silent = false;  // since the start, so nobody knows what it holds
+  bool is_unread_deleted = false;   // somebody has had that deleted, which is done when it answers
+  bool is_overdue = false;          // what is loading, if anything is
   std::optional<std::string> alternate_network;  // the managed network that the device is in
   bool is_frozen = false;                        // an update of this software is being installed
   bool is_retired = false;                       // this software is being removed from the Mac

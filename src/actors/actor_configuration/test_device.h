@@ -8,6 +8,7 @@
 
 #include "actor_configuration/configuration_actor.h"
 #include "actor_configuration/state.h"
+#include "actor_configuration/test_keychain.h"
 #include "api_client/testing.h"
 #include "api_endpoints/new_registration.h"
 #include "api_endpoints/registration_upkeep.h"

@@ -157,9 +157,10 @@ bool wants_base_firewall(const Situation& situation) {
       situation.always_on() ||
       (settings.switch_locked && emergency_gate(situation) == EmergencyGate::Overridden);
   const auto& registration = situation.registration;
-  return has_tunnel(settings.operation_mode) &&
-         (registration.get_registration() || registration.is_loading()) && shall_be_connected &&
-         !trusted_network_reason(situation);
+  const bool waits =
+      registration.is_loading() && (!registration.is_overdue() || settings.switch_locked);
+  return has_tunnel(settings.operation_mode) && (registration.get_registration() || waits) &&
+         shall_be_connected && !trusted_network_reason(situation);
 }
 
 bool lacks_extension(const ConnectionStartupFailure& failure) {

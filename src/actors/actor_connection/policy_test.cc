@@ -34,6 +34,19 @@ ASYNC_TEST(Policy, NamesTheWeightiestReasonAndDecidesOnTheFirewall) {
        [](Settings&, Situation& now) {
          now.registration = registration::Missing{.is_loading = true};
        }},
+      {"RegistrationMissing", false,
+       [](Settings&, Situation& now) {
+         now.registration = registration::Missing{.is_loading = true, .is_overdue = true};
+       }},
+      {"RegistrationMissing", true,
+       [](Settings& set, Situation& now) {
+         set.switch_locked = true;
+         now.registration = registration::Missing{.is_loading = true, .is_overdue = true};
+       }},
+      {"RegistrationMissing", true,
+       [](Settings&, Situation& now) {
+         now.registration = registration::NewInProgress{.is_loading = true};
+       }},
       {"EmergencyDisconnect", false,
        [](Settings& set, Situation& now) {
          lock_in_emergency(set);

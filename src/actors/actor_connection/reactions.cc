@@ -153,7 +153,6 @@ Task<> ConnectionRunLoop::on_admin_override_changed(settings_manager::AdminOverr
 // ---- The registration ----
 
 Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChanged update) {
-  const bool was_loading = situation_.registration.is_loading();
   auto before = std::exchange(situation_.registration, update.state).get_registration();
   auto now = update.state.get_registration();
   bool has_both = before && now;
@@ -163,10 +162,10 @@ Task<> ConnectionRunLoop::on_registration_changed(registration::RegistrationChan
     virtual_network_.on_another_registration();
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::RegistrationChanged);
   }
-  if (has_none && was_loading == update.state.is_loading()) {
+  if (has_none && firewall_.is_on() == wants_base_firewall(situation_)) {
     co_await publish_status(derived_daemon_status());
   } else if (has_none) {
-    co_await disconnect(Derived{});  // the base firewall depends on it
+    co_await disconnect(Derived{});  // which also brings the base firewall in line
   } else if (!has_both || *before != *now) {
     co_await disconnect(Derived{});
     co_await reapply_firewall_and_reconnect(RegistrationReplaced{});

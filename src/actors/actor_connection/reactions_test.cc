@@ -131,6 +131,9 @@ ASYNC_TEST(Registration, KeepsTheFirewallClosedWhileItIsStillBeingLoaded) {
                               daemon_status::RegistrationMissing{registration::DaemonStartup{}}}));
   co_await world.tell(RegistrationChanged{registration::Missing{.is_loading = true}});
   EXPECT_NE(world.rules(), "");
+  co_await world.tell(
+      RegistrationChanged{registration::Missing{.is_loading = true, .is_overdue = true}});
+  EXPECT_EQ(world.rules(), "");
 }
 
 ASYNC_TEST(SplitTunnelCache, OutlastsAReconnectButNotTheNetworkOrTheRegistration) {

@@ -48,8 +48,9 @@ class Product : public bed::Scenario {
     start();
   }
 
-  // Empty without a registration.
+  // Empty without a registration, also while the stored one is loading.
   static std::string registration_id() {
+    if (status_of(request::GetRegistrationInfo{}) == "StorageError") return "";
     auto info = ask(request::GetRegistrationInfo{});
     return info ? info->id.to_text() : "";
   }

@@ -12,7 +12,14 @@ std::shared_ptr<const Registration> RegistrationState::get_registration() const 
 
 bool RegistrationState::is_loading() const {
   const auto* missing = std::get_if<Missing>(this);
-  return missing && missing->is_loading;
+  const auto* enrolment = std::get_if<NewInProgress>(this);
+  return (missing && missing->is_loading) || (enrolment && enrolment->is_loading);
+}
+
+bool RegistrationState::is_overdue() const {
+  const auto* missing = std::get_if<Missing>(this);
+  const auto* enrolment = std::get_if<NewInProgress>(this);
+  return (missing && missing->is_overdue) || (enrolment && enrolment->is_overdue);
 }
 
 bool RegistrationState::matches_org(const settings::Organization& organization) const {

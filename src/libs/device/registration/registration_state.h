@@ -14,11 +14,19 @@ namespace registration {
 
 struct Registration;
 
+// Two states tell of a stored registration that cannot be used yet. The device then belongs to
+// somebody, and will soon know to whom: it stays protected, and nobody is offered another
+// beginning. That is overdue after some minutes. From then on the device waits only where the
+// settings forbid anything else.
 struct Missing {
   RegistrationMissingReason reason;
-  bool is_loading = false;  // one may be stored, but cannot be read yet
+  bool is_loading = false;
+  bool is_overdue = false;  // only while it is loading
 };
-struct NewInProgress {};
+struct NewInProgress {  // by somebody who has signed in all the same, if another is loading
+  bool is_loading = false;
+  bool is_overdue = false;
+};
 struct Registered {
   std::shared_ptr<const Registration> registration;  // never null
 };
@@ -32,7 +40,8 @@ struct RegistrationState : std::variant<Missing, NewInProgress, Registered, Refr
   using variant::variant;
 
   std::shared_ptr<const Registration> get_registration() const;  // null when there is none
-  bool is_loading() const;  // false for a state other than Missing
+  bool is_loading() const;
+  bool is_overdue() const;
   bool matches_org(const settings::Organization& organization) const;
 
   std::string to_text() const;  // Registered(reg=t.8f14e45f-...)

@@ -15,4 +15,13 @@ namespace vayl_storage {
 Result<registration::RegistrationConfig> read_config_file();
 Result<> write_config_file(const registration::RegistrationConfig& config);
 
+// ---- Deleting a registration whose secrets the keychain does not give ----
+
+// Puts the file aside as a mark, by which slots::load() later knows that the secrets are those of a
+// deleted registration. If the file is lost, the mark holds for any.
+Result<> mark_unread_as_deleted();
+bool has_deletion_mark();
+bool is_marked_as_deleted(const identifiers::RegistrationId& id);
+void remove_deletion_mark();
+
 }  // namespace vayl_storage

@@ -143,6 +143,18 @@ void RegistrationStorage::issue_tpm_deletion_from_secrets(const Secrets& secrets
   slots::forget_key(secrets, remove_key_);
 }
 
+async::Task<> RegistrationStorage::delete_unread() const {
+  return on_pool<void>([=] {
+    if (auto marked = mark_unread_as_deleted(); !marked)
+      LOG_ERROR_TO(slots::target, "Failed to mark the registration as deleted")
+          .with("err", marked.error());
+  });
+}
+
+async::Task<bool> RegistrationStorage::is_unread_deleted() const {
+  return on_pool<bool>(has_deletion_mark);
+}
+
 async::Task<> RegistrationStorage::add_retired(Secrets secrets) const {
   return on_pool<void>([=] { retired::add(secrets); });
 }

@@ -75,6 +75,10 @@ class RegistrationStorage {
   // Works only for the two accounts that belong to no user.
   async::Task<> delete_registration_config(std::string username) const;
   void issue_tpm_deletion_from_secrets(const Secrets& secrets) const;
+  // For a keychain that does not answer: has load() delete the active registration as soon as that
+  // can be read, and leave it to the list below.
+  async::Task<> delete_unread() const;
+  async::Task<bool> is_unread_deleted() const;
 
   // ---- Given up here, and still to be deleted by the service ----
   async::Task<> add_retired(Secrets secrets) const;  // without its tunnel keys

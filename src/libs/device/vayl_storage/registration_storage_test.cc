@@ -144,6 +144,35 @@ TEST_F(Storage, AConfigWithUnknownSettingsKeepsTheOthersAndIsDueForARefresh) {
   EXPECT_TRUE(loaded.needs_refresh());
 }
 
+// Nothing can be deleted from a keychain that does not answer.
+TEST_F(Storage, ARegistrationThatNobodyCouldReadIsDeletedWhenTheKeychainAnswers) {
+  const std::string items = platform::resolve("/var/db/platform/keychain/passwords");
+  for (bool is_config_lost : {false, true}) {
+    for (bool has_successor : {false, true}) {
+      const auto deleted = member_of(acme), successor = member_of(acme);
+      write(deleted);
+      if (is_config_lost) std::filesystem::remove(config_file);
+      std::filesystem::rename(items, items + ".kept");
+      std::filesystem::create_symlink("/dev/null", items);
+      EXPECT_TRUE(load().error().is_silence());
+      EXPECT_FALSE(run(storage.is_unread_deleted()));
+      run(storage.delete_unread());
+      EXPECT_TRUE(run(storage.is_unread_deleted()));
+      std::filesystem::remove(items);
+      std::filesystem::rename(items + ".kept", items);
+
+      if (has_successor) write(successor);
+      auto loaded = load();
+      EXPECT_EQ(loaded.has_value(), has_successor);
+      EXPECT_TRUE(loaded || loaded.error().is_absence());
+      EXPECT_FALSE(run(storage.is_unread_deleted()));
+      EXPECT_EQ(run(storage.list_retired()).size(), has_successor ? 0 : 1);
+      run(storage.remove_retired(deleted.secrets.registration_id));
+      if (has_successor) run(storage.delete_registration(successor));
+    }
+  }
+}
+
 TEST_F(Storage, AFullDiskLosesNoEnrolment) {
   auto before = consumer(), after = consumer();
   after.config.public_key = std::string(4000, 'k');

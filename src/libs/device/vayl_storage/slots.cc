@@ -8,6 +8,7 @@
 #include "paths/paths.h"
 #include "vayl_storage/accounts.h"
 #include "vayl_storage/config_file.h"
+#include "vayl_storage/retired.h"
 
 namespace vayl_storage::slots {
 
@@ -71,6 +72,19 @@ Result<> delete_mismatched_registration(const std::string& account,
     LOG_WARN_TO(target, "Failed to remove mismatched registration config")
         .with("err", removed.error());
   }
+  return {};
+}
+
+// Somebody has deleted the registration while the keychain did not give its secrets.
+Result<> delete_marked(const std::string& account, const RegistrationSecrets& secrets,
+                       const RemoveKey& remove_key) {
+  LOG_INFO_TO(target, "Deleting the active registration, which was marked as deleted")
+      .with("registration_id", secrets.registration_id);
+  retired::add(secrets);
+  TRY(delete_from_keyring(active_slot, account));
+  std::ignore = cache::remove_user_active_registration(account);
+  forget_key(secrets, remove_key);
+  remove_deletion_mark();
   return {};
 }
 
@@ -149,7 +163,13 @@ Result<RegistrationSecrets> read_secrets(const KeyStoreEntry& entry, const std::
 Result<Registration> load(const std::string& account,
                           const std::optional<settings::Config>& config_name, RegistrationKind kind,
                           const RemoveKey& remove_key) {
-  auto secrets = TRY(read_secrets(active_slot, account));
+  auto found = read_secrets(active_slot, account);
+  if (found && is_marked_as_deleted(found->registration_id)) {
+    TRY(delete_marked(account, *found, remove_key));
+    return std::unexpected(StorageError{NotFound});
+  }
+  if (found || found.error().is_absence()) remove_deletion_mark();  // of an earlier one
+  auto secrets = TRY(std::move(found));
   reconcile_user_id(secrets, account, kind);
   auto config = TRY(read_config({secrets, config_name, kind}));
   if (secrets.registration_id != config.registration_id) {
@@ -180,6 +200,7 @@ Result<bool> write_active(const Registration& registration) {
       .with("config_name", debug_text(registration.config.config_name()))
       .with("username", account);
   TRY(replace_active_secrets(account, registration.secrets));
+  remove_deletion_mark();
   // If this fails, an older config of the same registration stays: a start without a network could
   // fetch none.
   auto written = write_config_file(registration.config);

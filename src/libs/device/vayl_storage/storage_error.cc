@@ -1,5 +1,6 @@
 #include "vayl_storage/storage_error.h"
 
+#include "error/io_error.h"
 #include "record/describe.h"
 #include "text/enum_table.h"
 
@@ -9,6 +10,16 @@ DESCRIBE_ENUMERATION(RegistrationKind) {
   enumeration.value<RegistrationKind::System>("System");
   enumeration.value<RegistrationKind::PreLogin>("PreLogin");
   enumeration.value<RegistrationKind::MultiUser>("MultiUser");
+}
+
+bool StorageError::is_absence() const {
+  const auto* answer = source ? source->as<error::IoError>() : nullptr;
+  return kind == Kind::NotFound ||
+         (kind == Kind::Keyring && answer && answer->kind() == error::IoKind::not_found);
+}
+
+bool StorageError::is_silence() const {
+  return kind == Kind::Keyring && source && source->as<error::IoError>() && !is_absence();
 }
 
 std::string StorageError::to_text() const {

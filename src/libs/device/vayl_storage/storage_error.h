@@ -39,6 +39,11 @@ struct StorageError {
   // Set for ConfigFileMissing and ConfigFileCorrupted, so that the config can be fetched again.
   std::shared_ptr<const SecretsWithoutConfig> found = {};
 
+  // Whether there is no registration, or the keychain does not say whether there is one. A damaged
+  // item is neither.
+  bool is_absence() const;
+  bool is_silence() const;
+
   std::string to_text() const;
   const error::Error* cause() const { return source ? &*source : nullptr; }
 };

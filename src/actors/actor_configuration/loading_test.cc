@@ -1,0 +1,149 @@
+// A device whose stored registration cannot be used yet, because the keychain does not answer or
+// the registration's config is lost.
+
+#include <filesystem>
+
+#include "actor_configuration/test_device.h"
+#include "network_info/messages.h"
+#include "settings_manager/mutators.h"
+
+namespace actor_configuration {
+namespace {
+
+using namespace api_endpoints;
+using registration::Missing;
+using registration::NewInProgress;
+
+registration::Registration member_of(const std::string& organization, bool may_leave = true) {
+  auto made = registration_with(organization);
+  made.config.policy->allowed_to_leave = may_leave;
+  made.config.policy->switch_locked = !may_leave;
+  return made;
+}
+
+// What the app asks before it offers a new beginning.
+Task<bool> has_client_wait() {
+  auto info = co_await bus::ask(ConfigRequest<request::GetRegistrationInfo>{}, 1h);
+  const auto* status = info.value().get_if<IpcStatus>();
+  co_return status && *status == IpcStatus::StorageError;
+}
+
+Task<std::string> delete_as_root() {
+  auto deleted = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
+  co_return std::string(deleted.value().get_if<IpcStatus>()->variant_name());
+}
+
+ASYNC_TEST(Loading, IsOverdueAfterFiveMinutesWhateverHappensMeanwhile) {
+  for (bool may_leave : {true, false}) {
+    TestDevice device;
+    const auto stored = member_of("acme", may_leave);
+    CO_ASSERT(co_await device.storage.write_active(stored));
+    std::optional<SilentKeychain> silence(std::in_place);
+    co_await device.start();
+    // The stored policy stays in force.
+    const auto settings = device.output->settings.configuration().value();
+    EXPECT_EQ(settings->organization, settings::Organization{"acme"});
+    EXPECT_EQ(settings->switch_locked, !may_leave);
+    for (int i = 0; i < 29; ++i) {
+      co_await bus::send_update(network_info::NetworkInfoChanged{});
+      EXPECT_EQ(co_await device.status_of(request::NewRegistration{}), "StorageError");
+      EXPECT_TRUE(device.state().is_loading() && !device.state().is_overdue());
+      EXPECT_TRUE(co_await has_client_wait());
+      co_await async::sleep(10s);
+    }
+    co_await async::sleep(11s);
+    EXPECT_TRUE(device.state().is_loading() && device.state().is_overdue());
+    EXPECT_EQ(co_await has_client_wait(), !may_leave);
+
+    silence.reset();
+    co_await async::sleep(1min);
+    CO_ASSERT(device.active());
+    EXPECT_EQ(device.active()->secrets.registration_id, stored.secrets.registration_id);
+    EXPECT_FALSE(device.state().is_loading());
+  }
+}
+
+// An app offers private use when the keychain has been silent for long.
+ASYNC_TEST(Loading, KeepsTheSwitchWhenAnEnrolmentIsRefused) {
+  TestDevice device;
+  CO_ASSERT(co_await device.storage.write_active(member_of("acme")));
+  CO_ASSERT(co_await fs::async_::write(
+      paths::app_settings_path(), R"({"version": 1, "organization": "acme", "always_on": true})"));
+  std::optional<SilentKeychain> silence(std::in_place);
+  co_await device.start();
+  co_await async::sleep(6min);
+  EXPECT_EQ(co_await device.status_of(request::NewRegistration{}), "StorageError");
+  EXPECT_EQ(co_await device.status_of(signed_in_to("globex")), "StorageError");
+  EXPECT_EQ(device.waiting<NewRegistrationRequest>(), 0u);
+  EXPECT_TRUE(std::holds_alternative<Missing>(device.state()));
+  silence.reset();
+  co_await async::sleep(1min);
+  EXPECT_TRUE(device.active());
+  EXPECT_TRUE(device.output->settings.configuration().value()->always_on);
+}
+
+ASYNC_TEST(Loading, LeavesNoDeviceBehindWhenItsUserSignsInMeanwhile) {
+  TestDevice device;
+  const auto stored = member_of("acme"), made = member_of("acme");
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  std::optional<SilentKeychain> silence(std::in_place);
+  co_await device.start();
+  silence.reset();
+  auto enrolled = device.client_asks(signed_in_to("acme"));
+  co_await settle();
+  CO_ASSERT(std::holds_alternative<NewInProgress>(device.state()));
+  EXPECT_TRUE(device.state().is_loading());
+  accept(device.take<NewRegistrationRequest>(), made);
+  EXPECT_EQ(co_await enrolled.wait(), "Success");
+  co_await settle();
+  const auto deletion = device.take<DeleteRegistrationRequest>();
+  EXPECT_EQ(deletion.request.session_ctx().reg_id(), stored.secrets.registration_id);
+  EXPECT_EQ(device.active()->secrets.registration_id, made.secrets.registration_id);
+}
+
+ASYNC_TEST(Loading, EndsWhenRootDeletesWhatNobodyCanRead) {
+  std::shared_ptr<platform::TemporaryRoot> mac;
+  const auto stored = member_of("acme", false);
+  std::optional<SilentKeychain> silence;
+  {
+    TestDevice device;
+    mac = device.root;
+    CO_ASSERT(co_await device.storage.write_active(stored));
+    silence.emplace();
+    co_await device.start();
+    EXPECT_EQ(co_await device.status_of(request::DeleteRegistration{}), "NotAuthorized");
+    EXPECT_TRUE(device.state().is_loading());
+    EXPECT_EQ(co_await delete_as_root(), "Success");
+    EXPECT_FALSE(device.state().is_loading());
+    EXPECT_FALSE(co_await has_client_wait());
+    EXPECT_FALSE(device.output->settings.configuration().value()->organization);
+  }
+  TestDevice device(mac);
+  co_await device.start();
+  EXPECT_FALSE(device.state().is_loading());
+  silence.reset();
+  co_await async::sleep(2min);
+  EXPECT_FALSE(device.active());
+  const auto deletion = device.take<DeleteRegistrationRequest>();
+  EXPECT_EQ(std::get<api_session::AnySessionContext>(deletion.request.session_ctx()).api_token,
+            stored.secrets.api_token);
+}
+
+// The lost config had the organisation's policy, which may have forbidden to leave.
+ASYNC_TEST(Loading, LetsNobodyLeaveAnOrganisationWhosePolicyIsLost) {
+  for (std::string organization : {"acme", ""}) {
+    TestDevice device;
+    CO_ASSERT(co_await fs::async_::write(
+        paths::mdm_path_override(),
+        "<dict><key>override_api_endpoint</key><string>127.0.0.1</string></dict>"));
+    CO_ASSERT(co_await device.storage.write_active(registration_with(organization)));
+    CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
+    co_await device.start();
+    CO_ASSERT(device.state().is_loading());
+    EXPECT_EQ(co_await device.status_of(request::DeleteRegistration{}),
+              organization.empty() ? "Success" : "NotAuthorized");
+  }
+}
+
+}  // namespace
+}  // namespace actor_configuration
