@@ -283,6 +283,7 @@ Task<> ConnectionRunLoop::handle_connection_runtime_failure(ConnectionRuntimeFai
 // The base rules stay until the firewall engine ends.
 Task<> ConnectionRunLoop::begin_shutdown() {
   shutting_down_ = true;
+  portal_search_.end();
   stand_in_.end();
   recheck_.disarm();
   dns_restore_deadline_ = async::never;

@@ -137,8 +137,15 @@ DaemonStatus disconnected_reason(const Situation& situation, const DaemonStatus&
 settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
                                           const settings::GlobalConfiguration& settings,
                                           async::Instant first_seen) {
-  if (!std::holds_alternative<registration::VaylAccount::Team>(registration.config.account))
-    return settings::EndTime::indefinitely();
+  return portal_login_until(
+      std::holds_alternative<registration::VaylAccount::Team>(registration.config.account),
+      settings, first_seen);
+}
+
+settings::EndTime portal_login_until(bool is_organizations,
+                                     const settings::GlobalConfiguration& settings,
+                                     async::Instant first_seen) {
+  if (!is_organizations) return settings::EndTime::indefinitely();
   std::uint64_t seconds = settings.captive_portal.value_or(0);
   if (seconds == 0) return {};
   // More would not fit the clock.

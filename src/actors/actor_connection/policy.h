@@ -66,6 +66,10 @@ daemon_status::DaemonStatus disconnected_reason(const Situation& situation,
 settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
                                           const settings::GlobalConfiguration& settings,
                                           async::Instant first_seen = async::now());
+// The same while nobody knows the registration, but for whose device it is.
+settings::EndTime portal_login_until(bool is_organizations,
+                                     const settings::GlobalConfiguration& settings,
+                                     async::Instant first_seen);
 
 // Whether the connection that these settings ask for soon measures the way to the edge.
 bool measures_network(const settings::GlobalConfiguration& settings);

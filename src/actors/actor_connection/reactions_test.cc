@@ -136,6 +136,29 @@ ASYNC_TEST(Registration, KeepsTheFirewallClosedWhileItIsStillBeingLoaded) {
   EXPECT_EQ(world.rules(), "");
 }
 
+// The registration's config may be lost, and is fetched again only after the login.
+ASYNC_TEST(Registration, LetsAUserLogInToAPortalWhileItIsStillBeingLoaded) {
+  World world;
+  auto told = world.bus.listen<vayl_ipc::BroadcastTransientUpdate>();
+  world.registration = registration::Missing{.is_loading = true};
+  world.settings.captive_portal = 60;
+  world.host->has_portal = true;
+  co_await world.start();
+  co_await sleep(1s);
+  EXPECT_TRUE(std::holds_alternative<vayl_ipc::update::CaptivePortalDetected>(
+      (co_await told.receive())->update));
+  EXPECT_EQ(world.rules(), "");
+  world.host->has_portal = false;
+  co_await sleep(6s);
+  EXPECT_EQ(co_await world.seconds_open(10min), 0);
+
+  world.host->has_portal = true;  // and nobody logs in
+  co_await world.move_to(cafe());
+  const int open = co_await world.seconds_open(10min);
+  EXPECT_GE(open, 50);
+  EXPECT_LE(open, 70);
+}
+
 ASYNC_TEST(SplitTunnelCache, OutlastsAReconnectButNotTheNetworkOrTheRegistration) {
   World world;
   co_await world.start_connected();

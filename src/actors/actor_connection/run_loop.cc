@@ -49,6 +49,7 @@ ConnectionRunLoop::ConnectionRunLoop(ConnectionActorArgs arguments)
       uplink_addresses_(uplink_addresses(situation_.network)),
       virtual_network_(std::move(arguments.vnet_announcement)),
       firewall_(arguments.firewall),
+      portal_search_(host_, arguments.firewall),
       controller_(arguments.firewall) {}
 
 Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<Task<>> messages) {
@@ -60,6 +61,7 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
 
   for (;;) {
     co_await reconcile_packet_tunnel();
+    if (!shutting_down_) portal_search_.follow(situation_);
     // clang-format off
     Event event = co_await async::select(
         on(shutdown.receive(),

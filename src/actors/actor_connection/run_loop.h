@@ -3,6 +3,7 @@
 #include "actor_connection/base_firewall.h"
 #include "actor_connection/controller.h"
 #include "actor_connection/portal_limit.h"
+#include "actor_connection/portal_search.h"
 #include "actor_connection/recheck.h"
 #include "actor_connection/stand_in.h"
 #include "actor_connection/virtual_network.h"
@@ -223,6 +224,7 @@ class ConnectionRunLoop {
   PortalLimit portal_limit_;
 
   BaseFirewall firewall_;
+  PortalSearch portal_search_;
   ConnectivityRecheck recheck_;
   std::optional<async::Receiver<daemon_status::ConnectionStatus>> status_receiver_;
   VaylConnectionController controller_;

@@ -1,5 +1,8 @@
 // Connecting on a network that wants a login first.
 
+#include <filesystem>
+
+#include "paths/paths.h"
 #include "scenarios/protected.h"
 
 namespace scenarios {
@@ -36,6 +39,22 @@ TEST_P(PortalLogin, IsWaitedForWithoutATunnelToo) {
   ASSERT_TRUE(mac.fetch("http://192.168.1.1/login", {"--data", ""}));
   wait_for_status("Connected");
   EXPECT_THAT(mac.fetch("https://site.example"), Optional(HasSubstr("direct")));
+}
+
+TEST_P(PortalLogin, ComesBeforeALostConfigCanBeFetchedAgain) {
+  bed.set_policy(R"({"captive_portal": 180})");
+  enrol_for_carrier();
+  const std::string id = registration_id();
+  connect();
+  mac.stop_daemon();
+  ASSERT_TRUE(std::filesystem::remove(paths::system_reg_config_path()));
+  bed({"portal", "redirect"});
+  start();
+  mac.wait_for_log("Beacon: CaptivePortalDetected");
+  EXPECT_EQ(registration_id(), "");
+  ASSERT_TRUE(mac.fetch("http://192.168.1.1/login", {"--data", ""}));
+  EXPECT_EQ(wait_for_registration(), id);
+  wait_for_status("Connected");
 }
 
 }  // namespace
