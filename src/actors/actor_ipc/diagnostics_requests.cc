@@ -55,7 +55,7 @@ Task<Outcome<std::string>> get_dex_data(request::GetDexData, Call) {
 
 // Orders the upload, which may take long, and answers at once.
 Task<Outcome<>> upload_stats(request::UploadStats, Call call) {
-  if (!call.registration) co_return std::unexpected(IpcStatus::MissingRegistration);
+  if (!call.registration) co_return std::unexpected(call.why_unregistered());
   if (!call.registration->secrets.registration_id.is_team())
     co_return std::unexpected(IpcStatus::InvalidAccountType);
   co_await bus::send(vayl_stats::UploadStatistics{});

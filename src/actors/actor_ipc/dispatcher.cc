@@ -8,6 +8,7 @@
 #include "privileged_collection/privileged_collection.h"
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
+#include "vayl_ipc/unregistered.h"
 
 namespace actor_ipc {
 
@@ -26,6 +27,10 @@ Outcome<> check_access(vayl_ipc::Access access, const Call& call) {
 
 Task<Outcome<>> outcome_when_made(Task<settings_manager::Answer> change) {
   co_return actor_configuration::outcome_of(co_await std::move(change));
+}
+
+IpcStatus Call::why_unregistered() const {
+  return vayl_ipc::why_unregistered(daemon.configuration.registration.value());
 }
 
 users::UserId Call::user() const {

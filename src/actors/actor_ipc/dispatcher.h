@@ -40,6 +40,8 @@ struct Call {
   // As they were when the request came.
   settings::SharedConfiguration settings;
   std::shared_ptr<const registration::Registration> registration;  // null when there is none
+  // The answer to a request that needs a registration, if there is none.
+  IpcStatus why_unregistered() const;
 
   bool is_root() const { return client.exec_context == ipc_socket::ExecContext::Privileged; }
   // The person for whom the client works. A collector that the daemon runs as "nobody" works for

@@ -27,7 +27,7 @@ std::uint64_t seconds_until(std::optional<async::Instant> end) {
 // ---- The administrator's code ----
 
 Outcome<registration::OverrideCodes> override_codes(const Call& call) {
-  if (!call.registration) return std::unexpected(IpcStatus::MissingRegistration);
+  if (!call.registration) return std::unexpected(call.why_unregistered());
   if (!call.registration->secrets.override_codes) return std::unexpected(IpcStatus::NotAuthorized);
   return *call.registration->secrets.override_codes;
 }

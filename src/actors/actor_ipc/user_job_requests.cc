@@ -45,7 +45,7 @@ Task<Outcome<SpeedTestIpcReportState>> start_speed_test(request::StartSpeedTest 
   if (!answered || !*answered) co_return std::unexpected(IpcStatus::Timeout);
   if (**answered) co_return map_speed_test_state(***answered, format);
   co_return std::unexpected(call.registration ? IpcStatus::InvalidAccountType
-                                              : IpcStatus::MissingRegistration);
+                                              : call.why_unregistered());
 }
 
 Task<Outcome<SpeedTestIpcReportState>> get_speed_test_results(request::GetSpeedTestResults request,

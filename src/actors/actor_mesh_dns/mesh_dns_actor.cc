@@ -7,6 +7,7 @@
 #include "mesh_dns/records.h"
 #include "registration/messages.h"
 #include "text/ascii.h"
+#include "vayl_ipc/unregistered.h"
 
 namespace actor_mesh_dns {
 namespace {
@@ -82,7 +83,7 @@ Result execute(Session session, mesh_dns::Clear clear) {
 Result handle_operation(mesh_dns::MeshDnsOperation operation) {
   auto state = co_await bus::ask(registration::GetRegistrationState{});
   if (!state) co_return std::unexpected(IpcStatus::Timeout);
-  if (!state->get_registration()) co_return std::unexpected(IpcStatus::MissingRegistration);
+  if (!state->get_registration()) co_return std::unexpected(vayl_ipc::why_unregistered(*state));
   auto session = Session::try_from(api_session::MaybeSessionContext::from(*state));
   if (!session) co_return std::unexpected(IpcStatus::InvalidAccountType);
   co_return co_await std::visit([&](auto kind) { return execute(*session, kind); }, operation);

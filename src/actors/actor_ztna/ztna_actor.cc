@@ -7,6 +7,7 @@
 #include "events/log.h"
 #include "registration/messages.h"
 #include "registration/registration.h"
+#include "vayl_ipc/unregistered.h"
 
 namespace actor_ztna {
 namespace {
@@ -56,7 +57,7 @@ Task<Outcome<vayl_ipc::TargetPage>> list_targets(vayl_ipc::TargetQuery query) {
   auto state = co_await bus::ask(registration::GetRegistrationState{});
   if (!state) co_return std::unexpected(IpcStatus::Timeout);
   const auto registration = state->get_registration();
-  if (!registration) co_return std::unexpected(IpcStatus::MissingRegistration);
+  if (!registration) co_return std::unexpected(vayl_ipc::why_unregistered(*state));
   auto session = GuildSessionContext::try_from(api_session::MaybeSessionContext::from(*state));
   if (!session) co_return std::unexpected(IpcStatus::InvalidAccountType);
 

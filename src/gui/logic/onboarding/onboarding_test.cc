@@ -419,6 +419,29 @@ ASYNC_TEST(Orchestrator, DoesNotWaitForEverForADaemonThatStarts) {
   EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
 }
 
+ASYNC_TEST(Orchestrator, OffersNoNewBeginningWhileTheDaemonLoadsARegistration) {
+  World world;
+  const auto starting = daemon_status::DaemonStatus(
+      daemon_status::Unable{daemon_status::RegistrationMissing{registration::DaemonStartup()}});
+  world.daemon.calls.wait_for_daemon_status = [&] {
+    return answer<daemon_status::DaemonStatus>(starting);
+  };
+  for (bool was_registered : {false, true}) {
+    if (was_registered) world.registration = RegistrationInfo{};
+    if (was_registered) co_await world.tell_of_registration();
+    world.registration = std::unexpected(IpcError::of(IpcStatus::StorageError));
+    if (!was_registered) co_await world.start();
+    world.daemon.tell(starting);
+    co_await world.tell_of_registration();
+    co_await async::sleep(std::chrono::minutes(5));
+    EXPECT_EQ(*world.orchestrator.phase(), was_registered ? Phase::app : Phase::starting);
+    world.registration = std::unexpected(IpcError::of(IpcStatus::MissingRegistration));
+    co_await world.tell_of_registration();
+    co_await async::sleep(std::chrono::seconds(11));
+    EXPECT_EQ(*world.orchestrator.phase(), Phase::onboarding);
+  }
+}
+
 ASYNC_TEST(Orchestrator, EnrollsAnewWhenTheUserAgrees) {
   World world;
   world.registration = RegistrationInfo{.account = VaylAccount::Team{.organization = "acme"}};

@@ -1,8 +1,8 @@
 // Decides which of its three phases the app is in, and so what its window shows.
 //
 //   phase        while
-//   starting     nobody knows whether the device is registered; with the reason, if the daemon
-//                cannot be reached
+//   starting     nobody knows whether the device is registered, since the daemon cannot be reached
+//                (with the reason) or is still loading the registration
 //   onboarding   it is not, or the user has agreed to another enrolment
 //   app          it is
 //
