@@ -1,9 +1,11 @@
 // Whatever becomes of the requests to the device API, the service and the device agree soon.
 //
 // A random walk plays the service, its edge, the Mac's disk and keychain, and the people around
-// them. Each episode brings some of the events below, with up to 20 s between them, and then lifts
-// all faults. From then on the device must connect with any key that the service knows, ask seldom,
-// and be one device of its organisation. SEEDS=100..200 chooses other walks than the usual few.
+// them. Each episode brings some of the events below, with up to 20 s between them. Some faults
+// then last for minutes: meanwhile the device is protected, or has a network and says why. After
+// that all are lifted. From then on the device must connect with any key that the service knows,
+// ask seldom, and be one device of its organisation. Nobody ever gets out of one that forbids it.
+// SEEDS=100..200 chooses other walks than the usual few.
 
 #include <sys/resource.h>
 
@@ -15,6 +17,8 @@
 
 #include "actor_configuration/test_device.h"
 #include "daemon_status/messages.h"
+#include "fs/atomic_write.h"
+#include "fs/file.h"
 
 namespace actor_configuration {
 namespace {
@@ -39,8 +43,12 @@ enum class Event : std::uint8_t {
   DeletionAsked,
   ConfigLost,
   KeychainSilent,
+  StartsWithoutKeychain,
+  PolicyOfLaterVersion,
+  ConfigOfLaterVersion,
+  PrivateUseChosen,
 };
-constexpr int events = 15;
+constexpr int events = 19;
 
 // The fates of an answer of the service.
 enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
@@ -61,9 +69,21 @@ class FullDisk {
   }
 };
 
+void bring_config_of_later_version() {
+  const std::string path = paths::system_reg_config_path();
+  std::string text = fs::read_to_string_nofollow(path).value_or("");
+  const std::string unset = R"("operation_mode":null)";
+  const auto at = text.find(unset), checksum = text.rfind(R"(,"checksum")");
+  if (at == text.npos || checksum == text.npos) return;
+  text.replace(checksum, text.npos, "}");
+  text.replace(at, unset.size(), R"("operation_mode":"something_new")");
+  EXPECT_TRUE(fs::atomic_write_with(path, text));
+}
+
 class World {
  public:
-  explicit World(unsigned seed) : random_(seed), is_attended_(seed % 2 == 0) {}
+  explicit World(unsigned seed)
+      : random_(seed), is_attended_(seed % 2 == 0), may_leave_(seed % 3 != 0) {}
 
   Task<> walk();
 
@@ -72,6 +92,9 @@ class World {
   void kill_daemon();
   Task<> begin(Event event);
   void ask_for_enrolment() const;
+  template <class R>
+  Task<> try_to_leave(R request);
+  Task<> expect_way_on();
   Task<> lift_faults();
   Task<> expect_agreement();
 
@@ -88,6 +111,7 @@ class World {
 
   std::mt19937 random_;
   const bool is_attended_;  // enrolled by somebody who signs in, and not by a service token
+  const bool may_leave_;    // the organisation allows it
   std::string story_;
   std::shared_ptr<platform::TemporaryRoot> root_;
 
@@ -98,6 +122,7 @@ class World {
   std::vector<async::Instant> requests_;
   VaylTunnelProtocol protocol_ = VaylTunnelProtocol::Masque;
   bool do_answers_go_wrong_ = false, is_api_down_ = false, is_edge_down_ = false;
+  bool has_later_values_ = false;  // which the device does not know, in its policy
 
   std::optional<FullDisk> full_disk_;
   std::optional<SilentKeychain> silent_keychain_;
@@ -248,7 +273,7 @@ VaylRegistrationResponse World::carry_out(const Call& call, Registration& known)
     known.secrets.public_key = rotation->secrets.keys.public_key;
     known.config.tunnel_key_data = rotation->tunnel_keys;
   }
-  known.config.policy->vayl_tunnel_protocol = protocol_;
+  if (known.config.policy) known.config.policy->vayl_tunnel_protocol = protocol_;
   return response_for(known);
 }
 
@@ -256,10 +281,16 @@ VaylRegistrationResponse World::carry_out(const Call& call, Registration& known)
 void World::enrol(Call call) {
   Attempt attempt;
   call.request.prepare_request_attempt(attempt).value();
-  auto made = registration_with("acme");
+  const auto request = call.request.as<NewRegistrationRequest>();
+  const bool is_private = std::holds_alternative<registration::Consumer>(request->auth_method);
+  auto made = registration_with(is_private ? "" : "acme");
   made.secrets.public_key = attempt.new_registration->keys.public_key;
-  made.config.tunnel_key_data = call.request.as<NewRegistrationRequest>()->setup.tunnel_keys;
-  made.config.policy->vayl_tunnel_protocol = protocol_;
+  made.config.tunnel_key_data = request->setup.tunnel_keys;
+  if (!is_private) {
+    made.config.policy->vayl_tunnel_protocol = protocol_;
+    made.config.policy->allowed_to_leave = may_leave_;
+    made.config.policy->switch_locked = !may_leave_;
+  }
   auto response = response_for(made);
   response.token = made.secrets.api_token;
   devices_[made.secrets.registration_id.to_text()] = made;
@@ -277,6 +308,10 @@ void World::deliver(Call call, VaylRegistrationResponse response,
   std::string text(record::to_secret_json(response).reveal());
   if (auto at = text.find(R"("policy":null)"); at != text.npos && fate == Fate::Unreadable)
     text.replace(at, 13, R"("policy":[])");
+  if (const std::string unset = R"("operation_mode":null)"; has_later_values_) {
+    if (auto at = text.find(unset); at != text.npos)
+      text.replace(at, unset.size(), R"("operation_mode":"something_new")");
+  }
   auto send = [call = std::move(call), text = std::move(text),
                context = std::move(context)]() mutable {
     auto read = call.request.read_answer(json::Value::parse(text).value());
@@ -346,9 +381,37 @@ Task<> World::begin(Event event) {
       co_await bus::send_update(registration::PullNewRegistrationConfig{});
       break;
     case Event::DeletionAsked:
-      TestDevice::client_asks(request::DeleteRegistration{}).detach();
+      co_await try_to_leave(request::DeleteRegistration{});
+      break;
+    case Event::PrivateUseChosen:
+      if (is_attended_) co_await try_to_leave(request::NewRegistration{});
+      break;
+    case Event::StartsWithoutKeychain:
+      kill_daemon();
+      if (!silent_keychain_) silent_keychain_.emplace();
+      co_await start_daemon();
+      break;
+    case Event::PolicyOfLaterVersion:
+      has_later_values_ = !has_later_values_;
+      co_await bus::send_update(registration::PullNewRegistrationConfig{});
+      break;
+    case Event::ConfigOfLaterVersion:
+      kill_daemon();
+      if (!full_disk_) bring_config_of_later_version();
+      co_await start_daemon();
       break;
   }
+}
+
+// The request of a user who wants out of the organisation, or into none.
+template <class R>
+Task<> World::try_to_leave(R request) {
+  const bool is_bound = !may_leave_ && (device_->active() || device_->state().is_loading());
+  auto asked = TestDevice::client_asks(std::move(request));
+  co_await settle();
+  if (!is_bound) co_return std::move(asked).detach();
+  EXPECT_TRUE(device_->active() || device_->state().is_loading()) << story_;
+  EXPECT_NE((co_await asked.wait()).value(), "Success") << story_;
 }
 
 void World::ask_for_enrolment() const {
@@ -357,6 +420,14 @@ void World::ask_for_enrolment() const {
   } else {
     TestDevice::client_asks(request::NewRegistration{}).detach();
   }
+}
+
+// The firewall holds a device back while its registration is loading. That must become overdue,
+// which opens it unless the policy locks the switch.
+Task<> World::expect_way_on() {
+  co_await async::sleep(6min);
+  const auto state = device_->state();
+  EXPECT_TRUE(!state.is_loading() || state.is_overdue()) << story_;
 }
 
 Task<> World::lift_faults() {
@@ -399,6 +470,10 @@ Task<> World::walk() {
       story_ += " " + std::to_string(event);
       co_await begin(Event(event));
       co_await async::sleep(std::chrono::milliseconds(one_of(20'000)));
+    }
+    if (one_of(4) == 0) {
+      story_ += " lasts";
+      co_await expect_way_on();
     }
     co_await lift_faults();
     co_await expect_agreement();
