@@ -29,6 +29,5 @@ std::optional<platform::Result<>> PipeWriter::poll_shutdown(Waiter&, Context&) n
 
 PipeReader standard_input() { return PipeReader(Descriptor::shared(STDIN_FILENO)); }
 PipeWriter standard_output() { return PipeWriter(Descriptor::shared(STDOUT_FILENO)); }
-PipeWriter standard_error() { return PipeWriter(Descriptor::shared(STDERR_FILENO)); }
 
 }  // namespace async

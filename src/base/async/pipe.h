@@ -38,6 +38,5 @@ class PipeWriter final : public ByteWriter {
 // The standard streams of this process. They stay open when the reader or writer is dropped.
 PipeReader standard_input();
 PipeWriter standard_output();
-PipeWriter standard_error();
 
 }  // namespace async

@@ -192,10 +192,6 @@ std::uint64_t Connection::peer_streams_left_bidi() const {
   return streams_left(state_->streams.map().counts(StreamKind::bidi));
 }
 
-std::uint64_t Connection::peer_streams_left_uni() const {
-  return streams_left(state_->streams.map().counts(StreamKind::uni));
-}
-
 std::uint64_t Connection::local_max_streams_bidi() const {
   return state_->streams.map().counts(StreamKind::bidi).local_limit;
 }
@@ -220,9 +216,6 @@ std::optional<std::size_t> Connection::dgram_max_writable_len() const {
   return state_->dgram_max_writable_len();
 }
 std::size_t Connection::dgram_send_queue_len() const { return state_->datagrams_out.size(); }
-std::size_t Connection::dgram_send_queue_byte_size() const {
-  return state_->datagrams_out.byte_size();
-}
 
 void Connection::set_datagram_receiver(DatagramReceiver* receiver) {
   state_->datagram_receiver = receiver;

@@ -182,7 +182,6 @@ class Connection {
 
   // How many more streams the peer lets this end open.
   std::uint64_t peer_streams_left_bidi() const;
-  std::uint64_t peer_streams_left_uni() const;
   // How many streams the peer may open in all.
   std::uint64_t local_max_streams_bidi() const;
 
@@ -194,7 +193,6 @@ class Connection {
   // The largest payload; nothing when none can be sent.
   std::optional<std::size_t> dgram_max_writable_len() const;
   std::size_t dgram_send_queue_len() const;
-  std::size_t dgram_send_queue_byte_size() const;
 
   // While there is a receiver, which stays the caller's, payloads go to it and are not queued.
   void set_datagram_receiver(DatagramReceiver* receiver);
