@@ -39,12 +39,13 @@ class ConfigurationActor : public bus::Actor {
   // Messages.
   Task<> on_emergency_disconnect(settings_manager::EmergencyDisconnectChanged message);
   Task<> on_package_update(registration::PackageUpdateStateChanged message);
+  Task<> on_power_status_changed(network_info::PowerStatusChanged message);
 
   State state_;
   settings::ConfigurationReceiver settings_ = state_.manager.configuration();
   async::WatchReceiver<RegistrationState> registration_ = state_.registration.subscribe();
   async::WatchReceiver<settings_manager::MdmConfigs> mdm_configs_ = state_.manager.mdm_configs();
-  async::WatchReceiver<std::optional<async::Instant>> admin_override_until_ =
+  async::WatchReceiver<std::optional<async::ContinuousInstant>> admin_override_until_ =
       state_.manager.admin_override_until();
   users::UserSessionEventStream sessions_;
   Loaded loaded_;
@@ -68,6 +69,7 @@ ConfigurationActor::ConfigurationActor(settings_manager::VaylSettingsManager man
       [this](const network_info::NetworkInfoChanged&) { startup_.fetch_missing_config(); });
   inbox.handle(this, &ConfigurationActor::on_emergency_disconnect);
   inbox.handle(this, &ConfigurationActor::on_package_update);
+  inbox.handle(this, &ConfigurationActor::on_power_status_changed);
 }
 
 // Changes come before messages, so that no flood of requests keeps them from being published.
@@ -157,6 +159,13 @@ Task<> ConfigurationActor::on_package_update(registration::PackageUpdateStateCha
     co_await subjects_.sync.sync_registration_state();
   }
   co_await send_transient_update(vayl_ipc::update::PackageUpdateStateChanged{in_progress});
+}
+
+// The first message of a wake-up comes before the network does. An override that has run out in the
+// sleep must end until then.
+Task<> ConfigurationActor::on_power_status_changed(network_info::PowerStatusChanged message) {
+  if (message.status == machine::PowerStatus::Suspend) co_return;
+  std::ignore = co_await state_.manager.end_expired_overrides();
 }
 
 }  // namespace

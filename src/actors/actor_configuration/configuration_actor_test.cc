@@ -3,10 +3,12 @@
 #include "actor_configuration/configuration_actor.h"
 
 #include "actor_configuration/connect_switch.h"
+#include "async/test_sleep.h"
 #include "async/testing.h"
 #include "bus/testing.h"
 #include "daemon_status/messages.h"
 #include "fs/async.h"
+#include "network_info/messages.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
 #include "registration/registration_config.h"
@@ -52,9 +54,23 @@ ASYNC_TEST(ConfigurationActor, PublishesBothEndsOfAnOverride) {
   auto settings = co_await mac.start();
   EXPECT_TRUE(co_await settings.set_admin_override_for(1h));
   auto until = (co_await changes.receive())->until;
-  EXPECT_EQ(until, async::now() + 1h);
+  EXPECT_EQ(until, async::continuous_after(1h));
   EXPECT_EQ((co_await bus::ask(GetSuppressionPolicy{})).value(), until);
   EXPECT_EQ((co_await changes.receive())->until, std::nullopt);
+}
+
+ASYNC_TEST(ConfigurationActor, EndsAnOverrideAsSoonAsTheMacWakes) {
+  Mac mac;
+  auto changes = mac.bus.listen<AdminOverrideChanged>();
+  auto settings = co_await mac.start();
+  EXPECT_TRUE(co_await settings.set_admin_override_for(1h));
+  co_await changes.receive();
+  async::let_system_sleep(8h);
+  const async::Instant woken = async::now();
+  co_await bus::send_update(
+      network_info::PowerStatusChanged{.status = machine::PowerStatus::WillWakeup});
+  EXPECT_EQ((co_await changes.receive())->until, std::nullopt);
+  EXPECT_EQ(async::now(), woken);
 }
 
 ASYNC_TEST(ConfigurationActor, TellsOfEachWishToBeConnected) {

@@ -101,7 +101,8 @@ std::string DisconnectReason::to_debug() const {
 EmergencyGate emergency_gate(const Situation& situation) {
   if (!is_in_emergency(*situation.settings)) return EmergencyGate::Open;
   const auto& until = situation.admin_override_until;
-  return until && *until > async::now() ? EmergencyGate::Overridden : EmergencyGate::Closed;
+  return until && *until > async::continuous_now() ? EmergencyGate::Overridden
+                                                   : EmergencyGate::Closed;
 }
 
 std::optional<DisconnectedReason> trusted_network_reason(const Situation& situation) {
@@ -150,7 +151,8 @@ settings::EndTime portal_login_until(bool is_organizations,
   if (seconds == 0) return {};
   // More would not fit the clock.
   constexpr std::uint64_t century = 100ULL * 365 * 24 * 3600;
-  return settings::EndTime::until(first_seen + std::chrono::seconds(std::min(seconds, century)));
+  const async::Duration seen_for = async::now() - first_seen;
+  return settings::EndTime::after(std::chrono::seconds(std::min(seconds, century)) - seen_for);
 }
 
 bool measures_network(const settings::GlobalConfiguration& settings) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 
+#include "async/continuous_time.h"
 #include "async/time.h"
 #include "daemon_status/connection_failure.h"
 #include "machine/power.h"
@@ -21,7 +22,7 @@ struct Situation {
   settings::SharedConfiguration settings;
   registration::RegistrationState registration;
   network_info::NetworkInfo network;
-  std::optional<async::Instant> admin_override_until = {};
+  std::optional<async::ContinuousInstant> admin_override_until = {};
   std::optional<machine::PowerStatus> power_status = {};
 
   bool always_on() const;

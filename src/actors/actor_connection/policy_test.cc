@@ -50,18 +50,18 @@ ASYNC_TEST(Policy, NamesTheWeightiestReasonAndDecidesOnTheFirewall) {
       {"EmergencyDisconnect", false,
        [](Settings& set, Situation& now) {
          lock_in_emergency(set);
-         now.admin_override_until = async::now();
+         now.admin_override_until = async::continuous_now();
        }},
       {"DisabledByOverride", true,
        [](Settings& set, Situation& now) {
          lock_in_emergency(set);
          set.unpause_time = EndTime::indefinitely();
-         now.admin_override_until = async::after(1ns);
+         now.admin_override_until = async::continuous_after(1ns);
        }},
       {"Paused", false,
        [](Settings& set, Situation& now) {
          set.auto_connect = 10;
-         set.unpause_time = EndTime::until(async::after(10min));
+         set.unpause_time = EndTime::after(10min);
          now.network = {};
        }},
       {"NoNetwork", true, [](Settings&, Situation& now) { now.network = {}; }},

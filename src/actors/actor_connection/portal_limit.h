@@ -11,7 +11,8 @@ namespace actor_connection {
 // organisation limits that (`captive_portal`), or a portal that nobody logs in to would keep it
 // open for good. The time runs from when the network's portal was first seen, through all attempts
 // that the daemon makes by itself. It begins anew in another network, for somebody who asks for the
-// connection, and where the portal wants another login some time after the last one.
+// connection, and where the portal wants another login some time after the last one. While the Mac
+// sleeps it stands still: nothing gets through the firewall, and nobody can log in.
 //
 // For the run loop only.
 class PortalLimit {

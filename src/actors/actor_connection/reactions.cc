@@ -318,7 +318,10 @@ Task<> ConnectionRunLoop::on_power_status_changed(network_info::PowerStatusChang
   LOG_DEBUG("Handling power status change").with("new_power_status", update.status);
   if (update.status == machine::PowerStatus::Wakeup) {
     LOG_INFO("Wake event received").with("always_on", situation_.always_on());
-    if (situation_.always_on()) {
+    const settings::EndTime& lan_access = situation_.settings->lan_access_time;
+    if (!lan_access.is_none() && lan_access.expired()) {
+      LOG_DEBUG("Access to the local network has expired; its end makes the connection anew");
+    } else if (situation_.always_on()) {
       co_await reconnect_if_lost_in_sleep();
     } else {
       LOG_DEBUG("Skipping wake reconnect: always_on is disabled");

@@ -1,6 +1,7 @@
 // Following the settings, the registration, the network and the virtual network.
 
 #include "actor_connection/test_world.h"
+#include "async/test_sleep.h"
 #include "vayl_ipc/broadcast.h"
 
 namespace actor_connection::test {
@@ -91,7 +92,7 @@ ASYNC_TEST(Emergency, KeepsTheDeviceDisconnectedButForAnOverride) {
             vayl_ipc::IpcStatus::ReconnectFailed);
   EXPECT_EQ(world.attempts(), 0);
 
-  co_await world.tell(settings_manager::AdminOverrideChanged{async::after(1h)});
+  co_await world.tell(settings_manager::AdminOverrideChanged{async::continuous_after(1h)});
   co_await bus::send(daemon_status::Restart{});
   co_await sleep(1min);
   EXPECT_EQ(world.host->running, 1);
@@ -342,6 +343,17 @@ ASYNC_TEST(Portal, HasTheFirewallOpenForAsLongAsTheOrganisationAllows) {
   EXPECT_EQ(world.story.back(), "Connected");
 }
 
+ASYNC_TEST(Portal, StillHasTheRestOfItsTimeAfterASleep) {
+  World world;
+  world.settings.captive_portal = 60;
+  world.host->has_portal = true;
+  co_await world.start();
+  EXPECT_NEAR(co_await world.seconds_open(20s), 20, 1);
+  async::let_system_sleep(8h);
+  co_await world.tell(network_info::PowerStatusChanged{machine::PowerStatus::Wakeup});
+  EXPECT_NEAR(co_await world.seconds_open(10min), 40, 1);
+}
+
 // The checks take a network for a portal that intercepts TCP.
 ASYNC_TEST(Portal, WhoseTimeIsOverDoesNotKeepTheDeviceFromConnecting) {
   World world;
@@ -472,6 +484,19 @@ ASYNC_TEST(Wake, ReconnectsUnlessTheChecksPassWithinThreeSeconds) {
     co_await sleep(3s);
     EXPECT_EQ(world.attempts(), attempts);
   }
+}
+
+// The check of the old connection takes seconds, in which a stranger could reach the Mac.
+ASYNC_TEST(Wake, EndsAccessToTheLocalNetworkFirst) {
+  World world;
+  world.settings.lan_access_time = settings::EndTime::after(30min);
+  co_await world.start_connected();
+  world.host->tunnel_works.reset();
+  async::let_system_sleep(15h);
+  co_await bus::send_update(network_info::PowerStatusChanged{machine::PowerStatus::Wakeup});
+  world.settings.lan_access_time = {};
+  co_await world.publish_settings();
+  EXPECT_EQ(world.take_story(), (Texts{"SettingsChanged", "Connecting"}));
 }
 
 ASYNC_TEST(Health, ShowsInTheStatusAlsoOfTheNextConnection) {

@@ -136,7 +136,7 @@ struct PlayedHost : ConnectionHost {
                                 {{order.network.value(), async::now()}});
       async::Instant end = async::after(start_takes);
       if (!order.captive_portal_fw_until.is_none()) {
-        end = order.captive_portal_fw_until.instant();
+        end = async::after(order.captive_portal_fw_until.remaining());
         if (!lock) lock = co_await firewall::CaptiveLock::allow_captive_detection(order.firewall);
         lock = co_await firewall::CaptiveLock::transition_to_captive_login(*std::move(lock));
       }

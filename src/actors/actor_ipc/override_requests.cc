@@ -5,6 +5,7 @@
 #include "actor_ipc/attempt_limiter.h"
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
+#include "async/continuous_time.h"
 #include "async/locks.h"
 #include "error/try.h"
 #include "network_info/messages.h"
@@ -19,8 +20,8 @@ using settings::LanAllowType;
 // By the ids of the users, so that nobody's wrong codes keep the others out.
 using SharedLimiters = std::shared_ptr<async::Mutex<std::map<std::uint32_t, AttemptLimiter>>>;
 
-std::uint64_t seconds_until(std::optional<async::Instant> end) {
-  auto now = async::now();
+std::uint64_t seconds_until(std::optional<async::ContinuousInstant> end) {
+  auto now = async::continuous_now();
   return end && *end > now ? static_cast<std::uint64_t>((*end - now) / std::chrono::seconds(1)) : 0;
 }
 

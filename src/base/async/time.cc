@@ -13,6 +13,7 @@ namespace {
 
 // Nanoseconds; 0 while the system's clocks are used.
 std::atomic<std::int64_t> test_now = 0;
+std::atomic<std::int64_t> test_slept = 0;        // continuous_now() less test_now
 std::atomic<std::int64_t> test_wall_offset = 0;  // wall time less test_now
 
 }  // namespace
@@ -24,7 +25,8 @@ Instant now() {
 
 platform::ContinuousClock::time_point continuous_now() {
   if (auto test = test_now.load(std::memory_order_relaxed)) {
-    return platform::ContinuousClock::time_point(Duration(test));
+    return platform::ContinuousClock::time_point(
+        Duration(test + test_slept.load(std::memory_order_relaxed)));
   }
   return platform::ContinuousClock::now();
 }
@@ -156,12 +158,18 @@ TestClock::TestClock() {
   Duration real = std::chrono::steady_clock::now().time_since_epoch();
   Duration wall = std::chrono::system_clock::now().time_since_epoch();
   test_wall_offset = (wall - real).count();
+  test_slept = 0;
   test_now = real.count();
 }
 
 TestClock::~TestClock() { test_now = 0; }
 
 void TestClock::move_to(Instant instant) { test_now = instant.time_since_epoch().count(); }
+
+void TestClock::let_system_sleep(Duration duration) {
+  test_slept += duration.count();
+  test_wall_offset += duration.count();
+}
 
 void TestClock::set_wall_time(timing::WallTime time) {
   test_wall_offset = time.time_since_epoch().count() - test_now;

@@ -1,8 +1,10 @@
 #include "async/time.h"
 
 #include "async/blocking.h"
+#include "async/continuous_time.h"
 #include "async/notify.h"
 #include "async/select.h"
+#include "async/test_sleep.h"
 #include "async/testing.h"
 
 namespace async {
@@ -37,6 +39,21 @@ ASYNC_TEST(TestClock, WaitsForBlockingWork) {
                                }));
   EXPECT_EQ(slow.value_or(0), 1);
   EXPECT_EQ(now(), start);
+}
+
+ASYNC_TEST(ContinuousSleep, CountsTheTimeInWhichTheSystemSleeps) {
+  const Instant start = now();
+  auto until_evening =
+      spawn("sleeper", []() static -> Task<> { co_await sleep_until(continuous_after(10h)); }());
+  co_await sleep(9h);
+  EXPECT_FALSE(until_evening.ended());
+  let_system_sleep(30min);
+  co_await sleep(29min);
+  EXPECT_FALSE(until_evening.ended());
+  let_system_sleep(8h);
+  co_await until_evening.wait();
+  EXPECT_LE(now() - start, 9h + 29min + 1s);
+  EXPECT_FALSE(co_await timeout(24h, sleep_until(ContinuousInstant::max())));
 }
 
 ASYNC_TEST(Timeout, EndsTheWaitButNotAReadyFuture) {

@@ -42,6 +42,7 @@ class TestClock {
   TestClock();
   ~TestClock();
   static void move_to(Instant instant);
+  static void let_system_sleep(Duration duration);
   static void set_wall_time(timing::WallTime time);
 };
 

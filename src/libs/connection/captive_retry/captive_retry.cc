@@ -213,9 +213,9 @@ async::Task<std::expected<void, CaptivePortalRetryError>> retry_with_captive_por
   if (settings::EndTime until = parameters.until; until.is_none()) {
     connected = (co_await attempt->run({})).has_value();
   } else {
-    connected = co_await async::timeout_at(
-        until.instant(), retry_captive_portal_forever(std::move(config), attempt,
-                                                      std::move(parameters), std::move(detect)));
+    connected = co_await async::timeout(
+        until.remaining(), retry_captive_portal_forever(std::move(config), attempt,
+                                                        std::move(parameters), std::move(detect)));
   }
   if (!connected) {
     co_await tell_clients_of_timeout();

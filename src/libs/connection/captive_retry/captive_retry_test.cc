@@ -162,8 +162,7 @@ ASYNC_TEST(Retry, OpensTheFirewallUntilThePortalIsPassed) {
 ASYNC_TEST(Retry, PausesForAMinuteAtMostUntilTheNetworkIsAnother) {
   Network network({{times_out, no_portal}});
   auto moving = async::spawn("move", network.move_after(1h, "Train"));
-  auto ended =
-      async::spawn("retry", network.retry(settings::EndTime::until(async::after(1h + 30s))));
+  auto ended = async::spawn("retry", network.retry(settings::EndTime::after(1h + 30s)));
   co_await async::sleep(30s);
   EXPECT_GE(network.stages.size(), 5);
   co_await async::sleep(59min);
@@ -186,7 +185,7 @@ ASYNC_TEST(Retry, KeepsTheFirewallClosedWhenThePortalIsLeftDuringTheDetection) {
 ASYNC_TEST(Retry, RemindsOfTheLatestPortalUntilTheTimeIsUp) {
   Network network({{is_refused, portal},
                    {is_refused, captive_portal::Detection{.trigger_url = "http://other/"}}});
-  EXPECT_EQ(co_await network.retry(settings::EndTime::until(async::after(250s))), RetriesTimedOut);
+  EXPECT_EQ(co_await network.retry(settings::EndTime::after(250s)), RetriesTimedOut);
   EXPECT_THAT(network.told, ElementsAre("1 http://portal/", "121 http://other/",
                                         "241 http://other/", "250 timeout"));
 }

@@ -57,7 +57,7 @@ void drop_conflicts(SplitConfig& included, const std::vector<SplitAddress>& requ
 
 network_info::LocalAreaNetworkResult usable_network(const settings::GlobalConfiguration& settings,
                                                     const network_info::NetworkInfo& network) {
-  bool granted = !settings.lan_access_time.is_none();
+  bool granted = !settings.lan_access_time.expired();
   return !granted && settings.allow_unrestricted_lan_override
              ? network.local_area_network_unrestricted()
              : network.local_area_network();
@@ -119,7 +119,7 @@ LanRangeConfig lan_range_config(const settings::GlobalConfiguration& settings,
   if (!lan) return config;
   config.local_network = *lan;
   config.router = router_beside_tunnel(settings.split_config, *lan);
-  if (!settings.lan_access_time.is_none())
+  if (!settings.lan_access_time.expired())
     config.excluded = granted_range(settings, *lan, network.v4_ifaces.front().addr);
   return config;
 }

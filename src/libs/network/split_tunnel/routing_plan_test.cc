@@ -67,6 +67,9 @@ TEST(ActiveSplitConfig, GrantsNoMoreOfTheLanThanIsAllowed) {
   EXPECT_EQ(lan_on("10.1.0.0/16", "10.1.0.1", "10.1.37.5").excluded, network("10.1.37.0/24"));
   EXPECT_EQ(lan_on("10.1.0.0/28", "10.1.0.1", "10.1.0.5").excluded, network("10.1.0.0/28"));
   EXPECT_FALSE(lan_on("198.51.100.0/24", "198.51.100.1", "198.51.100.2").excluded);
+  // A Mac that wakes in another network may see that before its settings have changed.
+  settings.lan_access_time = settings::EndTime::after(-std::chrono::hours(1));
+  EXPECT_FALSE(lan_on("10.1.0.0/16", "10.1.0.1", "10.1.37.5").excluded);
 }
 
 // A route that leaves a resolver out takes all that the same server offers away from the tunnel.

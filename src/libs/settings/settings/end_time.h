@@ -3,17 +3,21 @@
 #include <chrono>
 #include <string>
 
+#include "platform/clock.h"
+
 namespace settings {
 
-// When a timed override ends: a pause, or access to the local network. Written as the time that
-// remains.
+// When a timed override ends: an administrator's, a pause, or access to the local network. The
+// hours in which the Mac sleeps count, and no change of the date moves the end. Written as the time
+// that remains.
 class EndTime {
  public:
-  // An instant of async::now().
-  using Instant = std::chrono::time_point<std::chrono::steady_clock, std::chrono::nanoseconds>;
+  // An instant of async::continuous_now().
+  using Instant = platform::ContinuousClock::time_point;
 
   constexpr EndTime() = default;  // no override is in force
   static constexpr EndTime indefinitely() { return until(Instant::max()); }
+  static EndTime after(std::chrono::nanoseconds duration);
   static constexpr EndTime until(Instant end) {
     EndTime time;
     time.end_ = end;
@@ -22,7 +26,7 @@ class EndTime {
 
   constexpr bool is_none() const { return end_ == Instant::min(); }
   constexpr bool is_indefinite() const { return end_ == Instant::max(); }
-  constexpr Instant instant() const { return end_; }  // async::never when indefinite
+  constexpr Instant instant() const { return end_; }  // Instant::max() when indefinite
 
   bool expired() const;  // also when there is none
   std::chrono::nanoseconds remaining() const;

@@ -127,7 +127,7 @@ ASYNC_TEST(GlobalConfiguration, IsReadBackByClients) {
   written.lan_allow_settings = {.minutes = LanAllowMinutes{5}, .subnet_size = {16}};
   written.pkix_config = PkixConfig{.ca_bundle = CaBundle("pem")};
   written.dns_policy.doh_ips.resize(1);
-  written.unpause_time = EndTime::until(async::after(90s));
+  written.unpause_time = EndTime::after(90s);
   written.dns_log_until = {async::wall_now() - 1h};
   auto read = record::from_json<GlobalConfiguration>(record::to_json(written));
   CO_ASSERT(read);

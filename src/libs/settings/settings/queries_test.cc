@@ -29,7 +29,7 @@ ASYNC_TEST(IsSwitchedOn, FollowsTheSwitchTheLockAndThePause) {
   EXPECT_TRUE(is_switched_on(c));
   c.unpause_time = EndTime::indefinitely();
   EXPECT_FALSE(is_switched_on(c));
-  c.unpause_time = EndTime::until(async::after(90500ms));
+  c.unpause_time = EndTime::after(90500ms);
   EXPECT_FALSE(is_switched_on(c));
   EXPECT_EQ(pause_end_secs(c), 90);
   co_await async::sleep(91s);
@@ -178,7 +178,7 @@ TEST(SettingsDifference, HidesWhyGlobalAccelerationWasDecided) {
 
 TEST(SettingsDifference, IsNotMadeByAPauseThatGoesOn) {
   GlobalConfiguration paused;
-  paused.unpause_time = EndTime::until(async::after(90s));
+  paused.unpause_time = EndTime::after(90s);
   EXPECT_EQ(diff_string(paused, paused), "{}");
 }
 

@@ -1,3 +1,4 @@
+#include "async/test_sleep.h"
 #include "async/testing.h"
 #include "async/time.h"
 #include "record/describe.h"
@@ -12,7 +13,7 @@ using record::rewritten;
 namespace {
 
 ASYNC_TEST(EndTime, ExpiresAfterItsInstant) {
-  auto end = EndTime::until(async::after(90s));
+  auto end = EndTime::after(90s);
   EXPECT_EQ(record::to_json(end), R"({"secs":90,"nanos":0})");
   co_await async::sleep(90s);
   EXPECT_EQ(end.remaining(), 0s);
@@ -23,6 +24,15 @@ ASYNC_TEST(EndTime, ExpiresAfterItsInstant) {
 
   EXPECT_TRUE(EndTime().expired());
   EXPECT_FALSE(EndTime::indefinitely().expired());
+}
+
+ASYNC_TEST(EndTime, ComesWhileTheMacSleeps) {
+  auto end = EndTime::after(24h);
+  async::let_system_sleep(16h);
+  co_await async::sleep(2h);
+  EXPECT_EQ(end.remaining(), 6h);
+  async::let_system_sleep(7h);
+  EXPECT_TRUE(end.expired());
 }
 
 TEST(EndTime, IsWrittenAsWhatRemains) {

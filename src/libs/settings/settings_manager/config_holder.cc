@@ -79,6 +79,14 @@ struct Apply {
     layers.final_overrides = {};
     return {.final_overrides = true};
   }
+  Change operator()(update::EndExpiredOverrides) {
+    const auto& overrides = layers.final_overrides;
+    while (overrides.next_end() <= async::continuous_now()) {
+      LayerUpdate end = overrides.expired();
+      std::visit(*this, end);
+    }
+    return {};
+  }
 
   Change operator()(update::LocalPolicy& policy) {
     layers.local_policy = std::move(policy.value).value_or(managed_policy::LocalPolicySettings());
@@ -112,7 +120,7 @@ struct Apply {
   Change operator()(update::SuppressPolicy suppression) {
     using settings::EndTime;
     layers.final_overrides.set_admin_override_until(
-        suppression.value ? EndTime::until(async::after(*suppression.value)) : EndTime());
+        suppression.value ? EndTime::after(*suppression.value) : EndTime());
     return {};
   }
   Change operator()(update::Pause pause) {

@@ -21,13 +21,15 @@ DESCRIBE_RECORD(FinalOverrides) {
   record.field("enable_doh_mss_clamp", enable_doh_mss_clamp).without_key();
 }
 
-async::Instant FinalOverrides::next_end() const {
-  auto end = [](EndTime time) { return time.is_none() ? async::never : time.instant(); };
+async::ContinuousInstant FinalOverrides::next_end() const {
+  auto end = [](EndTime time) {
+    return time.is_none() ? async::ContinuousInstant::max() : time.instant();
+  };
   return std::min({end(lan_access_time), end(admin_override_until), end(unpause_time)});
 }
 
 LayerUpdate FinalOverrides::expired() const {
-  async::Instant end = next_end();
+  const async::ContinuousInstant end = next_end();
   if (lan_access_time.instant() == end) {
     LOG_INFO("LAN Access expired, reverting.");
     return update::LanAccessOverride{LanAllowType::not_allowed()};
@@ -48,7 +50,7 @@ void FinalOverrides::check_timers() {
 
 void FinalOverrides::pause(EndTime end) {
   unpause_time = end;
-  pause_started = end.is_none() ? std::nullopt : std::optional(async::now());
+  pause_started = end.is_none() ? std::nullopt : std::optional(async::continuous_now());
 }
 
 void FinalOverrides::modify_lan_access(LanAllowType access) {
@@ -99,13 +101,14 @@ void FinalOverrides::adjust_pause_for_auto_connect_change(
     return;
   }
 
-  nanoseconds elapsed = pause_started ? async::now() - *pause_started : nanoseconds::zero();
+  nanoseconds elapsed =
+      pause_started ? async::continuous_now() - *pause_started : nanoseconds::zero();
   if (*duration > elapsed) {
     nanoseconds remaining = *duration - elapsed;
     LOG_INFO("auto_connect changed, adjusting pause timer")
         .with("elapsed", elapsed)
         .with("remaining", remaining);
-    unpause_time = EndTime::until(async::after(remaining));
+    unpause_time = EndTime::after(remaining);
   } else {
     LOG_INFO("auto_connect changed, elapsed time exceeds new duration, unpausing")
         .with("elapsed", elapsed)

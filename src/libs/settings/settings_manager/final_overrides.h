@@ -3,6 +3,7 @@
 #include <chrono>
 #include <optional>
 
+#include "async/continuous_time.h"
 #include "async/time.h"
 #include "record/record.h"
 #include "settings/emergency_disconnect.h"
@@ -20,20 +21,21 @@ namespace settings_manager {
 // The strongest layer, which overrides every other setting. Only the emergency disconnect is stored
 // in a file and survives the process.
 //
-// Timed overrides use the monotonic clock, so that changing the date does not affect them. The
-// owner of this record sleeps until next_end() and then applies the update that expired() returns.
+// The owner of this record sleeps until next_end() and then applies the update that expired()
+// returns.
 struct FinalOverrides {
   settings::EndTime admin_override_until;  // the user may switch although the switch is locked
   settings::EndTime unpause_time;
-  std::optional<async::Instant> pause_started;  // stays when only the end of the pause is moved
+  std::optional<async::ContinuousInstant>
+      pause_started;  // stays when only the end of the pause is moved
   std::optional<settings::OperationMode> operation_mode;
   settings::EndTime lan_access_time;
   std::optional<settings::EmergencyDisconnect> emergency_disconnect;
   std::optional<bool> enable_doh_mss_clamp;
   RECORD(FinalOverrides);
 
-  async::Instant next_end() const;  // async::never when nothing is timed
-  LayerUpdate expired() const;      // called when next_end() has come
+  async::ContinuousInstant next_end() const;  // the last one there is when nothing is timed
+  LayerUpdate expired() const;                // called when next_end() has come
   // Removes all overrides whose time has passed.
   void check_timers();
 

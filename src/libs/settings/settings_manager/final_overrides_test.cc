@@ -1,4 +1,5 @@
 #include "settings_manager/final_overrides.h"
+#include "async/test_sleep.h"
 
 #include <gmock/gmock.h>
 
@@ -47,7 +48,7 @@ ASYNC_TEST(FinalOverrides, EndByTheirTimers) {
   EXPECT_EQ(configuration.latest()->unpause_time.remaining(), 90s);
   EXPECT_EQ(configuration.latest()->lan_access_time.remaining(), 60s);
   EXPECT_FALSE(configuration.latest()->switch_locked);
-  EXPECT_EQ(admin_until.latest(), async::after(30s));
+  EXPECT_EQ(admin_until.latest(), async::continuous_after(30s));
 
   auto start = async::now();
   EXPECT_TRUE(co_await admin_until.changed());
@@ -63,6 +64,31 @@ ASYNC_TEST(FinalOverrides, EndByTheirTimers) {
   for (auto line : {"Admin override expired, reverting back.", "LAN Access expired, reverting.",
                     "Pause expired, unpausing."}) {
     EXPECT_THAT(test.log.lines(), Contains(EndsWith(line)).Times(1));
+  }
+}
+
+// A wake-up ends them at once. Without a message of that they end soon.
+ASYNC_TEST(FinalOverrides, EndWhileTheMacSleeps) {
+  FinalOverridesTest test;
+  auto manager = co_await VaylSettingsManager::start({});
+  const auto configuration = manager.configuration();
+  for (bool is_told : {true, false}) {
+    EXPECT_EQ(co_await manager.pause(1h), Applied);
+    EXPECT_EQ(co_await manager.allow_lan_access(LanAllowType::for_duration(30min)), Applied);
+    EXPECT_EQ(co_await manager.set_admin_override_for(24h), Applied);
+    async::let_system_sleep(16h);
+    co_await async::sleep(8h - 1min);
+    EXPECT_NE(manager.admin_override_until().value(), std::nullopt);
+
+    async::let_system_sleep(2min);
+    if (is_told) {
+      EXPECT_EQ(co_await manager.end_expired_overrides(), Applied);
+    } else {
+      co_await async::sleep(1100ms);
+    }
+    EXPECT_EQ(manager.admin_override_until().value(), std::nullopt);
+    EXPECT_TRUE(configuration.value()->unpause_time.is_none());
+    EXPECT_TRUE(configuration.value()->lan_access_time.is_none());
   }
 }
 

@@ -141,7 +141,7 @@ LayerManager::LayerManager(ConfigHolder layers, MdmConfigs offered,
       configuration_(effective(layers_)),
       sources_(layers_.source_map),
       current_config_(std::move(selected)),
-      admin_override_until_(std::optional<async::Instant>()),
+      admin_override_until_(std::optional<async::ContinuousInstant>()),
       mdm_configs_(std::make_shared<async::WatchSender<MdmConfigs>>(std::move(offered))),
       sender_(std::make_shared<async::Sender<LayerUpdateTransaction>>(std::move(updates.sender))),
       updates_(std::move(updates.receiver)) {}

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "async/channel.h"
+#include "async/continuous_time.h"
 #include "async/time.h"
 #include "async/watch.h"
 #include "settings/receivers.h"
@@ -30,7 +31,8 @@ class LayerManager {
   settings::ConfigurationReceiver subscribe() const { return configuration_.subscribe(); }
   settings::SourcesReceiver sources() const { return sources_.subscribe(); }
   async::WatchReceiver<MdmConfigs> mdm_configs() const { return mdm_configs_->subscribe(); }
-  async::WatchReceiver<std::optional<async::Instant>> subscribe_to_admin_override_until() const {
+  async::WatchReceiver<std::optional<async::ContinuousInstant>> subscribe_to_admin_override_until()
+      const {
     return admin_override_until_.subscribe();
   }
   // The watchers that could be started.
@@ -58,7 +60,7 @@ class LayerManager {
   async::WatchSender<settings::SharedConfiguration> configuration_;
   async::WatchSender<settings::Sources> sources_;
   async::WatchSender<std::optional<MdmConfig>> current_config_;
-  async::WatchSender<std::optional<async::Instant>> admin_override_until_;
+  async::WatchSender<std::optional<async::ContinuousInstant>> admin_override_until_;
   std::shared_ptr<async::WatchSender<MdmConfigs>> mdm_configs_;
 
   LayerSender sender_;  // until it is taken

@@ -14,6 +14,7 @@ std::string debug_text(const LayerUpdate& update) {
   constexpr std::array names = {
       "Reset",
       "ResetFinalOverrides",
+      "EndExpiredOverrides",
       "LocalPolicy",
       "NetworkPolicy",
       "UserOverrides",

@@ -28,6 +28,9 @@ namespace update {
 // Forgets the network policy, the user's preferences, the consumer settings and all overrides.
 struct Reset {};
 struct ResetFinalOverrides {};
+// Ends the overrides whose time has passed without waiting for their timers, which may be late
+// after a sleep.
+struct EndExpiredOverrides {};
 struct LocalPolicy {
   std::optional<managed_policy::LocalPolicySettings> value;
 };
@@ -70,11 +73,12 @@ struct DohMssClampOverride {
 
 // The names of the alternatives stand in layer_update.cc, in the same order.
 using LayerUpdate =
-    std::variant<update::Reset, update::ResetFinalOverrides, update::LocalPolicy,
-                 update::NetworkPolicy, update::UserOverrides, update::ConsumerOverrides,
-                 update::BuildConsumerOverrides, update::NetworkDefaults, update::SuppressPolicy,
-                 update::Pause, update::OperationModeOverride, update::LanAccessOverride,
-                 update::EmergencyDisconnect, update::DohMssClampOverride>;
+    std::variant<update::Reset, update::ResetFinalOverrides, update::EndExpiredOverrides,
+                 update::LocalPolicy, update::NetworkPolicy, update::UserOverrides,
+                 update::ConsumerOverrides, update::BuildConsumerOverrides, update::NetworkDefaults,
+                 update::SuppressPolicy, update::Pause, update::OperationModeOverride,
+                 update::LanAccessOverride, update::EmergencyDisconnect,
+                 update::DohMssClampOverride>;
 
 // For logs, without secrets: Pause(Indefinitely), UserOverrides(<mutator>).
 std::string debug_text(const LayerUpdate& update);

@@ -4,6 +4,7 @@
 
 #include <optional>
 
+#include "async/continuous_time.h"
 #include "async/time.h"
 #include "bus/names.h"
 #include "settings/emergency_disconnect.h"
@@ -19,7 +20,7 @@ struct SettingsChanged {
 // An administrator's override code has unlocked the switch until then, or no longer does.
 struct AdminOverrideChanged {
   static constexpr auto kind = bus::ActorUpdateName::AdminOverrideChanged;
-  std::optional<async::Instant> until;
+  std::optional<async::ContinuousInstant> until;
 };
 
 // To the configuration actor, which makes a setting of it.
@@ -36,7 +37,7 @@ struct GetSettings {
 // When the administrator's override ends, if there is one.
 struct GetSuppressionPolicy {
   static constexpr auto kind = bus::ActorRequest::Config;
-  using Answer = std::optional<async::Instant>;
+  using Answer = std::optional<async::ContinuousInstant>;
 };
 
 }  // namespace settings_manager

@@ -140,7 +140,7 @@ Task<Answer> VaylSettingsManager::pause(std::optional<Duration> duration) const 
     end = EndTime::indefinitely();
   } else {
     LOG_INFO("Pausing for {} seconds", floor<seconds>(*duration).count());
-    end = EndTime::until(async::after(*duration));
+    end = EndTime::after(*duration);
   }
   return send_and_await_update(layers_, update::Pause{end});
 }
@@ -180,6 +180,10 @@ Task<Answer> VaylSettingsManager::update_emergency_disconnect(
 
 Task<Answer> VaylSettingsManager::reset_final_overrides() const {
   return send_and_await_update(layers_, update::ResetFinalOverrides());
+}
+
+Task<Answer> VaylSettingsManager::end_expired_overrides() const {
+  return send_and_await_update(layers_, update::EndExpiredOverrides());
 }
 
 Task<Answer> VaylSettingsManager::reset() const {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "async/channel.h"
+#include "async/continuous_time.h"
 #include "async/notify.h"
 #include "async/task.h"
 #include "async/time.h"
@@ -53,7 +54,7 @@ class VaylSettingsManager {
   // At least as new as the configuration that the caller has seen.
   settings::SourcesReceiver sources() const { return sources_; }
   async::WatchReceiver<MdmConfigs> mdm_configs() const { return mdm_configs_; }
-  async::WatchReceiver<std::optional<async::Instant>> admin_override_until() const {
+  async::WatchReceiver<std::optional<async::ContinuousInstant>> admin_override_until() const {
     return admin_override_until_;
   }
 
@@ -87,6 +88,8 @@ class VaylSettingsManager {
   async::Task<Answer> set_doh_mss_clamp_final_override(std::optional<bool> enabled) const;
   async::Task<Answer> update_emergency_disconnect(settings::EmergencyDisconnectUpdate update) const;
   async::Task<Answer> reset_final_overrides() const;
+  // For when the system wakes.
+  async::Task<Answer> end_expired_overrides() const;
 
   // Forgets all but the managed policy and what the device API gives to every device.
   async::Task<Answer> reset() const;
@@ -98,7 +101,7 @@ class VaylSettingsManager {
   settings::ConfigurationReceiver configuration_;
   settings::SourcesReceiver sources_;
   async::WatchReceiver<MdmConfigs> mdm_configs_;
-  async::WatchReceiver<std::optional<async::Instant>> admin_override_until_;
+  async::WatchReceiver<std::optional<async::ContinuousInstant>> admin_override_until_;
   std::vector<std::shared_ptr<async::Notify>> refresh_mdm_;
 };
 
