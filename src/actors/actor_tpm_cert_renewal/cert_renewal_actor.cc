@@ -15,7 +15,8 @@ using registration::RegistrationState;
 
 namespace {
 
-constexpr auto first_check = 30s;  // some Macs are never awake for an hour
+// Some Macs are never awake for an hour. By then there is a network, if there is one at all.
+constexpr auto check_after_start = 30s;
 constexpr auto check_period = 1h;
 constexpr std::chrono::days renewal_age{14};
 constexpr auto renewal_timeout = 30s;
@@ -49,18 +50,24 @@ std::optional<CertInfo> CertInfo::from_reg(const registration::Registration& reg
 
 TpmCertRenewalActor::TpmCertRenewalActor(
     const async::WatchReceiver<RegistrationState>& registration)
-    : Actor(bus::ActorName::TpmCertRenewal) {
+    : Actor(bus::ActorName::TpmCertRenewal), next_check_(async::after(check_after_start)) {
   LOG_DEBUG("Initializing TPM cert renewal actor");
   follow(registration.value());
   inbox.handle([this](const registration::RegistrationChanged& update) { follow(update.state); });
+  inbox.handle(this, &TpmCertRenewalActor::on_power_status_changed);
 }
 
 Task<> TpmCertRenewalActor::run() {
-  async::Interval checks(async::after(first_check), check_period, async::MissedTicks::delay);
   while (inbox.is_open()) {
-    co_await async::select_fair(inbox.next(),
-                                async::on(checks.tick(), [this](auto) { return tick(); }));
+    co_await async::select_fair(
+        inbox.next(), async::on(async::sleep_until(next_check_), [this] { return tick(); }));
   }
+}
+
+// However often the system wakes, a check that is due sooner is not put off.
+void TpmCertRenewalActor::on_power_status_changed(network_info::PowerStatusChanged update) {
+  if (update.status == machine::PowerStatus::Wakeup)
+    next_check_ = std::min(next_check_, async::after(check_after_start));
 }
 
 void TpmCertRenewalActor::follow(const RegistrationState& state) {
@@ -69,6 +76,7 @@ void TpmCertRenewalActor::follow(const RegistrationState& state) {
 }
 
 Task<> TpmCertRenewalActor::tick() {
+  next_check_ = async::after(check_period);
   if (!cert_info_ || cert_info_->not_before > timing::DateTime(async::wall_now() - renewal_age))
     co_return;
   LOG_DEBUG("mTLS cert is ready for renewal").with("cert_info", *cert_info_);

@@ -4,6 +4,7 @@
 
 #include "async/watch.h"
 #include "bus/actor.h"
+#include "network_info/messages.h"
 #include "registration/messages.h"
 #include "timing/date_time.h"
 
@@ -19,8 +20,8 @@ struct CertInfo {
 };
 
 // Has the configuration actor renew the certificate of the hardware key once that is 14 days old.
-// The actor looks soon after the start and then every hour, and asks each time until a registration
-// with a newer one is published.
+// The actor looks soon after the start, soon after the system has woken, and every hour. It asks
+// each time until a registration with a newer one is published.
 class TpmCertRenewalActor : public bus::Actor {
  public:
   explicit TpmCertRenewalActor(
@@ -29,9 +30,11 @@ class TpmCertRenewalActor : public bus::Actor {
  private:
   async::Task<> run() override;
   void follow(const registration::RegistrationState& state);
+  void on_power_status_changed(network_info::PowerStatusChanged update);
   async::Task<> tick();
 
   std::optional<CertInfo> cert_info_;
+  async::Instant next_check_;
 };
 
 }  // namespace actor_tpm_cert_renewal

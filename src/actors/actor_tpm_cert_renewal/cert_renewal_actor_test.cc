@@ -2,6 +2,7 @@
 
 #include <openssl/x509.h>
 
+#include "async/test_sleep.h"
 #include "async/testing.h"
 #include "bus/send.h"
 #include "bus/testing.h"
@@ -51,6 +52,25 @@ ASYNC_TEST(CertRenewal, AsksEveryHourFromTheFourteenthDayUntilThereIsANewOne) {
   co_await async::sleep(13 * 24h);
   co_await bus::send_update(RegistrationChanged{Missing{}});
   co_await async::sleep(2 * 24h);
+  EXPECT_EQ(asked, 2);
+}
+
+ASYNC_TEST(CertRenewal, LooksSoonAfterTheMacHasSlept) {
+  int asked = 0;
+  bus::TestBus bus;
+  bus.fake([&](vayl_ipc::ConfigRequest<vayl_ipc::request::RenewApiCertificate>) {
+    ++asked;
+    return vayl_ipc::IpcResponse(vayl_ipc::IpcStatus::Success);
+  });
+  bus.add<TpmCertRenewalActor>(async::watch(with_certificate_aged(1h)).receiver);
+  bus.start();
+  co_await async::sleep(5min);
+  async::let_system_sleep(90 * 24h);
+  // A Mac that wakes again and again does not put the check off.
+  for (int i = 0; i < 4; ++i) {
+    co_await bus::send_update(network_info::PowerStatusChanged{machine::PowerStatus::Wakeup});
+    co_await async::sleep(20s);
+  }
   EXPECT_EQ(asked, 2);
 }
 
