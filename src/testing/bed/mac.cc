@@ -1,12 +1,11 @@
 #include "bed/mac.h"
 
-#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <future>
-#include <system_error>
 
+#include "bed/mac_clock.h"
 #include "bed/waiting.h"
 #include "fs/atomic_write.h"
 #include "fs/file.h"
@@ -16,8 +15,6 @@
 namespace bed {
 
 namespace {
-
-constexpr const char* clock_file = "/var/db/mac_clock";
 
 Words operator+(Words words, const Words& more) {
   words.insert(words.end(), more.begin(), more.end());
@@ -108,14 +105,7 @@ void Mac::start_daemon() {
   daemon_.emplace(start(words));
 }
 
-// In place, since the daemon has the file in its memory.
-void Mac::set_clock(std::chrono::seconds ahead) const {
-  const std::int64_t seconds = ahead.count();
-  platform::Descriptor file(
-      open(platform::resolve(clock_file).c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
-  if (pwrite(file.get(), &seconds, sizeof seconds, 0) != sizeof seconds)
-    throw std::system_error(errno, std::generic_category(), clock_file);
-}
+void Mac::set_clock(std::chrono::seconds ahead) const { write_clock(ClockNumber::ahead, ahead); }
 
 void Mac::stop_daemon(int signal) {
   Process daemon = std::move(daemon_.value());

@@ -1,6 +1,7 @@
-// Takes the place of the C library's functions for the date. The file that MAC_CLOCK names says by
-// how many seconds the Mac's clock is ahead, and may change at any time. Clocks that only measure
-// durations stay as they are.
+// Takes the place of the C library's functions for the date, and of the clock that goes on while
+// the Mac sleeps. The file that MAC_CLOCK names has two numbers of seconds, which may change at any
+// time: by how many the Mac's date is ahead, and for how many the Mac has slept. The clock by which
+// programs wait stays as it is.
 
 #include <fcntl.h>
 #include <sys/mman.h>
@@ -14,14 +15,19 @@
 
 namespace {
 
-const volatile std::int64_t* seconds_ahead = nullptr;
+struct Seconds {
+  std::int64_t ahead;
+  std::int64_t slept;
+};
+
+const volatile Seconds* seconds = nullptr;
 
 __attribute__((constructor)) void open_clock() {
   const char* path = std::getenv("MAC_CLOCK");
   const int file = path ? open(path, O_RDONLY | O_CLOEXEC) : -1;
   if (file < 0) return;
-  void* shared = mmap(nullptr, sizeof(std::int64_t), PROT_READ, MAP_SHARED, file, 0);
-  if (shared != MAP_FAILED) seconds_ahead = static_cast<const std::int64_t*>(shared);
+  void* shared = mmap(nullptr, sizeof(Seconds), PROT_READ, MAP_SHARED, file, 0);
+  if (shared != MAP_FAILED) seconds = static_cast<const Seconds*>(shared);
   close(file);
 }
 
@@ -32,7 +38,8 @@ extern "C" {
 int clock_gettime(clockid_t clock, timespec* now) noexcept {
   const auto result = static_cast<int>(syscall(SYS_clock_gettime, clock, now));
   const bool is_date = clock == CLOCK_REALTIME || clock == CLOCK_REALTIME_COARSE;
-  if (result == 0 && is_date && seconds_ahead) now->tv_sec += *seconds_ahead;
+  if (result == 0 && is_date && seconds) now->tv_sec += seconds->ahead;
+  if (result == 0 && clock == CLOCK_BOOTTIME && seconds) now->tv_sec += seconds->slept;
   return result;
 }
 
