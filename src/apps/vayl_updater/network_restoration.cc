@@ -1,10 +1,13 @@
 #include "vayl_updater/network_restoration.h"
 
+#include <algorithm>
+
 #include "async/time.h"
 #include "child_process/verified_spawn.h"
 #include "error/try.h"
 #include "events/log.h"
 #include "firewall/leftovers.h"
+#include "network_info/collect.h"
 #include "network_info/dns_setup.h"
 #include "packet_tunnel_types/lifecycle.h"
 #include "platform/paths.h"
@@ -16,9 +19,15 @@ namespace vayl_updater {
 
 namespace {
 
+bool uses_daemon_as_resolver() {
+  const auto network = network_info::collect();
+  return network && std::ranges::any_of(network->setup_dns, network_info::is_advertised_dns_target);
+}
+
 error::Result<> restore_resolvers() {
   system_dns::clear_after_crash();
-  if (!system_dns::dns_lock_file_exists()) return {};
+  // A daemon that was killed on a full disk has left no file.
+  if (!system_dns::dns_lock_file_exists() && !uses_daemon_as_resolver()) return {};
   if (auto backup = system_dns::read_backup()) {
     return std::unexpected("the settings in " + platform::unresolve(system_dns::lock_file_path()) +
                            " could not be applied");

@@ -8,12 +8,15 @@
 #include "child_process/command.h"
 #include "fs/file.h"
 #include "fs/lock.h"
+#include "network_info/dns_setup.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
 #include "platform/temporary_root.h"
+#include "test_network/test_network.h"
 #include "text/base64.h"
 #include "text/hex.h"
 #include "vayl_updater/downgrade_teardown.h"
+#include "vayl_updater/network_restoration.h"
 #include "vayl_updater/package_signature.h"
 #include "vayl_updater/uninstall_teardown.h"
 #include "vpn_lifecycle/operation_lock.h"
@@ -93,6 +96,15 @@ ASYNC_TEST(Teardown, IsLeftToTheRemovalThatHasBegun) {
   EXPECT_TRUE(first);
   supervision::ShutdownHandle shutdown;
   EXPECT_EQ(co_await run_uninstall_teardown(&shutdown), UninstallTeardownOutcome::Indeterminate);
+}
+
+// The daemon was killed while the disk was full, which had no room for a backup.
+NETWORK_TEST(Restoration, ReplacesTheDaemonsResolversAlsoWithoutABackup) {
+  CO_ASSERT(network_info::set_dns({"en0"}, network_info::advertised_dns_targets, {}));
+  EXPECT_THAT(mac->read("/etc/resolv.conf"), HasSubstr("nameserver 127.0.2.2"));
+  EXPECT_TRUE(restore_network([](auto step, const auto&) { ADD_FAILURE() << step; }));
+  EXPECT_EQ(mac->read("/etc/resolv.conf"), test_network::dhcp_resolvers);
+  co_return;
 }
 
 std::string from_hex(std::string_view digits) { return text::to_base64(*text::from_hex(digits)); }

@@ -88,7 +88,7 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::create(
   for (auto& [id, servers] : backup.name_servers) servers = without_vayl_stubs(servers);
 
   DnsSettings settings(services, with_what_is_still_owed(std::move(backup), std::move(owed)));
-  TRY(settings.take_lock_file());
+  settings.back_up();
   TRY(write_settings(services, search_domains));
   return settings;
 }
@@ -114,8 +114,9 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
     if (!settings.services_.contains(id)) restore.search_domains.emplace(id, domains);
   if (restore != *settings.restore_) {
     settings.restore_ = std::move(restore);
-    if (!write_backup(*settings.restore_)) return std::unexpected(DnsRecoveryError::FailedToSetDns);
+    settings.is_backed_up_ = false;
   }
+  settings.back_up();
 
   const Services before = std::exchange(settings.services_, services);
   TRY(write_settings(services, search_domains));
@@ -125,20 +126,25 @@ std::expected<DnsSettings, DnsRecoveryError> DnsSettings::update(
   return settings;
 }
 
+// The lock file is this object's from now on.
 DnsSettings::DnsSettings(Services services, RestoreDNS restore)
-    : services_(std::move(services)), restore_(std::move(restore)) {}
-
-std::expected<void, DnsRecoveryError> DnsSettings::take_lock_file() {
+    : services_(std::move(services)), restore_(std::move(restore)) {
   auto& owner = lock_file_owner();
   std::lock_guard lock(owner.mutex);
   number_ = ++owner.number;
-  if (write_backup(*restore_)) return {};
-  return std::unexpected(DnsRecoveryError::FailedToSetDns);
+}
+
+void DnsSettings::back_up() {
+  if (is_backed_up_) return;
+  auto& owner = lock_file_owner();
+  std::lock_guard lock(owner.mutex);
+  if (owner.number == number_) is_backed_up_ = write_backup(*restore_);
 }
 
 DnsSettings::DnsSettings(DnsSettings&& other) noexcept
     : services_(std::move(other.services_)),
       restore_(std::exchange(other.restore_, std::nullopt)),
+      is_backed_up_(other.is_backed_up_),
       number_(other.number_) {}
 
 DnsSettings::~DnsSettings() { revert(); }
@@ -150,9 +156,10 @@ void DnsSettings::give_back(const Services& unused) {
     returned.name_servers.insert(kept.name_servers.extract(id));
     returned.search_domains.insert(kept.search_domains.extract(id));
   }
-  if (!returned.apply()) return;     // revert() tries again
-  std::ignore = write_backup(kept);  // the old backup has more than is needed
+  if (!returned.apply()) return;  // revert() tries again
   restore_ = std::move(kept);
+  is_backed_up_ = false;  // the old backup has more than is needed
+  back_up();
 }
 
 void DnsSettings::revert() {

@@ -17,11 +17,12 @@ bool all_services_resolve_here(const network_info::NetworkInfo& info);
 
 // While it lives, the network services in use resolve through the daemon. Whatever it is about to
 // overwrite is in the lock file first, and that goes only when all is back: the process may be
-// killed at any moment. There is one at a time, but for one whose end takes so long that the next
-// connection does not wait for it. All of it blocks, its end too.
+// killed at any moment. A disk without room for the file does not keep anybody from connecting.
+// There is one at a time, but for one whose end takes so long that the next connection does not
+// wait for it. All of it blocks, its end too.
 class DnsSettings {
  public:
-  // After a failure nothing is changed. Settings of the user that cannot be backed up are one.
+  // After a failure nothing is changed.
   static std::expected<DnsSettings, DnsRecoveryError> create(
       const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains);
 
@@ -31,19 +32,21 @@ class DnsSettings {
   std::expected<DnsSettings, DnsRecoveryError> update(
       const network_info::NetworkInfo& info, const std::vector<std::string>& search_domains) &&;
 
+  // Writes the lock file if there was no room for it before.
+  void back_up();
+
   DnsSettings(DnsSettings&& other) noexcept;
   ~DnsSettings();
 
  private:
   DnsSettings(std::set<network_info::ServiceId> services, network_info::RestoreDNS restore);
-  // Writes the lock file, which is this object's from then on.
-  std::expected<void, DnsRecoveryError> take_lock_file();
   void give_back(const std::set<network_info::ServiceId>& unused);
   void revert();
 
   std::set<network_info::ServiceId> services_;
   std::optional<network_info::RestoreDNS> restore_;  // until reverted
-  std::uint64_t number_ = 0;                         // counted from the process's start
+  bool is_backed_up_ = false;                        // the lock file has what `restore_` has
+  std::uint64_t number_;                             // counted from the process's start
 };
 
 // While it lives, the system has a network service for the daemon's own tunnel. Blocks.

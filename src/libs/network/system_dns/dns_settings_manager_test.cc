@@ -111,6 +111,24 @@ NETWORK_TEST(DnsSettingsManager, LeavesNoUplinkToTheNetworksOwnResolvers) {
   EXPECT_THAT(mac->read("/etc/resolv.conf"), testing::EndsWith("\nnameserver 192.168.5.1\n"));
 }
 
+NETWORK_TEST(DnsSettingsManager, BacksTheUsersServersUpAsSoonAsTheDiskHasRoom) {
+  const std::string folder = "'" + mac->path("/Library/Application Support/Quorvane") + "'";
+  mac->run("mkdir -p " + folder + "; mv " + folder + " " + folder + ".aside; touch " + folder);
+  mac->write(setup_of_en0, "ServerAddresses[] 192.0.2.9\n");
+  Connection connection;
+  CO_ASSERT(co_await connection.start());
+  mac->write(setup_of_en0, "ServerAddresses[] 192.0.2.10\n");
+  co_await connection.notice_change();
+  EXPECT_THAT(mac->read("/etc/resolv.conf"), enforced);
+
+  mac->run("rm " + folder + "; mv " + folder + ".aside " + folder);
+  co_await async::sleep(30s);
+  CO_ASSERT(read_backup());
+  EXPECT_THAT(read_backup()->name_servers.at("en0"), ElementsAre("192.0.2.10"));
+  co_await connection.manager.teardown();
+  EXPECT_FALSE(dns_lock_file_exists());
+}
+
 NETWORK_TEST(DnsSettingsManager, GivesUpWhenTheSystemNeverShowsTheSettings) {
   Connection connection;
   auto began = async::now();

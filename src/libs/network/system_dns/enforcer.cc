@@ -47,6 +47,9 @@ struct Applied {
     if (updated) settings.emplace(std::move(*updated));
     return updated.has_value();
   }
+  void back_up() {
+    if (settings) settings->back_up();
+  }
 };
 
 Task<bool> is_in_place(NetworkInfo info) {
@@ -130,6 +133,7 @@ class DnsEnforcer::EnforcerTask {
   }
 
   Task<> on_tick() {
+    co_await async::blocking([applied = applied_] { applied->back_up(); });
     auto fresh = co_await network_info::collect_off_thread();
     if (fresh) co_return co_await reapply({.to = std::move(*fresh)});
     LOG_WARN("Failed to collect network info to reconcile DNS").with("err", fresh.error());

@@ -2,7 +2,6 @@
 
 #include <sys/stat.h>
 
-#include <algorithm>
 #include <filesystem>
 
 #include "error/try.h"
@@ -57,11 +56,8 @@ bool write_backup(const network_info::RestoreDNS& backup) {
       fs::put_aside(lock_file_path())) {
     written = write();
   }
-  if (written) return true;
-  LOG_WARN("Couldn't set {}", lock_file_name).with("error", written.error());
-  auto is_empty = [](const auto& service) { return service.second.empty(); };
-  return std::ranges::all_of(backup.name_servers, is_empty) &&
-         std::ranges::all_of(backup.search_domains, is_empty);
+  if (!written) LOG_WARN("Couldn't set {}", lock_file_name).with("error", written.error());
+  return written.has_value();
 }
 
 void remove_backup() { std::ignore = fs::remove_file_nofollow(lock_file_path()); }
@@ -77,11 +73,10 @@ void restore_dns_after_crash() {
 }
 
 void clear_after_crash() {
-  if (dns_lock_file_exists()) {
-    restore_dns_after_crash();
-    std::ignore = network_info::destroy_service();
-  }
-  // The aliases may be left although there is no lock file: the extension makes none.
+  restore_dns_after_crash();
+  // The rest may be there without a lock file: the extension makes none, and a full disk takes
+  // none.
+  std::ignore = network_info::destroy_service();
   for (const ip::Address& address : network_info::advertised_dns_targets) {
     if (address.is_v4()) std::ignore = network_info::unset_localhost_alias(address);
   }

@@ -16,8 +16,8 @@ bool dns_lock_file_exists();
 
 // Fails for a file that anybody but root could have written.
 error::Result<network_info::RestoreDNS> read_backup();
-// Replaces the file as a whole. False if a crash would lose settings of the user, because they
-// could not be written. That is logged.
+// Replaces the file as a whole. False if there is no room for it, or it cannot be written for
+// another reason. That is logged.
 [[nodiscard]] bool write_backup(const network_info::RestoreDNS& backup);
 void remove_backup();
 
