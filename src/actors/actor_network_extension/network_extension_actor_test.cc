@@ -1,12 +1,12 @@
 #include "actor_network_extension/network_extension_actor.h"
 
 #include <deque>
-#include <filesystem>
 
 #include "async/testing.h"
 #include "bus/testing.h"
 #include "extension_commands/provider_cycle.h"
 #include "paths/paths.h"
+#include "platform/temporary_root.h"
 #include "vayl_db/migrations.h"
 #include "vayl_stats/messages.h"
 
@@ -51,7 +51,6 @@ class FakeChannel final : public Channel {
 // The actor between an app that answers from a script, and the test in the extension's place.
 struct World {
   World() {
-    std::filesystem::remove(paths::vayl_db_path());
     paths::create_data_dir().value();
     vayl_db::run_migrations(paths::vayl_db_path()).value();
     bus.fake([this](vayl_stats::NetworkMonitorCommand command) {
@@ -125,6 +124,7 @@ struct World {
   }
   std::optional<Status> status() const { return cycle.senders().subscribe_start_status().value(); }
 
+  platform::TemporaryRoot root;
   async::Instant began = async::now();
   std::deque<LifecycleResult> outcomes = {Outcome::completed};  // the last one stays
   async::Duration app_takes = 0s;

@@ -61,6 +61,9 @@ struct FakeRunner : CommandRunner {
   mutable int attempts = 0;
 };
 
+// Commands that are still running when their test ends may write a file after its root has gone.
+const platform::TemporaryRoot root_of_late_files;
+
 class World {
  public:
   explicit World(
