@@ -8,6 +8,7 @@
 #include "async/join.h"
 #include "async/select.h"
 #include "async/time.h"
+#include "child_process/command.h"
 #include "child_process/running.h"
 #include "child_process/supervised.h"
 #include "error/try.h"
@@ -32,7 +33,9 @@ using async::Task;
 namespace {
 
 constexpr auto retry_delay = 60s;
-constexpr auto longest_decision = 360s;  // of tools/package/settle
+constexpr auto longest_decision = 600s;  // of tools/package/settle
+// After a power cut, until the system has started that script.
+constexpr auto start_of_decision = 10s;
 // As long as the daemon takes an installation for one that gets on.
 constexpr auto longest_installation = 600s;
 
@@ -160,6 +163,15 @@ bool is_version_before_kept() {
   return std::filesystem::exists(paths::app_data_path() + "/installation");
 }
 
+// Whether the system runs the job that a power cut has left to it.
+Task<bool> is_being_decided() {
+  auto listed = co_await child_process::run_command_with_timeout(
+      child_process::CommandLine({.program = platform::resolve("/bin/launchctl"),
+                                  .arguments = {"list", "com.quorvane.vayl.installation"}}),
+      start_of_decision);
+  co_return listed.output.contains("\"PID\"");
+}
+
 }  // namespace
 
 Task<error::Result<RequestOutcome>> handle_install(ServiceContext* context,
@@ -213,9 +225,14 @@ Task<> wait_for_last_installer() {
       async::after(longest_installation), platform::resolve("/usr/sbin/installer"));
 }
 
+// An installer that has stopped halfway leaves a version that nobody decides about before the next
+// start of the system.
 Task<> wait_for_decision() {
-  const async::Instant end = async::after(longest_decision);
-  while (is_version_before_kept() && async::now() < end) co_await async::sleep(1s);
+  const async::Instant begun = async::after(start_of_decision),
+                       end = async::after(longest_decision);
+  while (is_version_before_kept() && async::now() < end &&
+         (async::now() < begun || co_await is_being_decided()))
+    co_await async::sleep(1s);
 }
 
 }  // namespace vayl_updater

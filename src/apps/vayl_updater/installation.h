@@ -26,7 +26,7 @@ bool is_being_installed();
 async::Task<> wait_for_last_installer();
 
 // After a power cut, the package's script still decides which version stays. Completes when it has,
-// or after six minutes.
+// or after ten minutes.
 async::Task<> wait_for_decision();
 
 }  // namespace vayl_updater

@@ -16,6 +16,7 @@
 #include "text/base64.h"
 #include "text/hex.h"
 #include "vayl_updater/downgrade_teardown.h"
+#include "vayl_updater/installation.h"
 #include "vayl_updater/network_restoration.h"
 #include "vayl_updater/package_signature.h"
 #include "vayl_updater/uninstall_teardown.h"
@@ -96,6 +97,15 @@ ASYNC_TEST(Teardown, IsLeftToTheRemovalThatHasBegun) {
   EXPECT_TRUE(first);
   supervision::ShutdownHandle shutdown;
   EXPECT_EQ(co_await run_uninstall_teardown(&shutdown), UninstallTeardownOutcome::Indeterminate);
+}
+
+// An installer that was killed between the package's scripts leaves this folder.
+ASYNC_TEST(Decision, IsNotAwaitedWhereNobodyDecides) {
+  platform::TemporaryRoot root;
+  std::filesystem::create_directories(paths::app_data_path() + "/installation");
+  const auto began = async::now();
+  co_await wait_for_decision();
+  EXPECT_LT(async::now() - began, std::chrono::seconds(20));
 }
 
 // The daemon was killed while the disk was full, which had no room for a backup.

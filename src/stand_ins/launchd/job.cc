@@ -51,6 +51,12 @@ void Job::kickstart() { wanted_.notify_one(); }
 
 bool Job::signal(int signal) const { return program_ && program_->signal(signal); }
 
+std::string Job::describe() const {
+  const std::string process =
+      program_ ? "\t\"PID\" = " + std::to_string(program_->process()) + ";\n" : "";
+  return "{\n\t\"Label\" = \"" + description_.label + "\";\n" + process + "};\n";
+}
+
 Task<> Job::boot_out() {
   is_leaving_ = true;
   wanted_.notify_one();

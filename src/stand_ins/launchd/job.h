@@ -29,6 +29,7 @@ class Job {
 
   void kickstart();
   bool signal(int signal) const;  // false while the program does not run
+  std::string describe() const;   // as `launchctl list` does, with the process's id while it runs
   // Asks the program to end, and kills it if it does not. It is not started again.
   async::Task<> boot_out();
 

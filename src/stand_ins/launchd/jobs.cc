@@ -95,6 +95,12 @@ Task<Jobs::Answer> Jobs::execute(Words words) {
   if (words.size() == 3 && command == "bootstrap" && words[1] == "system")
     co_return bootstrap(words[2]);
 
+  if (words.size() == 2 && command == "list") {
+    auto job = jobs_.find(words[1]);
+    if (job != jobs_.end()) co_return Answer{0, job->second->describe()};
+    co_return Answer{113, "Could not find service \"" + words[1] + "\" in domain for system"};
+  }
+
   const std::string& target = words.back();
   if (!target.starts_with(system_domain)) co_return Answer{64, "Unrecognized target specifier."};
   const std::string label = target.substr(system_domain.size());

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/file.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -33,6 +34,16 @@ files::path receipt_of(const std::string& identifier) {
   return platform::resolve("/var/db/receipts/" + identifier + ".plist");
 }
 
+// The system installs one package after the other. The scripts hold the lock too, and go on when
+// the installer is killed.
+platform::Descriptor take_lock() {
+  const files::path file = platform::resolve("/var/db/platform/installer.lock");
+  files::create_directories(file.parent_path());
+  platform::Descriptor lock(::open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+  ::flock(lock.get(), LOCK_EX);
+  return lock;
+}
+
 // On the file system of its target, so that files can be renamed. Nobody but root looks into it.
 class Unpacked {
  public:
@@ -59,8 +70,9 @@ class Unpacked {
   // With what the system's installer tells a script: the package, the target folder and the volume.
   bool run_script(const std::string& name, const std::string& package) const {
     const files::path script = folder_ / "Scripts" / name;
-    return !files::exists(script) ||
-           run({.program = script, .arguments = {package, "/", platform::root()}}) == 0;
+    return !files::exists(script) || run({.program = script,
+                                          .arguments = {package, "/", platform::root()},
+                                          .input = lock_.get()}) == 0;
   }
 
   void put_in_place() const {
@@ -78,6 +90,7 @@ class Unpacked {
 
  private:
   const files::path folder_ = platform::resolve("/var/db/platform/installer");
+  const platform::Descriptor lock_ = take_lock();
 };
 
 // Nobody finds half of a receipt.

@@ -36,7 +36,9 @@ int launchctl(const Arguments& arguments) {
   auto answer = platform::ask_launchd(arguments);
   // A launchd that runs no jobs has none to unload.
   if (!answer) return arguments[0] == "bootout" ? 3 : fail(1, "launchd does not answer");
-  return answer->status == 0 ? 0 : fail(answer->status, answer->text);
+  if (answer->status != 0) return fail(answer->status, answer->text);
+  fmt::print("{}", answer->text);
+  return 0;
 }
 
 int sudo(const Arguments& arguments) {
