@@ -3,6 +3,7 @@
 #include "actor_managed_deployment/statistics.h"
 #include "api_client/messages.h"
 #include "async/select.h"
+#include "backoff/backoff.h"
 #include "bus/send.h"
 #include "events/log.h"
 #include "fs/atomic_write.h"
@@ -41,10 +42,9 @@ constexpr auto longest_postponement = 600s;
 constexpr auto package_update_timeout = 600s;
 // More than the updater needs for all its attempts to download, and for its wait for the daemon.
 constexpr auto download_timeout = 1h;
-// After a version could not be downloaded or installed. Doubles with each further installation that
+// After a version could not be downloaded or installed. Grows with each further installation that
 // fails.
-constexpr auto first_pause = 30min;
-constexpr async::Duration longest_pause = 24h;
+constexpr backoff::Exponential between_installations{.min_delay = 30min, .max_delay = 24h};
 constexpr auto database_retry_delay = 300s;
 constexpr auto status_retry_delay = 10s;
 constexpr auto requests_grace = 30s;
@@ -75,9 +75,9 @@ error::Result<> touch_request_sentinel() {
 // How long a version that has failed to install must wait before it is tried again.
 async::Duration remaining_pause(const FailedRequests& failed) {
   if (failed.last == 0) return {};
-  const auto doublings = std::clamp<std::int64_t>(failed.count - 1, 0, 10);
-  const async::Duration pause =
-      std::min<async::Duration>(first_pause * (1 << doublings), longest_pause);
+  backoff::Delays pauses(between_installations);
+  async::Duration pause = *pauses.next();
+  for (auto further = failed.count; further > 1; --further) pause = *pauses.next();
   const std::chrono::seconds passed(now() - failed.last);
   return passed < pause ? pause - passed : async::Duration();
 }
@@ -123,7 +123,7 @@ Task<> ManagedDeploymentActor::run() {
   if (note_start()) {
     LOG_WARN("The last daemons have ended before they could look for another version");
     // The policy arrives meanwhile, and must not push that out.
-    evaluation_deadline_ = latest_evaluation_ = async::after(delay_after_crashes);
+    evaluate_at_ = evaluate_by_ = async::after(delay_after_crashes);
   }
   if (auto restored = co_await restore(); !restored)
     LOG_WARN("Failed to restore managed-deployment state").with("err", restored.error());
@@ -131,14 +131,10 @@ Task<> ManagedDeploymentActor::run() {
   while (inbox.is_open()) {
     co_await async::select_fair(
         inbox.next(), on(statuses->next_event(), [this] { return on_status_sentinel(); }),
-        on(async::sleep_until(evaluation_deadline_), [this] { return on_evaluation_due(); }),
-        on(async::sleep_until(next_attempt_),
-           [this] {
-             next_attempt_ = async::never;
-             schedule_evaluation({});
-           }),
-        on(async::sleep_until(next_status_check_), [this] { return on_status_sentinel(); }),
-        on(async::sleep_until(phase_deadline_), [this] { return on_phase_timeout(); }));
+        on(async::sleep_until(evaluate_at_), [this] { return on_evaluation_due(); }),
+        on(async::sleep_until(retry_at_), [this] { on_retry_due(); }),
+        on(async::sleep_until(reread_status_at_), [this] { return on_status_sentinel(); }),
+        on(async::sleep_until(updater_deadline_), [this] { return on_updater_overdue(); }));
   }
 }
 
@@ -159,8 +155,7 @@ void ManagedDeploymentActor::on_power_status_changed(
     return;
   }
   // A sleep that was called off has interrupted nothing, and may be called off each minute.
-  if (update.status == machine::PowerStatus::SuspendCancelled &&
-      evaluation_deadline_ != async::never)
+  if (update.status == machine::PowerStatus::SuspendCancelled && evaluate_at_ != async::never)
     return;
   begin_evaluation_delay();
   LOG_INFO("System woke up, resetting evaluation timer")
@@ -250,26 +245,31 @@ Task<> ManagedDeploymentActor::restore(Database database, UpdateRequestRow reque
 // ---- What the policy wants ----
 
 void ManagedDeploymentActor::begin_evaluation_delay() {
-  evaluation_deadline_ = async::after(delay_after_start);
-  latest_evaluation_ = async::after(longest_postponement);
+  evaluate_at_ = async::after(delay_after_start);
+  evaluate_by_ = async::after(longest_postponement);
 }
 
 // Changes push the evaluation out, and never pull it in.
 void ManagedDeploymentActor::schedule_evaluation(async::Duration delay) {
-  if (evaluation_deadline_ == async::never) latest_evaluation_ = async::after(longest_postponement);
-  const auto deadline = std::min(async::after(delay), latest_evaluation_);
-  if (evaluation_deadline_ != async::never && evaluation_deadline_ > deadline) return;
-  evaluation_deadline_ = deadline;
+  if (evaluate_at_ == async::never) evaluate_by_ = async::after(longest_postponement);
+  const auto deadline = std::min(async::after(delay), evaluate_by_);
+  if (evaluate_at_ != async::never && evaluate_at_ > deadline) return;
+  evaluate_at_ = deadline;
   LOG_INFO("Rescheduling evaluation timer").with("evaluate_at", utc_after(deadline - async::now()));
 }
 
 void ManagedDeploymentActor::try_again_after(async::Duration pause) {
-  next_attempt_ = async::after(pause);
+  retry_at_ = async::after(pause);
   LOG_INFO("Trying again later").with("at", utc_after(pause));
 }
 
+void ManagedDeploymentActor::on_retry_due() {
+  retry_at_ = async::never;
+  schedule_evaluation({});
+}
+
 Task<> ManagedDeploymentActor::on_evaluation_due() {
-  evaluation_deadline_ = async::never;
+  evaluate_at_ = async::never;
   if (is_asleep_) {
     LOG_DEBUG("Evaluation timer fired while device is asleep, deferring");
     co_return;
@@ -386,7 +386,7 @@ Task<> ManagedDeploymentActor::request_download(settings::VersionConfig version)
   if (auto touched = touch_request_sentinel(); !touched)
     LOG_WARN("Failed to touch request sentinel").with("err", touched.error());
   phase_ = {Downloading, target, id};
-  phase_deadline_ = async::after(download_timeout);
+  updater_deadline_ = async::after(download_timeout);
   count_deployment("initiated", target);
   co_await bus::send(vayl_stats::UploadStatistics{});
 }
@@ -413,7 +413,7 @@ Task<> ManagedDeploymentActor::cancel() {
 // ---- What the updater says ----
 
 Task<> ManagedDeploymentActor::on_status_sentinel() {
-  next_status_check_ = async::never;
+  reread_status_at_ = async::never;
   if (phase_.kind == Idle) co_return;
   const uuid::Uuid id = phase_.request_id;
   std::optional<UpdateStatusRow> status;
@@ -421,13 +421,13 @@ Task<> ManagedDeploymentActor::on_status_sentinel() {
     auto database = co_await Database::open();
     if (!database) {
       LOG_ERROR("Failed to open DB for status check").with("err", database.error());
-      next_status_check_ = async::after(status_retry_delay);
+      reread_status_at_ = async::after(status_retry_delay);
       co_return;
     }
     auto latest = co_await database->run(latest_status, id);
     if (!latest) {
       LOG_ERROR("Failed to read latest status").with("err", latest.error()).with("request_id", id);
-      next_status_check_ = async::after(status_retry_delay);
+      reread_status_at_ = async::after(status_retry_delay);
       co_return;
     }
     status = *std::move(latest);
@@ -526,7 +526,7 @@ Task<> ManagedDeploymentActor::advance_to_install() {
   }
   if (!advanced) {
     co_await end_package_update();
-    phase_deadline_ = async::after(package_update_timeout);  // for the updater to confirm this
+    updater_deadline_ = async::after(package_update_timeout);  // for the updater to confirm this
     try_again_after(database_retry_delay);
     co_return co_await cancel();
   }
@@ -564,7 +564,7 @@ Task<> ManagedDeploymentActor::resume_updater() {
 // ---- The freeze of the daemon ----
 
 Task<> ManagedDeploymentActor::start_package_update() {
-  phase_deadline_ = async::after(package_update_timeout);
+  updater_deadline_ = async::after(package_update_timeout);
   co_await bus::send_update(
       registration::PackageUpdateStateChanged{PackageUpdateState::InProgress});
   auto cancelled =
@@ -579,19 +579,19 @@ Task<> ManagedDeploymentActor::start_package_update() {
 }
 
 Task<> ManagedDeploymentActor::end_package_update() {
-  phase_deadline_ = async::never;
+  updater_deadline_ = async::never;
   co_await bus::send_update(registration::PackageUpdateStateChanged{PackageUpdateState::Idle});
 }
 
 // An updater that still installs will tell how that ends, and one that was lost meanwhile is
 // started again to do so. After the second time nothing more is expected.
-Task<> ManagedDeploymentActor::on_phase_timeout() {
+Task<> ManagedDeploymentActor::on_updater_overdue() {
   if (phase_.kind == Installing) {
     LOG_ERROR_TO("sentry-message", "Package update timed out");
     if (installation_lock_exists() && !std::exchange(is_overdue_, true)) {
       co_await end_package_update();
       co_await resume_updater();
-      phase_deadline_ = async::after(package_update_timeout);
+      updater_deadline_ = async::after(package_update_timeout);
       co_return;
     }
   }

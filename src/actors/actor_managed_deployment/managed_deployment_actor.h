@@ -70,6 +70,7 @@ class ManagedDeploymentActor : public bus::Actor {
   void begin_evaluation_delay();  // after the start of the daemon, or a wake of the Mac
   void schedule_evaluation(async::Duration delay);
   void try_again_after(async::Duration pause);
+  void on_retry_due();
   async::Task<> on_evaluation_due();
   async::Task<> evaluate(settings::SharedConfiguration configuration);
   async::Task<bool> is_installed(std::string version) const;
@@ -89,19 +90,22 @@ class ManagedDeploymentActor : public bus::Actor {
   async::Task<> start_package_update();
   async::Task<> end_package_update();
 
-  async::Task<> on_phase_timeout();
+  async::Task<> on_updater_overdue();
 
   const UpdaterJob updater_;
   const ReceiptReader read_receipt_;
   settings::SharedConfiguration configuration_;
   DeploymentPhase phase_;
   std::optional<std::int64_t> last_processed_status_;
-  async::Instant evaluation_deadline_ = async::never;
-  async::Instant latest_evaluation_ = async::never;  // beyond which no change pushes that deadline
-  async::Instant next_attempt_ = async::never;       // after a failure
-  async::Instant next_status_check_ = async::never;  // after a status that could not be read
-  async::Instant phase_deadline_ = async::never;     // when the updater counts as lost
-  bool is_overdue_ = false;                          // an installation that has outlasted it once
+
+  // ---- What the run loop waits for. `never` says that there is nothing to wait for. ----
+  async::Instant evaluate_at_ = async::never;       // the next look at the policy
+  async::Instant evaluate_by_ = async::never;       // changes postpone that look up to here
+  async::Instant retry_at_ = async::never;          // a look at the policy after a failure
+  async::Instant reread_status_at_ = async::never;  // another try at a status that was unreadable
+  async::Instant updater_deadline_ = async::never;  // after it, a silent updater counts as lost
+
+  bool is_overdue_ = false;  // an installation that has outlasted that deadline once
   bool is_asleep_ = false;
 };
 
