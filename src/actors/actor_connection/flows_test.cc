@@ -51,6 +51,19 @@ ASYNC_TEST(Switch, CancelsAStart) {
   EXPECT_EQ(world.host->running, 0);
 }
 
+ASYNC_TEST(Switch, EndsACheckOfTheNetworkWhoseVerdictWouldHideIt) {
+  World world;
+  world.host->spoils_https = true;
+  world.host->start_failures = {edge_is_away};
+  co_await world.start();
+  co_await sleep(start_takes + 5050ms);
+  CO_ASSERT(world.host->rechecks == 1);
+  world.settings.always_on = false;
+  co_await world.publish_settings();
+  co_await sleep(1min);
+  EXPECT_EQ(world.story.back(), "Manual");
+}
+
 ASYNC_TEST(States, AreLoggedWithWhatHasChangedThem) {
   events::Capture log("actor_connection::run_loop");
   World world;

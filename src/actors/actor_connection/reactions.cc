@@ -100,6 +100,7 @@ Task<> ConnectionRunLoop::stay_down(WhyDown why) {
   // A connect that is only put off would else go ahead, and without the base firewall.
   dns_restore_deadline_ = async::never;
   recheck_.disarm();
+  co_await recheck_.cancel();
   forget_portal();
   if (why == WhyDown::AsBefore && !controller_.has_connection()) co_return;
 

@@ -206,6 +206,7 @@ Task<> ConnectionRunLoop::on_recheck_due() {
 
 Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outcome) {
   bool is_worth_it = recheck_.finish(outcome);
+  if (!situation_.always_on()) co_return recheck_.disarm();
   if (outcome && outcome->verdict && is_portal(*outcome->verdict)) {
     follow_portal();
     portal_limit_.on_portal({situation_.network, async::now()});
@@ -217,13 +218,11 @@ Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outco
     LOG_DEBUG("Reconnecting on successful connectivity check or captive portal detection")
         .with("connectivity_check", *outcome);
     co_await reconnect({DisconnectReason::ConnectivityChanged});
-  } else if (situation_.always_on()) {
+  } else {
     const std::string finding = outcome ? outcome->to_debug() : "no connectivity recheck";
     LOG_DEBUG("Putting off the next attempt").with("connectivity_check", finding);
     attempts_.on_failure(finding);
     recheck_.repeat();
-  } else {
-    recheck_.disarm();
   }
 }
 
