@@ -155,11 +155,6 @@ settings::EndTime portal_login_until(bool is_organizations,
   return settings::EndTime::after(std::chrono::seconds(std::min(seconds, century)) - seen_for);
 }
 
-bool measures_network(const settings::GlobalConfiguration& settings) {
-  return settings.operation_mode == settings::OperationMode::VaylProxy ||
-         (has_tunnel(settings.operation_mode) && !uses_network_extension(settings));
-}
-
 bool wants_base_firewall(const Situation& situation) {
   const auto& settings = *situation.settings;
   bool shall_be_connected =

@@ -72,9 +72,6 @@ settings::EndTime portal_login_until(bool is_organizations,
                                      const settings::GlobalConfiguration& settings,
                                      async::Instant first_seen);
 
-// Whether the connection that these settings ask for soon measures the way to the edge.
-bool measures_network(const settings::GlobalConfiguration& settings);
-
 // Whether the firewall blocks traffic while there is no tunnel.
 bool wants_base_firewall(const Situation& situation);
 

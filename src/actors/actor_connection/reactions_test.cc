@@ -499,26 +499,19 @@ ASYNC_TEST(Wake, EndsAccessToTheLocalNetworkFirst) {
   EXPECT_EQ(world.take_story(), (Texts{"SettingsChanged", "Connecting"}));
 }
 
-ASYNC_TEST(Health, ShowsInTheStatusAlsoOfTheNextConnection) {
+// The next connection may be over a good cable, and is measured only after minutes.
+ASYNC_TEST(Health, ShowsInTheStatusUntilTheConnectionEnds) {
+  using daemon_status::Connected, daemon_status::DaemonStatus;
   World world;
   co_await world.start_connected();
   const daemon_status::NetworkHealthState lossy = daemon_status::NetworkDegraded{9, 300};
-  const daemon_status::DaemonStatus expected =
-      daemon_status::Connected{lossy, ip::Address(192, 168, 1, 2)};
   co_await world.tell(daemon_status::NetworkHealthChanged{lossy});
-  EXPECT_EQ(world.status, expected);
+  EXPECT_EQ(world.status, DaemonStatus(Connected{lossy, ip::Address(192, 168, 1, 2)}));
   EXPECT_EQ(world.evidence, 1);
 
-  co_await bus::send(daemon_status::Reconnect{});
+  co_await world.move_to(cafe());
   co_await sleep(1min);
-  EXPECT_EQ(world.status, expected);
-
-  // Nobody would ever correct it there.
-  world.settings.tunnel_provider = settings::TunnelProvider::NetworkExtension;
-  co_await world.publish_settings();
-  co_await sleep(1min);
-  EXPECT_EQ(world.status,
-            daemon_status::DaemonStatus(daemon_status::Connected{{}, ip::Address(192, 168, 1, 2)}));
+  EXPECT_EQ(world.status, DaemonStatus(Connected{{}, ip::Address(192, 168, 2, 2)}));
 }
 
 const auto chosen = numbered<VirtualNetworkId>(1);

@@ -145,9 +145,9 @@ Task<> ConnectionRunLoop::on_connection_status(std::optional<ConnectionStatus> s
     status_receiver_.reset();
   } else if (auto* established = std::get_if<ConnectionEstablished>(&*status)) {
     virtual_network_.on_connected();
-    // The last connection's verdict would stay for minutes or for good: the extension tells its
-    // measurements rarely, and nothing measures a connection without a tunnel.
-    if (!measures_network(*situation_.settings)) network_health_ = {};
+    // The last connection's verdict would stay until this one is measured, which takes minutes, or
+    // for good without a tunnel.
+    network_health_ = {};
     co_await publish_status(Connected{network_health_, established->local_address});
   } else {
     co_await publish_status(std::get<Connecting>(*status));
