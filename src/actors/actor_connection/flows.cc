@@ -222,7 +222,10 @@ Task<> ConnectionRunLoop::stop_connection() {
   log_flushes_ = {};
   auto began = async::now();
   co_await controller_.stop();
-  if (std::exchange(has_left_uplink_, false)) forget_last_uplink();
+  if (std::exchange(has_left_uplink_, false)) {
+    forget_last_uplink();
+    recheck_.begin_anew();
+  }
   LOG_INFO("Connection stopped").with("elapsed_ms", in_milliseconds(async::now() - began));
 }
 

@@ -194,6 +194,19 @@ ASYNC_TEST(FailedStart, IsRepeatedEachMinuteWhateverTheChecksSay) {
   }
 }
 
+ASYNC_TEST(FailedStart, IsSoonRepeatedWhenTheNetworkHasChangedDuringIt) {
+  World world;
+  world.host->start_failures.assign(1000, edge_is_away);
+  co_await world.start();
+  co_await sleep(1h);
+  while (in_short(world.status) != "Connecting") co_await sleep(100ms);
+  const std::size_t before = world.attempts();
+  co_await world.move_to(cafe());
+  EXPECT_EQ(world.attempts(), before);
+  co_await sleep(10s);
+  EXPECT_EQ(world.attempts(), before + 1);
+}
+
 ASYNC_TEST(FailedStart, IsRepeatedAtOnceForWhoeverAsksDuringAPause) {
   World world;
   co_await world.start();

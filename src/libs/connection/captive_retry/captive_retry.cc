@@ -56,7 +56,8 @@ class RetryLoop {
   async::Task<> open_for_login();
   void advance_stage();
   async::Task<bool> should_try_again(AttemptFailure failure);
-  async::Task<> pause();
+  // Ends early once the Mac has left the network in which the attempt began.
+  async::Task<> pause(network_info::NetworkInfo network);
 
   const connection_config::SharedConnectionConfig config_;
   connect_attempt::ConnectAttempt& attempt_;
@@ -74,7 +75,8 @@ class RetryLoop {
 async::Task<bool> RetryLoop::run() {
   auto scope = passes_.enter();
   while (true) {
-    context_.set(&AttemptFacts::captive_portal_ssid, config_->network_info.value().ssid());
+    const network_info::NetworkInfo network = config_->network_info.value();
+    context_.set(&AttemptFacts::captive_portal_ssid, network.ssid());
     if (!lock_) lock_ = co_await CaptiveLock::allow_captive_detection(config_->firewall);
 
     AttemptOutcome outcome = co_await connect_and_detect();
@@ -88,18 +90,17 @@ async::Task<bool> RetryLoop::run() {
     advance_stage();
     if (!again) co_return outcome.has_value();
     context_.set(&AttemptFacts::is_pausing, true);
-    co_await pause();
+    co_await pause(network);
     context_.set(&AttemptFacts::is_pausing, false);
   }
 }
 
-async::Task<> RetryLoop::pause() {
+async::Task<> RetryLoop::pause(network_info::NetworkInfo network) {
   if (is_portal(verdict_.value())) {
     delays_ = backoff::Delays(delays_after_timeouts);
     co_return co_await async::sleep(connect_attempt_delay);
   }
   auto changes = config_->network_info;
-  const network_info::NetworkInfo network = changes.value();
   auto moved = co_await async::timeout(
       *delays_.next(), changes.wait_for([&network](const network_info::NetworkInfo& now) {
         return now != network && !is_same_network(now, network);

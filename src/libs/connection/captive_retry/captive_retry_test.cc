@@ -174,6 +174,18 @@ ASYNC_TEST(Retry, PausesForAMinuteAtMostUntilTheNetworkIsAnother) {
   EXPECT_EQ((co_await ended.wait()).value(), RetriesTimedOut);
 }
 
+ASYNC_TEST(Retry, DoesNotPauseWhenTheNetworkHasChangedDuringTheAttempt) {
+  Network network({{times_out, no_portal, 20s}});
+  auto ended = async::spawn("retry", network.retry(settings::EndTime::after(2h)));
+  co_await async::sleep(1h);
+  while (network.context.facts().is_pausing) co_await async::sleep(1s);
+  const std::size_t before = network.stages.size();
+  co_await network.move_after(1s, "Train");
+  co_await async::sleep(20s);
+  EXPECT_EQ(network.stages.size(), before + 1);
+  std::ignore = co_await ended.wait();
+}
+
 ASYNC_TEST(Retry, KeepsTheFirewallClosedWhenThePortalIsLeftDuringTheDetection) {
   Network network({{is_refused, no_portal, 20s, 4s}});
   network.moves_to = "Train";
