@@ -566,6 +566,29 @@ ASYNC_TEST(PacketTunnel, IsGivenEverMoreRarelyToAnExtensionThatSoonCrashes) {
   EXPECT_EQ(world.extension_tries, 5) << "after 5, 10, 20, 40 and 80 minutes";
 }
 
+ASYNC_TEST(PacketTunnel, IsNotGivenBackToACrashedExtensionForWhoeverAsks) {
+  using enum settings::TunnelProvider;
+  World world;
+  world.settings.tunnel_provider = NetworkExtension;
+  world.host->start_failures = {extension_cannot_start({PacketTunnelStartFailure::Failed})};
+  co_await world.start();
+  co_await sleep(10s);
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+  co_await bus::send(daemon_status::Connect{});
+  co_await sleep(10s);
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+
+  for (bool on : {false, true}) {
+    world.settings.always_on = on;
+    co_await world.publish_settings();
+  }
+  co_await sleep(10s);
+  EXPECT_TRUE(is_carried_by(Daemon, world));
+  EXPECT_EQ(world.extension_tries, 0);
+  co_await sleep(5min);
+  EXPECT_TRUE(is_carried_by(NetworkExtension, world));
+}
+
 ASYNC_TEST(PacketTunnel, IsRetiredWhenTheSwitchIsTurnedOffDuringItsTry) {
   World world;
   co_await world.start_connected();

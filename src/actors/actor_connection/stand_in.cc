@@ -38,7 +38,9 @@ async::Task<bool> start_extension(VpnConfiguration configuration,
 
 SharedConfiguration DaemonStandIn::follow(SharedConfiguration asked) {
   asked_ = std::move(asked);
-  if (!uses_network_extension(*asked_) || !is_switched_on(*asked_) || !is_on()) return end();
+  if (!uses_network_extension(*asked_) || !is_switched_on(*asked_)) return end();
+  if (!is_on() && async::now() < earliest_try_) next_try_ = earliest_try_;
+  if (!is_on()) return asked_;
   auto in_force = std::make_shared<settings::GlobalConfiguration>(*asked_);
   in_force->tunnel_provider = settings::TunnelProvider::Daemon;
   return in_force;
@@ -48,6 +50,8 @@ SharedConfiguration DaemonStandIn::begin_after_failure(
     const daemon_status::ConnectionStartupFailure& failure) {
   const auto* needs = std::get_if<daemon_status::PacketTunnelSetupRequired>(&failure);
   told_need_ = needs ? std::optional(needs->setup) : std::nullopt;
+  if (std::holds_alternative<daemon_status::PacketTunnelUnavailable>(failure))
+    earliest_try_ = async::after(pause_);
   return begin(pause_);
 }
 
@@ -68,7 +72,7 @@ SharedConfiguration DaemonStandIn::end() {
 }
 
 void DaemonStandIn::hasten() {
-  if (!is_on()) return;
+  if (!is_on() || async::now() < earliest_try_) return;
   next_try_ = async::now();
   is_asked_ = true;
 }

@@ -12,7 +12,8 @@ namespace actor_connection {
 //
 // The extension is tried every five minutes beside the running tunnel, which it replaces only once
 // it has started. If it does not connect then either, or soon crashes, the next try takes twice as
-// long, up to six hours.
+// long, up to six hours. Each such try takes the network away from everybody for a while, so nobody
+// can bring it forward, not even by switching off and on.
 //
 // Users approve one thing after the other. Somebody who asks for a connection when the extension
 // needs something else than it has last told must learn of that: it then takes the tunnel's place
@@ -53,6 +54,7 @@ class DaemonStandIn {
   settings::SharedConfiguration asked_;
   async::Duration pause_ = shortest_pause;
   async::Instant next_try_ = async::never;  // while it is off
+  async::Instant earliest_try_{};           // of an extension that has crashed or hung
   async::TaskHandle<bool> try_;
   std::optional<daemon_status::PacketTunnelSetup> told_need_;
   bool is_asked_ = false;  // somebody has asked for a connection since the last try
