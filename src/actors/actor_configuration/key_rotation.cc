@@ -22,6 +22,7 @@ constexpr std::size_t most_spare_keys = 4;
 constexpr backoff::Exponential between_repairs{
     .min_delay = std::chrono::seconds(15), .max_delay = std::chrono::minutes(5), .jitter = true};
 constexpr std::chrono::hours until_repairs_are_forgotten{1};
+constexpr std::chrono::seconds longest_silence{3};
 
 // Whether the service may have the new key without our having its answer.
 bool is_in_doubt(const api_request::ApiRequestError& error) {
@@ -148,6 +149,9 @@ StateRequestOutcome KeyRotation::call(Request request) {
       Goal(request.context.reg_id(), request.tunnel_keys), request.secrets.keys.public_key);
   std::erase_if(running_, [](const auto& rotation) { return rotation.expired(); });
   running_.push_back(running);
+  const auto protocol = state_.any_registration()->config.tunnel_key_data.tunnel_type;
+  if (protocol == settings::VaylTunnelProtocol::Wireguard)
+    answer_due_ = async::after(longest_silence);
   return api_.call(std::move(request),
                    [this, running = std::move(running)](auto answered, Responder respond) mutable {
                      running.reset();
@@ -157,11 +161,19 @@ StateRequestOutcome KeyRotation::call(Request request) {
 
 // ---- Ending ----
 
+// Over WireGuard the new key ends the tunnel, and a consumer's answer with it.
+Task<> KeyRotation::leave_silent_tunnel() {
+  answer_due_ = async::never;
+  if (!latest()) co_return;
+  doubt_keys();
+  co_await reconnect();
+}
+
 Task<> KeyRotation::conclude(Answered<Request> answered, Responder respond) {
   bool has_no_answer = !answered.result && is_in_doubt(answered.result.error());
   auto key = answered.request->secrets.keys.public_key;
   auto response = co_await on_answer(std::move(answered));
-  if (has_no_answer && respond) {
+  if (has_no_answer && !response.is_success() && respond) {
     waiting_.emplace_back(std::move(respond), std::move(response), std::move(key));
     // A device that does not connect now would not fetch the registration by itself. If the actor's
     // queue is full, the client waits in vain.
@@ -196,8 +208,10 @@ void KeyRotation::answer_clients(const std::optional<IpcResponse>& response) {
 Task<IpcResponse> KeyRotation::on_answer(Answered<Request> answered) {
   if (!answered.result) {
     const auto& error = answered.result.error();
-    if (std::holds_alternative<api_request::Skipped>(error))
-      forget(answered.request->secrets.keys.public_key);
+    const auto& key = answered.request->secrets.keys.public_key;
+    // A fetch has told meanwhile that the service has the new keys.
+    if (state_.any_registration()->secrets.public_key == key) co_return IpcStatus::Success;
+    if (std::holds_alternative<api_request::Skipped>(error)) forget(key);
     if (!is_cancelled(error) && !invalidation_in(error)) {
       doubt_keys();
       if (is_protocol_due()) repair();

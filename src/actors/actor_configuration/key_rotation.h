@@ -15,7 +15,8 @@ class ActiveRegistration;
 //   with the answer                 also if nothing else of that can be read or stored
 //   with the next fetch             if the service names its key
 //
-// and until then the tunnel tries the spare keys when the edge refuses those in force. If the
+// and until then the tunnel tries the spare keys when the edge refuses those in force. A WireGuard
+// tunnel is made anew after three seconds of silence, which begins with such a fetch. If the
 // service names a key that the device does not have, the keys are rotated again, with pauses that
 // grow. Clients that have asked for a rotation wait for this.
 class KeyRotation {
@@ -35,9 +36,11 @@ class KeyRotation {
   // To be called when the service has our keys, which are of this kind. Takes a repair back.
   void on_keys_confirmed(const registration::RegistrationTunnelKeys& keys);
 
-  // The event that the run loop waits for: a repair that is due.
+  // The event that the run loop waits for: a repair that is due, or an answer that is overdue.
   auto next() {
-    return async::on(async::Sleep(next_repair_), [this] { return begin_repair(); });
+    return async::on(async::Sleep(std::min(next_repair_, answer_due_)), [this] {
+      return answer_due_ <= async::now() ? leave_silent_tunnel() : begin_repair();
+    });
   }
 
   // The spare keys whose rotations have ended without an answer.
@@ -65,6 +68,7 @@ class KeyRotation {
 
   Served on_rotate_keys(ConfigRequest<request::RotateKeys>);
   Task<> begin_repair();
+  Task<> leave_silent_tunnel();
   Task<bool> keep(registration::TunnelClientKeys keys);
   void forget(const registration::TunnelClientPublicKey& key);
   bool is_running(const registration::TunnelClientPublicKey& key) const;
@@ -91,6 +95,7 @@ class KeyRotation {
   std::vector<std::weak_ptr<const Running>> running_;
   std::vector<Waiting> waiting_;
   std::uint64_t lost_answers_ = 0;
+  async::Instant answer_due_ = async::never;  // to the latest rotation, over WireGuard
   async::Instant next_repair_ = async::never;
   async::Instant earliest_repair_{};
   backoff::Delays repair_pauses_;

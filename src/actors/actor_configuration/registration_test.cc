@@ -826,6 +826,37 @@ ASYNC_TEST(Rotation, WhoseAnswerWasLostIsLookedIntoAlsoRightAfterAnOutage) {
   }
 }
 
+// A consumer's answer would come through the tunnel that has ended with the old key.
+ASYNC_TEST(Rotation, OverWireguardSoonLeavesATunnelThatHasFallenSilent) {
+  TestDevice device;
+  int reconnections = 0;
+  device.bus.fake([&](daemon_status::Reconnect) { ++reconnections; });
+  const auto stored = registration_with("");
+  co_await device.start_with(stored);
+  EXPECT_TRUE(co_await device.output->settings.update_consumer_prefs_with(
+      settings_manager::set_tunnel_protocol(VaylTunnelProtocol::Wireguard)));
+  co_await async::sleep(4s);
+  accept_rotation(device.take<RotateKeysRequest>(), stored);
+  co_await async::sleep(4s);
+  EXPECT_EQ(reconnections, 0);
+
+  auto rotation = device.client_asks(request::RotateKeys{});
+  co_await async::sleep(4s);
+  EXPECT_EQ(reconnections, 1);
+  co_await bus::send_update(daemon_status::ConnectionInProgress{});
+  co_await settle();
+  auto unanswered = device.take<RotateKeysRequest>();
+  auto at_the_service = response_for(*device.active());
+  at_the_service.key =
+      unanswered.request.as<RotateKeysRequest>()->secrets.keys.public_key.to_text();
+  answer(device.take<Fetch>(), at_the_service);
+  co_await settle();
+  EXPECT_EQ(device.active()->secrets.public_key.to_text(), at_the_service.key);
+  unanswered.fail(api_request::Timeout());
+  EXPECT_EQ(co_await rotation.wait(), "Success");
+  EXPECT_EQ(reconnections, 1);
+}
+
 ASYNC_TEST(Rotation, WhoseRepairGetsNoAnswerEitherIsToldAsAFailure) {
   RotatingDevice device;
   co_await device.begin();
