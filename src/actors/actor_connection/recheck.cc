@@ -11,12 +11,11 @@ namespace {
 
 // A check takes this long where nothing answers. The next attempt waits no longer for it.
 constexpr async::Duration longest_check = 10s;
-constexpr async::Duration longest_pause = 1min - longest_check;
 
 // Each check opens the firewall and asks a dozen hosts. Nobody waits for a connection that has been
 // away for longer than this.
 constexpr async::Duration frequent_checks = 10min;
-constexpr async::Duration between_rare_checks = 30s;
+constexpr async::Duration between_frequent_checks = 5s, between_rare_checks = 30s;
 
 Task<ConnectivityRecheck::Result> check(std::shared_ptr<ConnectionHost> host,
                                         network_info::NetworkInfo network,
@@ -37,15 +36,14 @@ void ConnectivityRecheck::arm(async::Duration delay) {
 }
 
 async::Duration ConnectivityRecheck::between_checks() const {
-  return async::now() < often_until_ ? shortest_pause : between_rare_checks;
+  return async::now() < often_until_ ? between_frequent_checks : between_rare_checks;
 }
 
 void ConnectivityRecheck::arm_after_failure(async::Duration delay) {
   if (often_until_ == async::never) often_until_ = async::after(frequent_checks);
-  arm(std::max(delay, pause_));
+  arm(std::max(delay, pauses_.next().value()));
   // Where the network was at fault, its recovery has to be noticed soon.
   if (!network_works_) deadline_ = async::after(std::max(delay, between_checks()));
-  pause_ = std::min(pause_ * 3 / 2, longest_pause);
 }
 
 void ConnectivityRecheck::arm_check_only(async::Duration delay) {
@@ -54,7 +52,7 @@ void ConnectivityRecheck::arm_check_only(async::Duration delay) {
 }
 
 void ConnectivityRecheck::begin_anew() {
-  pause_ = shortest_pause;
+  pauses_ = backoff::Delays(after_failures);
   often_until_ = async::never;
   network_works_ = false;
 }

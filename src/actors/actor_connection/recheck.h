@@ -3,6 +3,7 @@
 #include "actor_connection/connection.h"
 #include "async/spawn.h"
 #include "async/time.h"
+#include "backoff/backoff.h"
 
 namespace actor_connection {
 
@@ -52,13 +53,15 @@ class ConnectivityRecheck {
   async::Task<> cancel();
 
  private:
-  static constexpr std::chrono::seconds shortest_pause{5};
+  // The check before the next attempt takes ten seconds more at most, which makes it a minute.
+  static constexpr backoff::Exponential after_failures{
+      .min_delay = std::chrono::seconds(5), .factor = 1.5, .max_delay = std::chrono::seconds(50)};
 
   async::Duration between_checks() const;
 
-  async::Instant deadline_ = async::never;     // when the next check begins
-  async::Instant attempt_at_ = async::never;   // when the next attempt begins, whatever checks say
-  async::Duration pause_ = shortest_pause;     // after the next failure
+  async::Instant deadline_ = async::never;    // when the next check begins
+  async::Instant attempt_at_ = async::never;  // when the next attempt begins, whatever checks say
+  backoff::Delays pauses_{after_failures};
   async::Instant often_until_ = async::never;  // never before the first failure
   bool network_works_ = false;
   async::TaskHandle<Result> task_;

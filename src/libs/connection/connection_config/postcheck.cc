@@ -19,13 +19,13 @@ using connection_errors::VaylStartupError;
 using connectivity_check::TraceFailed;
 using Reason = daemon_status::ConnectivityCheckFailureReason;
 
-// Pauses that grow by half, each drawn from half to one and a half times its interval.
+// Pauses that grow, each drawn from half to one and a half times its interval.
 class ConnectivityCheckBackoff {
  public:
   // None when the pause would end after the budget.
   std::optional<async::Duration> next() {
-    const async::Duration delay = backoff::random_between(interval_ / 2, interval_ * 3 / 2);
-    interval_ = std::min<async::Duration>(interval_ * 3 / 2, 60s);
+    const async::Duration interval = intervals_.next().value();
+    const async::Duration delay = backoff::random_between(interval / 2, interval * 3 / 2);
     return elapsed() + delay <= budget_ ? std::optional(delay) : std::nullopt;
   }
   async::Duration elapsed() const { return async::now() - start_; }
@@ -34,7 +34,8 @@ class ConnectivityCheckBackoff {
   const async::Instant start_ = async::now();
   const async::Duration budget_ =
       std::min<async::Duration>(connectivity_check::check_timeout(), 24h) * 5 / 2;
-  async::Duration interval_ = 500ms;
+  backoff::Delays intervals_{
+      backoff::Exponential{.min_delay = 500ms, .factor = 1.5, .max_delay = 60s}};
 };
 
 async::Task<StartupResult<>> pause_unless_one_ends(async::Duration delay, ComponentTasks* tasks) {
