@@ -47,8 +47,9 @@ class VaylConnectionController {
     Connected,
   };
 
-  explicit VaylConnectionController(firewall::FirewallCommander firewall)
-      : firewall_(std::move(firewall)) {}
+  // `learnt` outlives the controller. Nobody else changes it while a start runs.
+  VaylConnectionController(firewall::FirewallCommander firewall, LearntPreferences& learnt)
+      : firewall_(std::move(firewall)), learnt_(learnt) {}
   // Ends the connection forcefully, and has the firewall reset.
   ~VaylConnectionController();
 
@@ -59,8 +60,6 @@ class VaylConnectionController {
   async::Task<DriveResult> drive();
   async::Task<> stop();
   void complete_firewall_reconciliation();
-
-  void forget_preferences() { learnt_ = {}; }
 
   State state() const { return state_; }
   bool owes_firewall_reconciliation() const {
@@ -85,7 +84,7 @@ class VaylConnectionController {
 
   firewall::FirewallCommander firewall_;
   State state_ = State::Disconnected;
-  LearntPreferences learnt_;
+  LearntPreferences& learnt_;
   std::unique_ptr<VaylConnectionType> connection_;  // while Connecting or Connected
   std::optional<Attempt> attempt_;                  // while Connecting
 };

@@ -148,7 +148,7 @@ Task<bool> ConnectionRunLoop::install_connection() {
       .fixed_ips = fixed_ips,
       .split_config = calculate_active_split_config(situation_, fixed_ips),
       .split_tunnel_cache = split_tunnel_cache_,
-      .connection_id_cache = connection_id_cache_,
+      .connection_id_cache = uplink_memory_.connection_ids,
       .firewall = firewall_.commander(),
       .status = ConnectingStatusUpdater(std::move(statuses.sender)),
       .captive_portal_fw_until = portal_window,
@@ -169,7 +169,7 @@ auto ConnectionRunLoop::fail_connect(std::string logged_error) -> Task<ConnectOu
 
 auto ConnectionRunLoop::reconnect(DisconnectReason reason) -> Task<ConnectOutcome> {
   if (reason.kind != DisconnectReason::ConnectivityChanged) {
-    attempts_.begin_anew();
+    attempt_log_.begin_anew();
     recheck_.begin_anew();
   }
   recheck_.disarm();
@@ -222,10 +222,7 @@ Task<> ConnectionRunLoop::stop_connection() {
   log_flushes_ = {};
   auto began = async::now();
   co_await controller_.stop();
-  if (std::exchange(has_left_uplink_, false)) {
-    forget_last_uplink();
-    recheck_.begin_anew();
-  }
+  if (uplink_memory_.on_start_ended(situation_.network)) recheck_.begin_anew();
   LOG_INFO("Connection stopped").with("elapsed_ms", in_milliseconds(async::now() - began));
 }
 
@@ -238,7 +235,7 @@ Task<> ConnectionRunLoop::handle_connection_startup_failure(ConnectionStartupFai
         co_await virtual_network_.handle_vnet_refusal(situation_.registration.get_registration());
 
   auto status = failure.status();
-  attempts_.on_failure(status ? record::to_debug(*status) : "other");
+  attempt_log_.on_failure(status ? record::to_debug(*status) : "other");
   if (is_how_a_lost_network_shows(failure)) {
     if (!situation_.has_network()) {
       status.reset();

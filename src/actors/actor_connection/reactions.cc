@@ -5,7 +5,6 @@
 #include "actor_connection/network_policy.h"
 #include "actor_connection/run_loop.h"
 #include "bus/send.h"
-#include "edge_dialer/idle_timeout.h"
 #include "events/log.h"
 #include "network_info/same_network.h"
 #include "registration/registration.h"
@@ -40,29 +39,8 @@ Task<> ConnectionRunLoop::on_settings_changed(settings_manager::SettingsChanged 
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::SettingsChanged);
   co_await reapply_firewall_and_reconnect(SettingsReplaced{previous});
 
-  if (previous->qlog_log_until != current.qlog_log_until) co_await follow_qlog_setting();
-}
-
-// Called when the setting has changed, and when its time is up.
-Task<> ConnectionRunLoop::follow_qlog_setting() {
-  qlog_until_ = situation_.settings->qlog_log_until.end_time();
-  pending_qlog_.reset();
-  if (controller_.connected()) {
-    co_await apply_qlog(qlog_until_.has_value());
-  } else if (controller_.has_connection()) {
-    pending_qlog_ = qlog_until_.has_value();
-  }
-}
-
-// The calendar's clock can be set, and goes on while the system sleeps, so it is read each minute.
-async::Instant ConnectionRunLoop::next_qlog_check() const {
-  if (!qlog_until_) return async::never;
-  return async::after(
-      std::clamp<async::Duration>(*qlog_until_ - async::wall_now() + 1ms, 1ms, 1min));
-}
-
-Task<> ConnectionRunLoop::on_qlog_check_due() {
-  if (!situation_.settings->qlog_log_until.enabled()) co_await follow_qlog_setting();
+  if (previous->qlog_log_until != current.qlog_log_until)
+    co_await qlog_.follow(current.qlog_log_until);
 }
 
 Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
@@ -127,18 +105,6 @@ void ConnectionRunLoop::review_session_affinity(const settings::GlobalConfigurat
              settings::select_vayl_endpoints(current)) {
     discard_session_affinity(CacheInvalidationReason::TunnelEndpointsChanged);
   }
-}
-
-Task<> ConnectionRunLoop::apply_qlog(bool desired) {
-  using enum tunnel_protocol::ConnectionLogState;
-  const auto wanted = desired ? Enabled : Disabled;
-  auto end_state = co_await controller_.connected()->set_connection_log(wanted);
-  if (end_state == wanted) co_return;
-  LOG_WARN("Couldn't set qlog on settings change")
-      .with("end_state", !end_state             ? "None"
-                         : end_state == Enabled ? "Enabled"
-                                                : "Disabled")
-      .with("desired", desired);
 }
 
 Task<> ConnectionRunLoop::on_admin_override_changed(settings_manager::AdminOverrideChanged update) {
@@ -234,7 +200,7 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
 
 Task<> ConnectionRunLoop::respond_while_connecting(network_info::NetworkChanges changes) {
   LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
-  has_left_uplink_ |= is_another_uplink(changes);
+  if (is_another_uplink(changes)) uplink_memory_.forget_after_start();
   // The login to a portal has opened the firewall for everybody, and only for the portal's network.
   auto portal = attempt_context_.facts().captive_portal;
   const bool has_left_portal = portal && !is_same_network(portal->network, situation_.network);
@@ -248,7 +214,7 @@ Task<> ConnectionRunLoop::respond_while_connecting(network_info::NetworkChanges 
 
 // A start goes on while the network changes, and has been made for the one in which it began.
 Task<> ConnectionRunLoop::catch_up_with_network() {
-  if (std::exchange(has_left_uplink_, false)) forget_last_uplink();
+  uplink_memory_.on_start_ended(situation_.network);
   auto missed = network_info::classify_changes(network_at_start_, situation_.network);
   if (missed.empty()) co_return;
   // Without a tunnel the connection is tied to no interface: it only has to learn the resolvers.
@@ -271,7 +237,7 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
     standing.tunnel_source = connection->tunnel_local_endpoint();
     standing.is_outdated = connection->is_outdated_by(changes.to);
   }
-  if (is_another_uplink(changes)) forget_last_uplink();
+  if (is_another_uplink(changes)) uplink_memory_.forget(situation_.network);
 
   switch (respond_to_network_changes(changes, *situation_.settings, standing)) {
     case NetworkResponse::Nothing:
@@ -299,20 +265,6 @@ Task<> ConnectionRunLoop::respond_to(network_info::NetworkChanges changes) {
       }
       break;
   }
-}
-
-// A network that was away for a moment comes back with an address that it had before, and keeps
-// what was learnt of it.
-void ConnectionRunLoop::forget_last_uplink() {
-  LOG_DEBUG("Resetting learned connection preferences on network change");
-  controller_.forget_preferences();
-  auto addresses = uplink_addresses(situation_.network);
-  if (addresses.empty()) return;
-  connection_id_cache_.keep_source_if_among(addresses);
-  auto before = std::exchange(uplink_addresses_, addresses);
-  if (std::ranges::find_first_of(addresses, before) != addresses.end()) return;
-  LOG_DEBUG("Resetting H2 idle timeout store on network change");
-  edge_dialer::forget_idle_timeouts();
 }
 
 Task<> ConnectionRunLoop::on_power_status_changed(network_info::PowerStatusChanged update) {
@@ -380,7 +332,7 @@ Task<> ConnectionRunLoop::on_connect(Connect) {
     if (pauses) co_await reconnect({DisconnectReason::ReconnectRequested});
     co_return;
   }
-  attempts_.begin_anew();
+  attempt_log_.begin_anew();
   recheck_.begin_anew();
   forget_portal();
   co_await connect_if_always_on();
@@ -401,7 +353,7 @@ void ConnectionRunLoop::invalidate_dynamic_split_tunnel_cache(CacheInvalidationR
 }
 
 void ConnectionRunLoop::discard_session_affinity(CacheInvalidationReason reason) {
-  connection_id_cache_ = edge_dialer::ConnectionIdCache();
+  uplink_memory_.connection_ids = edge_dialer::ConnectionIdCache();
   LOG_DEBUG("Discarded session affinity").with("reason", reason);
 }
 

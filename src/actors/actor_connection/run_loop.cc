@@ -22,11 +22,6 @@ namespace {
 constexpr auto firewall_check_period = 30s;
 constexpr auto longest_arm = 15s;
 
-// An edge that is overloaded may take each connection and soon hang up. After some of these, a
-// connection has to last for a while before the log tells all of the next ones again.
-constexpr auto least_life = 1min;
-constexpr int most_short_lives = 3;
-
 // The event that the select has chosen: the name of its arm, and its handler, which has not begun.
 struct Event {
   std::string_view arm;
@@ -45,12 +40,12 @@ ConnectionRunLoop::ConnectionRunLoop(ConnectionActorArgs arguments)
       stand_in_(arguments.situation.settings),
       situation_(std::move(arguments.situation)),
       network_info_channel_(async::watch(situation_.network).sender),
-      qlog_until_(situation_.settings->qlog_log_until.end_time()),
-      uplink_addresses_(uplink_addresses(situation_.network)),
+      uplink_memory_(situation_.network),
       virtual_network_(std::move(arguments.vnet_announcement)),
       firewall_(arguments.firewall),
       portal_search_(host_, arguments.firewall),
-      controller_(arguments.firewall) {}
+      controller_(arguments.firewall, uplink_memory_.preferences),
+      qlog_(controller_, situation_.settings->qlog_log_until) {}
 
 Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<Task<>> messages) {
   async::Interval firewall_checks(async::after(firewall_check_period), firewall_check_period,
@@ -84,13 +79,13 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
            [this](auto end) { return Event{"extension_tried", on_extension_tried(end)}; }),
         on(stand_in_.next_try(),
            [this] { return Event{"extension_try", try_extension()}; }),
-        on(async::sleep_until(next_qlog_check()),
-           [this] { return Event{"qlog_end", on_qlog_check_due()}; }),
+        on(qlog_.next_check(),
+           [this] { return Event{"qlog_end", qlog_.end_if_time_is_up()}; }),
         on(firewall_checks.tick(),
            [this](auto) { return Event{"check_firewall", run_firewall_watcher_checks()}; }));
     // clang-format on
     // Lines about messages always reach the log, for somebody has asked for something.
-    auto scope = event.arm == "message" ? events::mute(false) : attempts_.enter();
+    auto scope = event.arm == "message" ? events::mute(false) : attempt_log_.enter();
     auto guard = watcher.in_branch(event.arm);
     if (!event.handler) {
       LOG_DEBUG("connection actor shutting down");
@@ -104,7 +99,7 @@ Task<> ConnectionRunLoop::run(async::Receiver<Task<>> shutdown, async::Receiver<
 }
 
 Task<DriveResult> ConnectionRunLoop::drive_connection() {
-  auto scope = attempts_.enter();
+  auto scope = attempt_log_.enter();
   co_return co_await controller_.drive();
 }
 
@@ -166,20 +161,16 @@ Task<> ConnectionRunLoop::on_drive_result(DriveResult result) {
   } else if (auto* broken = std::get_if<connection_errors::VaylRuntimeError>(&result)) {
     LOG_WARN("Connection experienced runtime error").with("error", *broken);
     const auto failure = broken->to_failure();
-    if (async::now() - connected_at_ < least_life) {
-      ++short_lives_;
-      attempts_.on_failure(record::to_debug(failure));
-    }
+    attempt_log_.on_broken(record::to_debug(failure));
     co_await handle_connection_runtime_failure(failure);
   } else {
-    connected_at_ = async::now();
     recheck_.begin_anew();
-    if (short_lives_ < most_short_lives) attempts_.begin_anew();
+    attempt_log_.on_connected();
     LOG_DEBUG("Connection startup completed");
     follow_portal();
     portal_limit_.on_connected();
     attempt_context_ = {};
-    if (auto desired = std::exchange(pending_qlog_, std::nullopt)) co_await apply_qlog(*desired);
+    co_await qlog_.on_connected();
     co_await catch_up_with_network();
   }
 }
@@ -221,7 +212,7 @@ Task<> ConnectionRunLoop::on_recheck_finished(ConnectivityRecheck::Outcome outco
   } else {
     const std::string finding = outcome ? outcome->to_debug() : "no connectivity recheck";
     LOG_DEBUG("Putting off the next attempt").with("connectivity_check", finding);
-    attempts_.on_failure(finding);
+    attempt_log_.on_failure(finding);
     recheck_.repeat();
   }
 }
@@ -243,9 +234,9 @@ Task<> ConnectionRunLoop::on_dns_restore_delay_elapsed() {
 
 Task<> ConnectionRunLoop::run_firewall_watcher_checks() {
   if (controller_.connected()) {
-    const async::Duration life = async::now() - connected_at_;
-    if (uses_network_extension(*situation_.settings)) stand_in_.on_carried_by_extension(life);
-    if (life >= least_life && std::exchange(short_lives_, 0) > 0) attempts_.begin_anew();
+    if (uses_network_extension(*situation_.settings))
+      stand_in_.on_carried_by_extension(attempt_log_.time_connected());
+    attempt_log_.on_still_connected();
   }
   if (shutting_down_) {
     LOG_DEBUG("firewall watcher tick while shutting down; ignoring");

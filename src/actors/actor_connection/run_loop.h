@@ -1,16 +1,17 @@
 #pragma once
 
+#include "actor_connection/attempt_log.h"
 #include "actor_connection/base_firewall.h"
-#include "actor_connection/controller.h"
 #include "actor_connection/portal_limit.h"
 #include "actor_connection/portal_search.h"
+#include "actor_connection/qlog_switch.h"
 #include "actor_connection/recheck.h"
 #include "actor_connection/stand_in.h"
+#include "actor_connection/uplink_memory.h"
 #include "actor_connection/virtual_network.h"
 #include "async/task_set.h"
 #include "bus/reply.h"
 #include "daemon_status/messages.h"
-#include "events/repetition.h"
 #include "network_info/messages.h"
 #include "settings_manager/messages.h"
 #include "snapshots/messages.h"
@@ -179,13 +180,8 @@ class ConnectionRunLoop {
   void review_session_affinity(const settings::GlobalConfiguration& previous);
   Task<> respond_to(network_info::NetworkChanges changes);
   Task<> respond_while_connecting(network_info::NetworkChanges changes);
-  void forget_last_uplink();
   Task<> catch_up_with_network();
   Task<> reconnect_if_lost_in_sleep();
-  Task<> follow_qlog_setting();
-  async::Instant next_qlog_check() const;
-  Task<> on_qlog_check_due();
-  Task<> apply_qlog(bool desired);
   Task<vayl_ipc::IpcStatus> switch_frequent_stats(bool on);
   void invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason reason);
   void discard_session_affinity(CacheInvalidationReason reason);
@@ -202,24 +198,17 @@ class ConnectionRunLoop {
   bool packet_tunnel_retired_ = false;
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
-  events::Repetition attempts_{"Connecting"};
-  async::Instant connected_at_{};
-  int short_lives_ = 0;  // connections in a row that have soon failed
+  AttemptLog attempt_log_;
   // The last start has found that another program listens on one of its ports, and nothing has
   // shown since that it does no more.
   bool awaits_port_ = false;
   // The facts of the start that runs, or of the last one if it has failed.
   connect_attempt::ConnectionAttemptContext attempt_context_;
-  std::optional<timing::WallTime> qlog_until_;  // none: the connection's log is off
   network_info::NetworkInfo network_at_start_;
-  // Whether to log the connection, if that has changed during a start. Applied when it has ended.
-  std::optional<bool> pending_qlog_;
-  bool has_left_uplink_ = false;
 
   // State that is kept from one connection to the next.
   split_tunnel::DynamicSplitTunnelCache split_tunnel_cache_;
-  edge_dialer::ConnectionIdCache connection_id_cache_;
-  std::vector<ip::Address> uplink_addresses_;  // in the last network that had any
+  UplinkMemory uplink_memory_;
   VirtualNetworkChoice virtual_network_;
   PortalLimit portal_limit_;
 
@@ -228,6 +217,7 @@ class ConnectionRunLoop {
   ConnectivityRecheck recheck_;
   std::optional<async::Receiver<daemon_status::ConnectionStatus>> status_receiver_;
   VaylConnectionController controller_;
+  QlogSwitch qlog_;
   async::TaskSet<> log_flushes_;  // of the running connection
 };
 
