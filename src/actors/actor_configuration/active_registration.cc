@@ -5,6 +5,7 @@
 #include "actor_configuration/virtual_networks.h"
 #include "async/blocking.h"
 #include "cert_manager/identity.h"
+#include "error/try.h"
 #include "events/log.h"
 #include "events/span.h"
 #include "settings/field_name.h"
@@ -144,6 +145,16 @@ Task<IpcStatus> ActiveRegistration::replace(Registration registration) {
       old->config.account.account_type() != updated->config.account.account_type())
     co_await rotation_.spawn(*updated, updated->config.tunnel_key_data);
   co_return IpcStatus::Success;
+}
+
+std::expected<registration::Registration, api_endpoints::RegistrationConversionError>
+ActiveRegistration::updated_by(api_endpoints::VaylRegistrationResponse response) const {
+  Registration updated = *state_.any_registration();
+  api_endpoints::VaylRegistrationResponseSecrets::from_response(response).apply_override_codes(
+      updated.secrets);
+  updated.config =
+      TRY(std::move(response).into_registration_config(state_.settings()->config_name));
+  return updated;
 }
 
 Task<IpcStatus> ActiveRegistration::take_answer(Registration registration) {
@@ -307,6 +318,12 @@ Task<> ActiveRegistration::delete_mtls_identities() const {
 std::optional<device_keys::KeyId> hardware_key_of(const RegistrationSecrets& secrets) {
   const auto* hardware = std::get_if<registration::Hardware>(&secrets.registration_persistence);
   return hardware ? std::optional(hardware->key_id) : std::nullopt;
+}
+
+bool is_outdated(const registration::Registration& updated,
+                 const registration::TunnelClientPublicKey& key_when_asked) {
+  return updated.config.own_public_key == key_when_asked &&
+         updated.secrets.public_key != key_when_asked;
 }
 
 SharedRegistration due_for_refresh(registration::Registration registration) {

@@ -27,6 +27,9 @@ class ActiveRegistration {
   Task<IpcStatus> activate_parked(Registration registration);
   // Activates a new enrolment. Deletes a parked registration of the same organisation.
   Task<IpcStatus> activate_new(Registration registration);
+  // Returns a copy of the active registration with what the device API has answered.
+  std::expected<Registration, api_endpoints::RegistrationConversionError> updated_by(
+      api_endpoints::VaylRegistrationResponse response) const;
   // Takes the device API's answer about the active registration. The keys that it names come into
   // force; if the device does not have them, the keys are rotated instead.
   Task<IpcStatus> take_answer(Registration registration);
@@ -84,6 +87,11 @@ class ActiveRegistration {
 };
 
 std::optional<device_keys::KeyId> hardware_key_of(const registration::RegistrationSecrets& secrets);
+
+// Whether the keys were rotated after the service had made this answer. The answer to the rotation
+// is newer, and has brought all that this one could.
+bool is_outdated(const registration::Registration& updated,
+                 const registration::TunnelClientPublicKey& key_when_asked);
 
 // Returns a copy that expires now, so that the next attempt to connect fetches the registration
 // again.

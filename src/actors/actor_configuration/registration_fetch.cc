@@ -1,6 +1,5 @@
 #include "actor_configuration/registration_fetch.h"
 
-#include "actor_configuration/device_facts.h"
 #include "actor_configuration/key_rotation.h"
 #include "actor_configuration/virtual_networks.h"
 #include "error/try.h"
@@ -14,24 +13,11 @@ using api_endpoints::VaylRegistrationResponse;
 using registration::RefreshInProgress;
 using registration::Registered;
 using registration::Registration;
-using registration::TunnelClientPublicKey;
 
 constexpr std::chrono::seconds fetch_delay{10};
 constexpr std::chrono::seconds until_key_check{10};
-constexpr std::chrono::hours until_told_again{1};
 const backoff::Exponential between_retries = {
     .min_delay = std::chrono::minutes(1), .max_delay = std::chrono::hours(1), .jitter = true};
-
-namespace {
-
-// Whether the keys were rotated after the service had made this answer. That of the rotation is
-// newer, and has brought all that this one could.
-bool is_outdated(const Registration& updated, const TunnelClientPublicKey& key_when_asked) {
-  return updated.config.own_public_key == key_when_asked &&
-         updated.secrets.public_key != key_when_asked;
-}
-
-}  // namespace
 
 RegistrationFetch::Attempts::Attempts()
     : pauses(backoff::Exponential{.min_delay = std::chrono::seconds(30),
@@ -185,7 +171,7 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
 
 Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse response,
                                                  KeysWhenAsked keys) {
-  auto updated = updated_by(std::move(response));
+  auto updated = active_.updated_by(std::move(response));
   if (!updated) {
     LOG_WARN("Failed to convert API response to RegistrationConfig").with("err", updated.error());
     co_return IpcStatus::InvalidApiResponse;
@@ -209,16 +195,6 @@ Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse respon
   co_return status;
 }
 
-std::expected<Registration, api_endpoints::RegistrationConversionError>
-RegistrationFetch::updated_by(VaylRegistrationResponse response) const {
-  Registration updated = *state_.any_registration();
-  api_endpoints::VaylRegistrationResponseSecrets::from_response(response).apply_override_codes(
-      updated.secrets);
-  updated.config =
-      TRY(std::move(response).into_registration_config(state_.settings()->config_name));
-  return updated;
-}
-
 // ---- While the device cannot connect ----
 
 void RegistrationFetch::on_network_changed(const network_info::NetworkInfoChanged& update) {
@@ -238,7 +214,8 @@ void RegistrationFetch::hasten() {
 
 // Between two attempts the status is Unable and then, for a moment, Disconnected. The same statuses
 // last while nothing is tried, which is why checks wait for the next attempt.
-void RegistrationFetch::follow_attempts(const daemon_status::DaemonStatus& status) {
+void RegistrationFetch::on_status_changed(const daemon_status::StatusChanged& update) {
+  const auto& status = update.status;
   is_connecting_ = std::holds_alternative<daemon_status::Connecting>(status);
   const bool is_switched_off = std::holds_alternative<daemon_status::Disconnected>(status) &&
                                !settings::is_switched_on(*state_.settings());
@@ -247,49 +224,6 @@ void RegistrationFetch::follow_attempts(const daemon_status::DaemonStatus& statu
   } else if (is_connecting_ && attempts_.next_check == async::never) {
     attempts_.next_check = async::after(until_key_check);
   }
-}
-
-// ---- What the device is ----
-
-Task<> RegistrationFetch::on_status_changed(daemon_status::StatusChanged update) {
-  follow_attempts(update.status);
-  const auto* connected = std::get_if<daemon_status::Connected>(&update.status);
-  bool was_connected = std::exchange(is_connected_, connected != nullptr);
-  if (connected && !was_connected) co_await patch_device_info(connected->edge_connection_source_ip);
-}
-
-Task<> RegistrationFetch::patch_device_info(std::optional<ip::Address> source) {
-  if (!state_.any_registration()) LOG_WARN("No active registration found for patching device info");
-  auto session = state_.get_session_details_for_gf();
-  if (!session) co_return;
-  auto key = state_.any_registration()->secrets.public_key;
-  auto facts = co_await read_device_facts();
-  if (source) facts.mac_address = co_await primary_mac_address(*source);
-  if (told_ && told_->gf_session_ctx == *session && told_->updates == facts &&
-      told_->alternate_network == state_.alternate_network &&
-      async::now() < told_at_ + until_told_again)
-    co_return;
-  api_.spawn(
-      api_endpoints::PatchRegistrationRequest{*session, facts, state_.alternate_network},
-      [this, key = std::move(key)](auto answered) { return on_patched(std::move(answered), key); });
-}
-
-Task<IpcResponse> RegistrationFetch::on_patched(
-    Answered<api_endpoints::PatchRegistrationRequest> answered, TunnelClientPublicKey key) {
-  if (!answered.result) co_return IpcStatus::of(answered.result.error());
-  told_ = answered.request;
-  told_at_ = async::now();
-  auto updated = updated_by(*std::move(answered.result));
-  if (!updated) {
-    LOG_ERROR("Failed to convert PatchRegistration response to RegistrationConfig")
-        .with("err", updated.error());
-    co_return IpcStatus::InvalidApiResponse;
-  }
-  if (is_outdated(*updated, key)) co_return IpcStatus::Success;
-  auto status = co_await active_.take_answer(*std::move(updated));
-  if (status != IpcStatus::Success)
-    LOG_WARN("PatchRegistration update completed with non-success status").with("result", status);
-  co_return status;
 }
 
 }  // namespace actor_configuration

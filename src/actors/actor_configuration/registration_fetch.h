@@ -9,8 +9,7 @@
 
 namespace actor_configuration {
 
-// Asks the device API for the registration again when something suggests that it has changed, and
-// tells it what the device is, which is answered with the registration too.
+// Asks the device API for the registration again when something suggests that it has changed.
 //
 //   ForceFetchRegistration                      in ten seconds, with all that come until then
 //   the start, a push, a client, another        at once, in place of one that waits
@@ -32,9 +31,6 @@ class RegistrationFetch {
   // Ends the long pauses of attempts that keep failing: somebody has asked for the connection, and
   // may have seen to it that the device API can be reached.
   void hasten();
-  // Describes the device, for an organisation only. `source` is the connected tunnel's local
-  // address. The same is told once an hour, however often the tunnel connects.
-  Task<> patch_device_info(std::optional<ip::Address> source);
 
   // The event that the run loop waits for: a fetch that is due.
   auto next() {
@@ -50,8 +46,7 @@ class RegistrationFetch {
   void on_connection_in_progress(daemon_status::ConnectionInProgress);
   void on_virtual_network_refused(const registration::VirtualNetworkRefused& command);
   void on_network_changed(const network_info::NetworkInfoChanged& update);
-  Task<> on_status_changed(daemon_status::StatusChanged update);
-  void follow_attempts(const daemon_status::DaemonStatus& status);
+  void on_status_changed(const daemon_status::StatusChanged& update);
   Served on_refresh_registration(ConfigRequest<request::RefreshRegistration>);
 
   async::Instant next_attempt() const;
@@ -67,12 +62,6 @@ class RegistrationFetch {
                                KeysWhenAsked keys);
   Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response,
                                 KeysWhenAsked keys);
-  Task<IpcResponse> on_patched(Answered<api_endpoints::PatchRegistrationRequest> answered,
-                               registration::TunnelClientPublicKey key);
-
-  // A copy of the active registration, updated with the response.
-  std::expected<registration::Registration, api_endpoints::RegistrationConversionError> updated_by(
-      api_endpoints::VaylRegistrationResponse response) const;
 
   // The attempts to connect since the last connection, or since the uplink or the wish to connect
   // has changed. Their fetches share one sequence of pauses.
@@ -99,9 +88,6 @@ class RegistrationFetch {
   // Clients that have asked for a fetch. A new fetch replaces the one that is running, so the
   // latest answers all of them.
   std::vector<Responder> waiting_;
-  bool is_connected_ = false;
-  std::shared_ptr<const api_endpoints::PatchRegistrationRequest> told_;  // null at first
-  async::Instant told_at_{};
 };
 
 }  // namespace actor_configuration

@@ -241,7 +241,7 @@ Task<> begin_first_refresh(Subjects* subjects) {
   subjects->fetch.flush();
   if (!state.get_session_details_for_gf()) co_return;
   if (!active->secrets.override_codes) co_await subjects->rotation.renew();  // its answer has them
-  co_await subjects->fetch.patch_device_info(std::nullopt);
+  co_await subjects->description.send(std::nullopt);
   subjects->posture.fetch_rules();
 }
 

@@ -6,6 +6,7 @@
 #include "actor_configuration/connect_switch.h"
 #include "actor_configuration/deletion.h"
 #include "actor_configuration/device_deletions.h"
+#include "actor_configuration/device_description.h"
 #include "actor_configuration/enrolment.h"
 #include "actor_configuration/handshake_times.h"
 #include "actor_configuration/key_rotation.h"
@@ -33,6 +34,7 @@ struct Subjects {
   KeyRotation rotation{state, api, active, inbox};
   HandshakeTimes handshake_times{state, rotation};
   RegistrationFetch fetch{state, api, active, rotation, inbox};
+  DeviceDescription description{state, api, active, inbox};
   CertificateRenewal renewal{state, api, active, inbox};
   LostKey lost_key{state, active};
   Enrolment enrolment{state, api, active, device_deletions, posture, inbox};
