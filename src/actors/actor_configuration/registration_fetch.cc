@@ -14,19 +14,9 @@ using registration::RefreshInProgress;
 using registration::Registered;
 using registration::Registration;
 
-constexpr std::chrono::seconds fetch_delay{10};
-constexpr std::chrono::seconds until_key_check{10};
-const backoff::Exponential between_retries = {
-    .min_delay = std::chrono::minutes(1), .max_delay = std::chrono::hours(1), .jitter = true};
-
-RegistrationFetch::Attempts::Attempts()
-    : pauses(backoff::Exponential{.min_delay = std::chrono::seconds(30),
-                                  .max_delay = std::chrono::hours(1),
-                                  .jitter = true}) {}
-
 RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegistration& active,
                                      KeyRotation& rotation, bus::Inbox& inbox)
-    : state_(state), api_(api), active_(active), rotation_(rotation), retries_(between_retries) {
+    : state_(state), api_(api), active_(active), rotation_(rotation) {
   inbox.handle(this, &RegistrationFetch::on_force_fetch);
   inbox.handle([this](registration::ForceFetchRegistrationImmediate) {
     if (!state_.is_frozen_for("ForceFetchRegistrationImmediate")) flush();
@@ -40,11 +30,11 @@ RegistrationFetch::RegistrationFetch(State& state, ApiRequests& api, ActiveRegis
   serve(inbox, this, &RegistrationFetch::on_refresh_registration);
 }
 
-// ---- When ----
+// ---- Reasons to fetch ----
 
 void RegistrationFetch::on_force_fetch(registration::ForceFetchRegistration) {
   if (state_.is_frozen_for("ForceFetchRegistration") || !state_.any_registration()) return;
-  if (deadline_ == async::never) deadline_ = async::after(fetch_delay);
+  times_.request();
 }
 
 void RegistrationFetch::on_pull_new_config(registration::PullNewRegistrationConfig) {
@@ -70,9 +60,7 @@ void RegistrationFetch::on_connection_in_progress(daemon_status::ConnectionInPro
   // rotation without an answer, since that may be what keeps the device from connecting.
   const bool has_lost_answer =
       std::exchange(lost_answers_, rotation_.lost_answers()) != rotation_.lost_answers();
-  if (attempts_.has_fetch_failed && attempts_.next_check != async::never &&
-      async::now() < attempts_.next_check && !has_lost_answer)
-    return;
+  if (times_.is_too_soon() && !has_lost_answer) return;
   LOG_INFO("Detected registration needs refresh")
       .with("reg.config.valid_until", active->config.valid_until);
   if (!state_.is_frozen) state_.set_silently(RefreshInProgress{active});
@@ -97,23 +85,15 @@ Served RegistrationFetch::on_refresh_registration(ConfigRequest<request::Refresh
   });
 }
 
-// A check waits for an attempt to connect. That may not come for long, as in a trusted network.
-async::Instant RegistrationFetch::next_attempt() const {
-  if (attempts_.next_check == async::never) return next_retry_;
-  return is_connecting_ ? attempts_.next_check : std::max(attempts_.next_check, next_retry_);
-}
-
 void RegistrationFetch::flush() {
-  deadline_ = async::never;
-  if (attempts_.next_check != async::never)
-    attempts_.next_check = async::after(attempts_.pauses.next().value());
+  times_.plan_next_check();
   if (state_.is_frozen) {
     LOG_DEBUG("Skipping registration fetch while registration is frozen");
-    if (next_retry_ != async::never) next_retry_ = async::after(retries_.next().value());
+    times_.skip();
   } else if (auto active = state_.any_registration()) {
     fetch(*active);
   } else {
-    next_retry_ = async::never;  // there is nothing left to fetch
+    times_.clear();
   }
 }
 
@@ -121,7 +101,7 @@ void RegistrationFetch::flush() {
 
 void RegistrationFetch::fetch(const Registration& registration) {
   LOG_DEBUG("Fetching registration config").with("id", registration.secrets.registration_id);
-  deadline_ = next_retry_ = async::never;
+  times_.clear();
   const std::uint64_t number = ++fetches_;
   KeysWhenAsked keys{registration.secrets.public_key, rotation_.keys_in_doubt()};
   api_.call(Request{api_session::session_of(registration), state_.alternate_network},
@@ -130,18 +110,14 @@ void RegistrationFetch::fetch(const Registration& registration) {
             })
       .deliver([this, number](const IpcResponse& response) {
         if (number != fetches_) return;
-        follow_up(response.is_success());
+        if (response.is_success()) {
+          times_.end_retries();
+        } else if (state_.any_registration()) {
+          times_.retry();
+        }
         answer_clients(response);
         rotation_.on_registration_fetched();
       });
-}
-
-void RegistrationFetch::follow_up(bool has_succeeded) {
-  if (has_succeeded) {
-    retries_ = backoff::Delays(between_retries);
-  } else if (state_.any_registration()) {
-    next_retry_ = async::after(retries_.next().value());
-  }
 }
 
 void RegistrationFetch::answer_clients(const IpcResponse& response) {
@@ -153,7 +129,7 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
   if (!answered.result) {
     const auto& error = answered.result.error();
     bool is_superseded = is_cancelled(error) && number != fetches_;
-    attempts_.has_fetch_failed |= !is_superseded;
+    if (!is_superseded) times_.set_last_was_useless(true);
     // If the service has refused the registration, a command of its own ends it, unless a freeze
     // drops that.
     bool is_going = invalidation_in(error) && !state_.is_frozen;
@@ -164,7 +140,7 @@ Task<IpcResponse> RegistrationFetch::on_fetched(Answered<Request> answered, std:
   auto status = co_await apply_fetched(*std::move(answered.result), std::move(keys));
   const auto active = state_.any_registration();
   // One that is still due would be fetched again with each attempt to connect.
-  attempts_.has_fetch_failed = status != IpcStatus::Success || active->config.needs_refresh();
+  times_.set_last_was_useless(status != IpcStatus::Success || active->config.needs_refresh());
   state_.end_refresh(active);
   co_return status;
 }
@@ -199,31 +175,19 @@ Task<IpcStatus> RegistrationFetch::apply_fetched(VaylRegistrationResponse respon
 
 void RegistrationFetch::on_network_changed(const network_info::NetworkInfoChanged& update) {
   using enum network_info::NetworkChangeDisposition;
-  if (!update.changes.contains(PrimaryInterfacesChanged) && !update.changes.contains(SsidChanged))
-    return;
-  attempts_ = {};
-  if (is_connecting_) attempts_.next_check = async::after(until_key_check);
-}
-
-// However often somebody asks, the next check is not put off.
-void RegistrationFetch::hasten() {
-  if (attempts_.next_check == async::never) return;
-  attempts_.next_check = std::min(attempts_.next_check, async::after(until_key_check));
-  attempts_.pauses = Attempts().pauses;
+  if (update.changes.contains(PrimaryInterfacesChanged) || update.changes.contains(SsidChanged))
+    times_.restart_checks();
 }
 
 // Between two attempts the status is Unable and then, for a moment, Disconnected. The same statuses
 // last while nothing is tried, which is why checks wait for the next attempt.
 void RegistrationFetch::on_status_changed(const daemon_status::StatusChanged& update) {
   const auto& status = update.status;
-  is_connecting_ = std::holds_alternative<daemon_status::Connecting>(status);
+  times_.follow_attempts(std::holds_alternative<daemon_status::Connecting>(status));
   const bool is_switched_off = std::holds_alternative<daemon_status::Disconnected>(status) &&
                                !settings::is_switched_on(*state_.settings());
-  if (is_switched_off || std::holds_alternative<daemon_status::Connected>(status)) {
-    attempts_ = {};
-  } else if (is_connecting_ && attempts_.next_check == async::never) {
-    attempts_.next_check = async::after(until_key_check);
-  }
+  if (is_switched_off || std::holds_alternative<daemon_status::Connected>(status))
+    times_.restart_checks();
 }
 
 }  // namespace actor_configuration

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "actor_configuration/active_registration.h"
+#include "actor_configuration/fetch_times.h"
 #include "api_endpoints/registration_upkeep.h"
-#include "backoff/backoff.h"
 #include "daemon_status/messages.h"
 #include "managed_networks/messages.h"
 #include "network_info/messages.h"
@@ -30,11 +30,11 @@ class RegistrationFetch {
   void flush();  // fetches now
   // Ends the long pauses of attempts that keep failing: somebody has asked for the connection, and
   // may have seen to it that the device API can be reached.
-  void hasten();
+  void hasten() { times_.hasten_check(); }
 
   // The event that the run loop waits for: a fetch that is due.
   auto next() {
-    return async::on(async::Sleep(std::min(deadline_, next_attempt())), [this] { flush(); });
+    return async::on(async::Sleep(times_.next()), [this] { flush(); });
   }
 
  private:
@@ -49,9 +49,7 @@ class RegistrationFetch {
   void on_status_changed(const daemon_status::StatusChanged& update);
   Served on_refresh_registration(ConfigRequest<request::RefreshRegistration>);
 
-  async::Instant next_attempt() const;
   void fetch(const registration::Registration& registration);
-  void follow_up(bool has_succeeded);
   void answer_clients(const IpcResponse& response);
   // The device's keys when the request was made.
   struct KeysWhenAsked {
@@ -63,26 +61,11 @@ class RegistrationFetch {
   Task<IpcStatus> apply_fetched(api_endpoints::VaylRegistrationResponse response,
                                 KeysWhenAsked keys);
 
-  // The attempts to connect since the last connection, or since the uplink or the wish to connect
-  // has changed. Their fetches share one sequence of pauses.
-  struct Attempts {
-    async::Instant next_check = async::never;  // set by the first
-    backoff::Delays pauses;
-    bool has_fetch_failed = false;
-
-    Attempts();
-  };
-
   State& state_;
   ApiRequests& api_;
   ActiveRegistration& active_;
   KeyRotation& rotation_;
-  async::Instant deadline_ = async::never;
-  Attempts attempts_;
-  // When to repeat a fetch that has failed. No sooner than the check that `attempts_` plans.
-  async::Instant next_retry_ = async::never;
-  backoff::Delays retries_;
-  bool is_connecting_ = false;
+  FetchTimes times_;
   std::uint64_t fetches_ = 0;       // the number of the latest
   std::uint64_t lost_answers_ = 0;  // of rotations, that a fetch has looked into
   // Clients that have asked for a fetch. A new fetch replaces the one that is running, so the
