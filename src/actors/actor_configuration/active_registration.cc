@@ -1,6 +1,7 @@
 #include "actor_configuration/active_registration.h"
 
 #include "actor_configuration/key_rotation.h"
+#include "actor_configuration/parking.h"
 #include "actor_configuration/posture.h"
 #include "actor_configuration/virtual_networks.h"
 #include "async/blocking.h"
@@ -56,7 +57,7 @@ ActiveRegistration::ActiveRegistration(State& state, DeviceDeletions& device_del
 Task<IpcStatus> ActiveRegistration::activate_parked(Registration registration) {
   if (!co_await store(registration)) co_return IpcStatus::StorageError;
   auto active = std::make_shared<const Registration>(std::move(registration));
-  co_await clear_organization_slot(active);
+  co_await clear_slot(state_.storage, active);
   state_.registration.send(Registered{active});
 
   const auto& manager = state_.manager;
@@ -82,7 +83,8 @@ Task<IpcStatus> ActiveRegistration::activate_new(Registration registration) {
     require(co_await state_.manager.update_user_prefs_with(
         settings_manager::set_organization(*organization)));
   }
-  bool has_predecessor = co_await is_place_taken(made);  // storing takes that off the list
+  // Asked before the registration is stored, which takes its organisation off the list.
+  bool has_predecessor = co_await is_slot_taken(state_.storage, made);
   const auto overwritten = co_await note_unread(made);
   auto status = co_await replace(*made);
   if (overwritten && status == IpcStatus::Success) co_await device_deletions_.request(*overwritten);
@@ -180,7 +182,7 @@ Task<IpcStatus> ActiveRegistration::take_answer(Registration registration) {
 }
 
 Task<> ActiveRegistration::restore(SharedRegistration registration) {
-  if (co_await store(*registration)) co_await clear_organization_slot(registration);
+  if (co_await store(*registration)) co_await clear_slot(state_.storage, registration);
 }
 
 Task<> ActiveRegistration::update_config_name(settings::Config name) {
@@ -211,44 +213,6 @@ Task<bool> ActiveRegistration::store(Registration registration) {
 Task<> ActiveRegistration::store_again() {
   next_store_ = async::never;
   if (auto active = state_.any_registration()) co_await store(*active);
-}
-
-Task<> ActiveRegistration::clear_organization_slot(SharedRegistration registration) const {
-  auto organization = registration->config.organization();
-  if (!organization) co_return;
-  const auto& storage = state_.storage;
-  auto user = vayl_storage::user_for_registration(*registration);
-  auto parked = co_await storage.get_reg_secrets_for_org_and_user(*organization, user);
-  if (!parked) co_return;
-  co_await storage.pop_reg_secrets(*organization, user,
-                                   vayl_storage::RegistrationCacheType::Cached);
-  if (hardware_key_of(*parked) != hardware_key_of(registration->secrets))
-    storage.issue_tpm_deletion_from_secrets(*parked);
-}
-
-// ---- Waiting for a switch ----
-
-Task<bool> ActiveRegistration::put_aside(SharedRegistration registration) const {
-  auto organization = registration->config.organization();
-  auto kind = vayl_storage::kind_of(*registration);
-  // The store has no place for these.
-  if (!organization || kind == vayl_storage::RegistrationKind::MultiUser) co_return true;
-  auto saved = co_await state_.storage.save_reg_secrets_to_org(*organization, kind);
-  if (saved) {
-    LOG_INFO("Completed saving secrets for current org: {}", *organization);
-  } else {
-    LOG_ERROR("Failed to save secrets for current org: {}", *organization)
-        .with("err", saved.error());
-  }
-  co_return saved.has_value();
-}
-
-Task<bool> ActiveRegistration::is_place_taken(SharedRegistration registration) const {
-  auto organization = registration->config.organization();
-  if (!organization) co_return false;
-  auto users = co_await state_.storage.enumerate_orgs_from_cache();
-  vayl_storage::User user{vayl_storage::user_for_registration(*registration)};
-  co_return users && (*users)[user].cached_orgs.contains(*organization);
 }
 
 // ---- Going ----

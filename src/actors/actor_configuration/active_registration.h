@@ -44,14 +44,6 @@ class ActiveRegistration {
     return async::on(async::Sleep(next_store_), [this] { return store_again(); });
   }
 
-  // ---- Parking. Each organisation has one slot for a parked registration. ----
-
-  // Moves the secrets from the store's active slot into the organisation's slot. False when that
-  // failed, so that the next active registration would overwrite them.
-  Task<bool> put_aside(SharedRegistration registration) const;
-  // Whether a registration is parked in the slot of this one's organisation.
-  Task<bool> is_place_taken(SharedRegistration registration) const;
-
   // ---- Giving up ----
 
   // Leaves the state and the settings as a new enrolment needs them. The store keeps what it has.
@@ -75,7 +67,6 @@ class ActiveRegistration {
   Task<> on_invalidated(registration::DetectedInvalidatedRegistration command);
   Task<bool> store(Registration registration);
   Task<> store_again();
-  Task<> clear_organization_slot(SharedRegistration registration) const;
 
   State& state_;
   DeviceDeletions& device_deletions_;

@@ -131,7 +131,7 @@ Served Deletion::on_reset_settings(ConfigRequest<request::ResetSettings> message
 Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service_is_silent) {
   auto keys = co_await hardware_keys();
   co_await delete_active({});
-  co_await delete_cached();
+  co_await delete_stored();
   // Also those of earlier deletions: when the client is gone, nobody repeats them.
   auto answers = co_await device_deletions_.request_all();
   // The service cannot be told yet of a registration that the keychain does not give.
@@ -154,7 +154,7 @@ auto Deletion::delete_active(async::Duration delay) -> Task<Answers> {
   co_return answers;
 }
 
-Task<> Deletion::delete_cached() const {
+Task<> Deletion::delete_stored() const {
   using enum vayl_storage::RegistrationCacheType;
   auto users = co_await state_.storage.enumerate_orgs_from_cache();
   for (const auto& [user, known] : users.value_or(vayl_storage::RegistrationsByUser())) {

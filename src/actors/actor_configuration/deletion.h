@@ -28,7 +28,7 @@ class Deletion {
   Task<StateRequestOutcome> delete_everything(IpcStatus::Code if_service_is_silent);
   // The service is asked after the delay. There is no answer to wait for without a registration.
   Task<Answers> delete_active(async::Duration delay);
-  Task<> delete_cached() const;
+  Task<> delete_stored() const;  // the parked registrations, and those of other accounts
   Task<Answers> drop_active(async::Duration delay = {});  // from the state and the store
 
   State& state_;

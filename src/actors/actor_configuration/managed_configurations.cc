@@ -1,5 +1,6 @@
 #include "actor_configuration/managed_configurations.h"
 
+#include "actor_configuration/parking.h"
 #include "device_info/device_info.h"
 #include "device_info/identity.h"
 #include "error/try.h"
@@ -39,7 +40,7 @@ ManagedConfigurations::ManagedConfigurations(State& state, ApiRequests& api,
 Served ManagedConfigurations::on_set_configuration(
     ConfigRequest<request::SetMDMConfiguration> message) {
   CO_TRY(state_.ensure_not_frozen());
-  // Nobody knows yet whose registration would have to be put aside.
+  // Nobody knows yet whose registration would have to be parked.
   if (state_.is_loading()) co_return IpcStatus::StorageError;
   const Config& name = message.request.value;
   if (!std::holds_alternative<settings::NamedConfig>(name)) {
@@ -108,7 +109,7 @@ Served ManagedConfigurations::switch_to(Config name, Organization organization) 
                           return on_fetched(std::move(answered), *parked, number);
                         });
   } else {
-    if (!co_await put_active_aside()) co_return IpcStatus::StorageError;
+    if (!co_await park_active()) co_return IpcStatus::StorageError;
     LOG_INFO("No secrets for requested org. Only updating local policy")
         .with("new_org", organization);
   }
@@ -147,7 +148,7 @@ Task<IpcResponse> ManagedConfigurations::on_fetched(Answered<Request> answered,
     auto reason = invalidation_in(answered.result.error());
     if (!reason) co_return IpcStatus::of(answered.result.error());
     // If this fails, the switch goes on as if no registration had been parked.
-    if (!co_await put_active_aside()) co_return IpcStatus::StorageError;
+    if (!co_await park_active()) co_return IpcStatus::StorageError;
     co_await active_.handle_invalidated(parked, name, *reason);
     co_return IpcStatus::Success;
   }
@@ -177,7 +178,7 @@ Task<IpcStatus> ManagedConfigurations::switch_registration(
 
   auto old = state_.any_registration();
   bool same_organization = state_.settings()->organization == organization;
-  if (!same_organization && !co_await put_active_aside()) co_return IpcStatus::StorageError;
+  if (!same_organization && !co_await park_active()) co_return IpcStatus::StorageError;
   auto status = co_await active_.activate_parked(*std::move(registration));
   if (status == IpcStatus::Success) {
     LOG_INFO("Switched registration")
@@ -208,10 +209,10 @@ Task<std::optional<Registration>> ManagedConfigurations::recreate_registration(
   co_return std::nullopt;
 }
 
-Task<bool> ManagedConfigurations::put_active_aside() const {
+Task<bool> ManagedConfigurations::park_active() const {
   auto organization = state_.settings()->organization;
   if (!organization || !state_.registration.value().matches_org(*organization)) co_return true;
-  co_return co_await active_.put_aside(state_.any_registration());
+  co_return co_await park(state_.storage, state_.any_registration());
 }
 
 // ---- When the policy changes ----

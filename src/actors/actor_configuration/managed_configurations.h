@@ -6,12 +6,12 @@
 namespace actor_configuration {
 
 // Switches between the configurations that the managed policy offers. Each organisation keeps its
-// registration, which waits in the keychain while another is in force.
+// registration, which is parked while another is in force.
 //
 //   the new configuration is of                then
 //   the same organisation                      the registration only takes its name
-//   one without a waiting registration         the old one is put aside; SettingsSync does the rest
-//   one whose registration waits               that is fetched first, and then they are swapped
+//   one without a parked registration          the old one is parked; SettingsSync does the rest
+//   one with a parked registration             that is fetched first, and then they are swapped
 //
 // A switch that fails leaves the old registration in force. So does one that still waits for its
 // answer when another configuration is chosen: the latest choice counts.
@@ -20,7 +20,7 @@ class ManagedConfigurations {
   ManagedConfigurations(State& state, ApiRequests& api, ActiveRegistration& active,
                         DeviceDeletions& device_deletions, bus::Inbox& inbox);
 
-  // Deletes the waiting registrations of organisations that the policy no longer names. Does
+  // Deletes the parked registrations of organisations that the policy no longer names. Does
   // nothing while the registration is frozen.
   Task<> handle_mdm_configs_changed();
 
@@ -38,7 +38,7 @@ class ManagedConfigurations {
                                       api_endpoints::VaylRegistrationResponseSecrets fetched);
   Task<std::optional<registration::Registration>> recreate_registration(
       settings::Organization organization, registration::RegistrationConfig config) const;
-  Task<bool> put_active_aside() const;  // false when parking failed and would lose its secrets
+  Task<bool> park_active() const;  // false when that failed and its secrets would be lost
 
   State& state_;
   ApiRequests& api_;

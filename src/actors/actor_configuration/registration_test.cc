@@ -987,13 +987,13 @@ request::SetMDMConfiguration switch_to(std::string name) {
   return {settings::Config(settings::NamedConfig{std::move(name)})};
 }
 
-Task<> put_aside(const TestDevice* device, Registration registration) {
+Task<> park(const TestDevice* device, Registration registration) {
   EXPECT_TRUE(co_await device->storage.write_active(registration));
   EXPECT_TRUE(co_await device->storage.save_reg_secrets_to_org(
       registration.config.organization().value(), RegistrationKind::System));
 }
 
-// Switches to a configuration whose registration was put aside.
+// Switches to a configuration whose registration is parked.
 Task<> switch_over(TestDevice* device, std::string name, VaylRegistrationResponse response) {
   auto switched = device->client_asks(switch_to(name));
   co_await settle();
@@ -1007,7 +1007,7 @@ bool deletes_only(TestDevice& device, const Registration& registration) {
              registration.secrets.registration_id;
 }
 
-ASYNC_TEST(Switch, IsRefusedWhenTheOldSecretsCannotBePutAside) {
+ASYNC_TEST(Switch, IsRefusedWhenTheOldRegistrationCannotBeParked) {
   TestDevice device;
   co_await offer(configuration("work", "acme") + configuration("client", "globex"));
   co_await device.start_with(registration_with("acme"));
@@ -1039,7 +1039,7 @@ ASYNC_TEST(Switch, TakesTheAdministratorsCodesFromTheAnswer) {
   TestDevice device;
   co_await offer(configuration("work", "acme") + configuration("client", "globex"));
   auto globex = registration_with("globex");
-  co_await put_aside(&device, globex);
+  co_await park(&device, globex);
   co_await device.start();
   auto response = response_for(globex);
   response.override_codes.emplace().disable_for_time.seconds = 7200;
@@ -1051,7 +1051,7 @@ ASYNC_TEST(Switch, IsNotUndoneByTheEnrolmentThatItHasOvertaken) {
   TestDevice device;
   co_await offer(configuration("work", "acme", service_token) + configuration("client", "globex"));
   auto globex = registration_with("globex");
-  co_await put_aside(&device, globex);
+  co_await park(&device, globex);
   co_await device.start();
   auto slow = co_await sign_in(&device);
 
@@ -1086,8 +1086,8 @@ ASYNC_TEST(Switch, CountsNoMoreOnceAnotherConfigurationIsChosen) {
     co_await offer(configuration("work", "acme") + configuration("client", "globex") +
                    configuration("lab", "initech"));
     auto globex = registration_with("globex"), initech = registration_with("initech");
-    co_await put_aside(&device, globex);
-    co_await put_aside(&device, initech);
+    co_await park(&device, globex);
+    co_await park(&device, initech);
     co_await device.start_with(registration_with("acme"));
     auto slow = device.client_asks(switch_to("client"));
     co_await settle();
@@ -1106,31 +1106,31 @@ ASYNC_TEST(Switch, CountsNoMoreOnceAnotherConfigurationIsChosen) {
 }
 
 // A restart forgets the choice of an organisation that the Mac has not joined.
-ASYNC_TEST(Switch, FindsTheRegistrationThatWaitsForTheConfigurationInForce) {
+ASYNC_TEST(Switch, FindsTheParkedRegistrationOfTheConfigurationInForce) {
   TestDevice device;
   co_await offer(configuration("work", "acme") + configuration("client", "globex"));
   auto acme = registration_with("acme");
-  co_await put_aside(&device, acme);
+  co_await park(&device, acme);
   co_await device.start();
   CO_ASSERT(is<Missing>(device));
   co_await switch_over(&device, "work", response_for(acme));
   EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
-ASYNC_TEST(Switch, LeavesNoRegistrationWaitingThatANewOneHasReplaced) {
+ASYNC_TEST(Switch, LeavesNoRegistrationParkedThatANewOneHasReplaced) {
   TestDevice device;
   co_await offer(configuration("work", "acme", service_token));
-  auto waiting = registration_with("acme");
-  co_await put_aside(&device, waiting);
+  auto parked = registration_with("acme");
+  co_await park(&device, parked);
   co_await device.start();
   accept(co_await sign_in(&device), registration_with("acme"));
   co_await settle();
   CO_ASSERT(is<Registered>(device));
-  EXPECT_TRUE(deletes_only(device, waiting));
+  EXPECT_TRUE(deletes_only(device, parked));
   EXPECT_FALSE(co_await device.storage.get_reg_secrets_for_org({"acme"}, RegistrationKind::System));
 }
 
-ASYNC_TEST(Switch, ByAnEditOfThePolicyWaitsUntilTheOldSecretsCanBePutAside) {
+ASYNC_TEST(Switch, ByAnEditOfThePolicyWaitsUntilTheOldRegistrationCanBeParked) {
   TestDevice device;
   co_await offer(configuration("work", "acme"));
   co_await device.start_with(registration_with("acme"));
@@ -1170,7 +1170,7 @@ ASYNC_TEST(StartUp, FindsTheManagedConfigurationOfARegistrationWithoutConfig) {
             settings::Organization{"globex"});
 }
 
-ASYNC_TEST(Switch, WaitsForTheConfigOfTheRegistrationThatItPutsAside) {
+ASYNC_TEST(Switch, WaitsForTheConfigOfTheRegistrationThatItParks) {
   TestDevice device;
   auto stored = registration_with("acme");
   auto late = co_await start_without_config(&device, stored);

@@ -2,6 +2,7 @@
 
 #include "actor_configuration/enrolment.h"
 #include "actor_configuration/key_rotation.h"
+#include "actor_configuration/parking.h"
 #include "api_hosts/endpoint_manager.h"
 #include "events/log.h"
 #include "settings/global_configuration.h"
@@ -88,7 +89,8 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
 Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReason reason) {
   bool is_kept = may_return(*old) && reason == RegistrationInvalidatedReason::AccountMismatch;
   // After a switch the registration is parked already, after a change of the policy it is not.
-  if (is_kept && !co_await active_.is_place_taken(old) && !co_await active_.put_aside(old))
+  if (is_kept && !co_await is_slot_taken(state_.storage, old) &&
+      !co_await park(state_.storage, old))
     co_return false;
   co_await active_.force_new_registration(reason);
   if (is_kept) co_return true;

@@ -24,7 +24,7 @@ class SettingsSync {
   // Compares a new registration with the settings, which may have changed while it was made.
   Task<> on_registration_changed();
 
-  // The event that the run loop waits for: a registration whose successor, or whose place in the
+  // The event that the run loop waits for: a registration whose successor, or whose slot in the
   // keychain, had to wait may be replaced now. This does nothing during an update or an enrolment,
   // whose end repeats it.
   auto next() {
@@ -36,8 +36,8 @@ class SettingsSync {
 
  private:
   Task<> register_anew(settings::SharedConfiguration settings);
-  // False if its secrets should be kept for later and cannot be: the registration stays in force,
-  // since another one would overwrite them.
+  // False if the registration should be parked and cannot be. It stays in force then, since another
+  // one would overwrite its secrets.
   Task<bool> give_up(SharedRegistration old, registration::RegistrationInvalidatedReason reason);
   bool has_left_organization() const;
   bool may_return(const registration::Registration& old) const;

@@ -30,14 +30,14 @@ struct User {
 };
 
 struct UserRegistrations {
-  std::set<settings::Organization> cached_orgs;  // parked for a later switch
+  std::set<settings::Organization> cached_orgs;  // whose registrations are parked
   std::optional<settings::Organization> active_org;
   RECORD(UserRegistrations);
 };
 
 using RegistrationsByUser = std::map<User, UserRegistrations>;
 
-enum class RegistrationCacheType : std::uint8_t { Active, Cached };
+enum class RegistrationCacheType : std::uint8_t { Active, Cached };  // cached: parked
 ENUMERATION(RegistrationCacheType);
 
 namespace cache {

@@ -65,7 +65,7 @@ async::Task<Result<>> RegistrationStorage::save_reg_secrets_to_org(Organization 
     LOG_INFO_TO(slots::target, "Saving secret data")
         .with("org", org)
         .with("registration_kind", kind);
-    return slots::put_aside(TRY(user_for_kind(kind)), org);
+    return slots::park(TRY(user_for_kind(kind)), org);
   });
 }
 

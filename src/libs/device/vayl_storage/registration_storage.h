@@ -5,7 +5,7 @@
 //
 // A registration lies in three places: its secrets in the keychain, its config in conf.json, and
 // its organisation in the cache file. Each account of the keychain has one active slot, and one for
-// each organisation whose registration has been put aside; there is one conf.json for all.
+// each organisation whose registration is parked; there is one conf.json for all.
 //
 // The secrets are what counts: a config that is missing can be fetched again, whereas one of
 // another registration makes load() erase both. So write_active() never leaves such a file,
@@ -51,7 +51,7 @@ class RegistrationStorage {
   Task<> persist_config(registration::RegistrationConfig config) const;
 
   // ---- Switching between organisations ----
-  // Moves the active secrets into the organisation's slot.
+  // Parks the active registration: moves its secrets into the organisation's slot.
   Task<> save_reg_secrets_to_org(settings::Organization org, RegistrationKind kind) const;
   // Takes the secrets out of a slot, and logs why there are none. Until they are written elsewhere
   // they are in memory only: to switch safely, get them, write_active(), and pop last.

@@ -227,7 +227,7 @@ TEST_F(Storage, AKillAtAnySystemCallLeavesTheOldEnrolmentOrTheNew) {
   EXPECT_EQ(outcomes.size(), 2);
 }
 
-TEST_F(Storage, OrganisationsArePutAsideAndDeletedById) {
+TEST_F(Storage, OrganisationsAreParkedAndDeletedById) {
   auto parked = member_of(acme), active = member_of(other);
   write(parked);
   ASSERT_TRUE(run(storage.save_reg_secrets_to_org(acme, RegistrationKind::System)));

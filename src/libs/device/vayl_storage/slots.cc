@@ -212,7 +212,7 @@ Result<bool> write_active(const Registration& registration) {
   return written.has_value();
 }
 
-Result<> put_aside(const std::string& account, const Organization& org) {
+Result<> park(const std::string& account, const Organization& org) {
   auto text = TRY(get_from_keyring(active_slot, account));
   TRY(save_to_keyring({org}, account, text));
   // Listed before it leaves the active slot: what the cache does not list, nobody finds again.

@@ -17,7 +17,7 @@ Result<registration::Registration> load(const std::string& account,
 
 Result<bool> write_active(const registration::Registration& registration);
 
-Result<> put_aside(const std::string& account, const settings::Organization& org);
+Result<> park(const std::string& account, const settings::Organization& org);
 // With `expected`, secrets of any other registration are not touched.
 std::optional<registration::RegistrationSecrets> pop(
     const std::string& account, const settings::Organization& org, RegistrationCacheType slot,
