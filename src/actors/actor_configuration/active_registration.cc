@@ -89,7 +89,7 @@ Task<IpcStatus> ActiveRegistration::activate_new(Registration registration) {
   auto status = co_await replace(*made);
   if (overwritten && status == IpcStatus::Success) co_await device_deletions_.request(*overwritten);
   if (status != IpcStatus::Success) {
-    if (overwritten) co_await state_.storage.remove_retired(overwritten->registration_id);
+    if (overwritten) co_await state_.storage.remove_deletion(overwritten->registration_id);
     co_await device_deletions_.request(made->secrets);  // nobody could ever use or delete it
   } else if (has_predecessor) {
     co_await device_deletions_.request_stored(*organization,
@@ -107,7 +107,7 @@ Task<std::optional<RegistrationSecrets>> ActiveRegistration::note_unread(
   auto found = co_await state_.storage.get_reg_secrets_for_user(
       vayl_storage::user_for_registration(*successor));
   if (!found) co_return std::nullopt;
-  co_await state_.storage.add_retired(*found);
+  co_await state_.storage.add_deletion(*found);
   co_return *std::move(found);
 }
 

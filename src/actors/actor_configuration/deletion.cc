@@ -111,7 +111,7 @@ Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> me
 // nobody repeats the requests when the client is gone.
 Served Deletion::on_retire(ConfigRequest<request::RetireDevice>) {
   LOG_INFO("The client is being removed; deleting all registrations and enrolling no more");
-  state_.is_retired = true;
+  state_.is_being_removed = true;
   if (std::exchange(state_.is_frozen, false)) {
     co_await bus::send_update(
         registration::PackageUpdateStateChanged{machine::PackageUpdateState::Idle});

@@ -27,7 +27,7 @@ bool has_answered(const std::expected<api_endpoints::Done, api_request::ApiReque
 }  // namespace
 
 auto DeviceDeletions::request(RegistrationSecrets secrets, async::Duration delay) -> Task<Answer> {
-  co_await state_.storage.add_retired(secrets);
+  co_await state_.storage.add_deletion(secrets);
   state_.storage.issue_tpm_deletion_from_secrets(secrets);
   co_await VirtualNetworks::forget(secrets.registration_id);
   co_return schedule(find_or_add(secrets), delay);
@@ -44,7 +44,7 @@ Task<> DeviceDeletions::request_stored(settings::Organization organization, std:
 }
 
 auto DeviceDeletions::request_all() -> Task<std::vector<Answer>> {
-  for (const auto& secrets : co_await state_.storage.list_retired()) find_or_add(secrets);
+  for (const auto& secrets : co_await state_.storage.list_deletions()) find_or_add(secrets);
   std::vector<Answer> answers;
   for (Pending& pending : pending_) answers.push_back(schedule(pending, {}));
   co_return answers;
@@ -91,7 +91,7 @@ Task<> DeviceDeletions::on_ended(Answered<Request> answered, Reply reply) {
   const bool is_over = has_answered(answered.result);
   if (is_over) {
     std::erase_if(pending_, [&](const Pending& pending) { return pending.id == id; });
-    co_await state_.storage.remove_retired(id);
+    co_await state_.storage.remove_deletion(id);
   } else if (Pending* pending = find(id); pending && pending->due == async::never) {
     pending->due = async::after(pending->pauses.next().value());
   }

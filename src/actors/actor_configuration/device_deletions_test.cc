@@ -30,10 +30,10 @@ ASYNC_TEST(DeviceDeletions, EndWithAnAnswerForWhichTheClientDidNotWait) {
   TestDevice device;
   co_await device.start_with(registration_with("acme"));
   EXPECT_EQ(co_await device.client_asks(request::DeleteRegistration{}).wait(), "Success");
-  EXPECT_EQ((co_await device.storage.list_retired()).size(), 1u);
+  EXPECT_EQ((co_await device.storage.list_deletions()).size(), 1u);
   device.take<DeleteRegistrationRequest>().answer("null");
   co_await settle();
-  EXPECT_TRUE((co_await device.storage.list_retired()).empty());
+  EXPECT_TRUE((co_await device.storage.list_deletions()).empty());
 }
 
 ASYNC_TEST(DeviceDeletions, OfAConnectorAreNotedBeforeTheirDelay) {
@@ -45,7 +45,7 @@ ASYNC_TEST(DeviceDeletions, OfAConnectorAreNotedBeforeTheirDelay) {
   const auto began = async::now();
   auto deleted = device.client_asks(request::DeleteRegistration{});
   co_await async::sleep(5s);
-  EXPECT_EQ((co_await device.storage.list_retired()).size(), 1u);
+  EXPECT_EQ((co_await device.storage.list_deletions()).size(), 1u);
   EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
   co_await async::sleep(2s);
   EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);

@@ -194,7 +194,7 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 
 Task<> Enrolment::enrol_with_service_token() {
   auto token = service_token();
-  if (!token || state_.is_loading() || state_.is_retired) co_return;
+  if (!token || state_.is_loading() || state_.is_being_removed) co_return;
   if (co_await next_chance() > async::now()) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
@@ -252,7 +252,7 @@ void Enrolment::forget_enrolments() {
 
 bool Enrolment::may_enrol_unattended() const {
   return state_.is<registration::Missing>() && !state_.is_frozen && !state_.is_loading() &&
-         !state_.is_retired && service_token();
+         !state_.is_being_removed && service_token();
 }
 
 Task<Outcome<>> Enrolment::spawn_service_token_registration(

@@ -93,7 +93,7 @@ ASYNC_TEST(HardwareKey, ThatIsDeletedServesTheDeletionOfItsDeviceAllTheSame) {
   TestDevice device;
   const auto stored = co_await enrol(24h);
   const auto key = std::get<registration::Hardware>(stored.secrets.registration_persistence).key_id;
-  co_await device.storage.add_retired(stored.secrets);
+  co_await device.storage.add_deletion(stored.secrets);
   EXPECT_TRUE(co_await tpm::TpmStore().delete_key(key));
   co_await device.start();
   const auto session = std::get<api_session::AnySessionContext>(

@@ -362,7 +362,7 @@ ASYNC_TEST(Deletion, IsNotedBeforeTheRegistrationIsGone) {
   auto deleted = device.client_asks(request::DeleteRegistration{});
   CO_ASSERT(co_await state.changed());
   EXPECT_TRUE(is<Missing>(device));
-  EXPECT_EQ((co_await device.storage.list_retired()).size(), 1u);
+  EXPECT_EQ((co_await device.storage.list_deletions()).size(), 1u);
   EXPECT_EQ(co_await deleted.wait(), "Success");
 }
 
@@ -418,7 +418,7 @@ ASYNC_TEST(StartUp, ReadsTheKeychainUntilItAnswers) {
     TestDevice device;
     co_await prescribe("acme", service_token);
     CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
-    co_await device.storage.add_retired(registration_with("globex").secrets);
+    co_await device.storage.add_deletion(registration_with("globex").secrets);
     const std::string keychain = platform::resolve("/var/db/platform/keychain/passwords");
     CO_ASSERT(std::filesystem::is_regular_file(keychain + "/VAYL/VAYLSecret"));
     std::filesystem::rename(keychain, keychain + ".kept");

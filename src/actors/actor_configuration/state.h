@@ -80,7 +80,7 @@ struct State {
   bool is_overdue = false;          // what is loading, if anything is
   std::optional<std::string> alternate_network;  // the managed network that the device is in
   bool is_frozen = false;                        // an update of this software is being installed
-  bool is_retired = false;                       // this software is being removed from the Mac
+  bool is_being_removed = false;                 // this software, from the Mac
 };
 
 // Translates an answer of the settings manager into the outcome that the client is told.

@@ -7,7 +7,7 @@
 #include "events/log.h"
 #include "vayl_storage/accounts.h"
 #include "vayl_storage/config_file.h"
-#include "vayl_storage/retired.h"
+#include "vayl_storage/deletions.h"
 #include "vayl_storage/slots.h"
 
 namespace vayl_storage {
@@ -155,16 +155,16 @@ async::Task<bool> RegistrationStorage::is_unread_deleted() const {
   return on_pool<bool>(has_deletion_mark);
 }
 
-async::Task<> RegistrationStorage::add_retired(Secrets secrets) const {
-  return on_pool<void>([=] { retired::add(secrets); });
+async::Task<> RegistrationStorage::add_deletion(Secrets secrets) const {
+  return on_pool<void>([=] { deletions::add(secrets); });
 }
 
-async::Task<> RegistrationStorage::remove_retired(identifiers::RegistrationId id) const {
-  return on_pool<void>([=] { retired::remove(id); });
+async::Task<> RegistrationStorage::remove_deletion(identifiers::RegistrationId id) const {
+  return on_pool<void>([=] { deletions::remove(id); });
 }
 
-async::Task<std::vector<Secrets>> RegistrationStorage::list_retired() const {
-  return on_pool<std::vector<Secrets>>(retired::list);
+async::Task<std::vector<Secrets>> RegistrationStorage::list_deletions() const {
+  return on_pool<std::vector<Secrets>>(deletions::list);
 }
 
 }  // namespace vayl_storage

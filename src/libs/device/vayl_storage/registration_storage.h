@@ -80,10 +80,10 @@ class RegistrationStorage {
   async::Task<> delete_unread() const;
   async::Task<bool> is_unread_deleted() const;
 
-  // ---- Given up here, and still to be deleted by the service ----
-  async::Task<> add_retired(Secrets secrets) const;  // without its tunnel keys
-  async::Task<> remove_retired(identifiers::RegistrationId id) const;
-  async::Task<std::vector<Secrets>> list_retired() const;
+  // ---- Deletions that the service has still to carry out ----
+  async::Task<> add_deletion(Secrets secrets) const;  // without its tunnel keys
+  async::Task<> remove_deletion(identifiers::RegistrationId id) const;
+  async::Task<std::vector<Secrets>> list_deletions() const;
 
  private:
   RemoveKey remove_key_;

@@ -166,8 +166,8 @@ TEST_F(Storage, ARegistrationThatNobodyCouldReadIsDeletedWhenTheKeychainAnswers)
       EXPECT_EQ(loaded.has_value(), has_successor);
       EXPECT_TRUE(loaded || loaded.error().is_absence());
       EXPECT_FALSE(run(storage.is_unread_deleted()));
-      EXPECT_EQ(run(storage.list_retired()).size(), has_successor ? 0 : 1);
-      run(storage.remove_retired(deleted.secrets.registration_id));
+      EXPECT_EQ(run(storage.list_deletions()).size(), has_successor ? 0 : 1);
+      run(storage.remove_deletion(deleted.secrets.registration_id));
       if (has_successor) run(storage.delete_registration(successor));
     }
   }
@@ -254,24 +254,24 @@ TEST_F(Storage, OrganisationsAreParkedAndDeletedById) {
   EXPECT_EQ(load().error().kind, Keyring);
 }
 
-TEST_F(Storage, ForgetsNoRetiredRegistrationWhileTheKeychainIsSilent) {
+TEST_F(Storage, ForgetsNoDeletionWhileTheKeychainIsSilent) {
   const auto first = member_of(acme).secrets, second = member_of(other).secrets;
-  run(storage.add_retired(first));
+  run(storage.add_deletion(first));
   const std::string item =
       platform::resolve("/var/db/platform/keychain/passwords/VAYL-retired/VAYLSecret");
   std::filesystem::rename(item, item + ".kept");
   std::filesystem::create_symlink(item + ".kept", item);  // can be replaced, but not read
-  run(storage.add_retired(second));
+  run(storage.add_deletion(second));
   ASSERT_TRUE(std::filesystem::is_symlink(item));
   std::filesystem::rename(item + ".kept", item);
-  run(storage.add_retired(second));
-  ASSERT_EQ(run(storage.list_retired()).size(), 2);
-  run(storage.remove_retired(second.registration_id));
-  EXPECT_EQ(run(storage.list_retired()).at(0).api_token, first.api_token);
+  run(storage.add_deletion(second));
+  ASSERT_EQ(run(storage.list_deletions()).size(), 2);
+  run(storage.remove_deletion(second.registration_id));
+  EXPECT_EQ(run(storage.list_deletions()).at(0).api_token, first.api_token);
 
   ASSERT_TRUE(keychain::set_password("VAYL-retired", system_account, "damaged"));
-  run(storage.add_retired(second));
-  EXPECT_EQ(run(storage.list_retired()).size(), 1);
+  run(storage.add_deletion(second));
+  EXPECT_EQ(run(storage.list_deletions()).size(), 1);
 }
 
 TEST_F(Storage, OlderAndDamagedItems) {

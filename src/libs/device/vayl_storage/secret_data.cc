@@ -102,7 +102,7 @@ Result<secret::Text> legacy_secret(secret::Text item) {
 }  // namespace
 
 std::string KeyStoreEntry::convert_to_entry_name() const {
-  if (is_for_retired) return "VAYL-retired";
+  if (is_for_deletions) return "VAYL-retired";
   if (!organization) return "VAYL";
   std::string name = "VAYL_";
   for (std::string_view rest = organization->name; !rest.empty();) {

@@ -16,10 +16,10 @@ inline constexpr const char* system_account = "VAYLSecret";
 inline constexpr const char* pre_login_account = "VAYLSecretPreLogin";
 
 // One of an account's slots: the active one, the one for an organisation's parked registration, or
-// that of retired.h.
+// that of deletions.h.
 struct KeyStoreEntry {
   std::optional<settings::Organization> organization = {};
-  bool is_for_retired = false;
+  bool is_for_deletions = false;
 
   std::string convert_to_entry_name() const;  // VAYL, VAYL_acme_corp_, VAYL-retired
 };

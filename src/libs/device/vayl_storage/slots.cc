@@ -8,7 +8,7 @@
 #include "paths/paths.h"
 #include "vayl_storage/accounts.h"
 #include "vayl_storage/config_file.h"
-#include "vayl_storage/retired.h"
+#include "vayl_storage/deletions.h"
 
 namespace vayl_storage::slots {
 
@@ -80,7 +80,7 @@ Result<> delete_marked(const std::string& account, const RegistrationSecrets& se
                        const RemoveKey& remove_key) {
   LOG_INFO_TO(target, "Deleting the active registration, which was marked as deleted")
       .with("registration_id", secrets.registration_id);
-  retired::add(secrets);
+  deletions::add(secrets);
   TRY(delete_from_keyring(active_slot, account));
   std::ignore = cache::remove_user_active_registration(account);
   forget_key(secrets, remove_key);
