@@ -28,7 +28,7 @@ std::uint32_t& counter_of(DnsStats& stats, dns_log::DnsResponseStatus::Kind stat
 void count(DnsStats& stats, const DnsLogEntry& entry) {
   ++stats.total;
   ++counter_of(stats, entry.status.kind);
-  auto milliseconds = static_cast<double>(entry.duration_ms / 1ms);
+  auto milliseconds = static_cast<double>(entry.duration / 1ms);
   stats.avg_duration_millis += (milliseconds - stats.avg_duration_millis) / stats.total;
 }
 

@@ -15,7 +15,7 @@ dns_log::DnsLogEntry entry(dns_log::DnsResponseStatus::Kind status, async::Durat
   dns_log::DnsLogEntry made;
   made.origin = std::move(origin);
   made.status.kind = status;
-  made.duration_ms = took;
+  made.duration = took;
   return made;
 }
 

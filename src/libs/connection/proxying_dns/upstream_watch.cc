@@ -45,7 +45,7 @@ async::Task<connection_errors::VaylRuntimeError> watch_upstream(
       continue;
     }
     if (next_check == async::never)
-      next_check = async::now() - entry->duration_ms + suspicious_silence;
+      next_check = async::now() - entry->duration + suspicious_silence;
     if (async::now() < next_check) continue;
 
     LOG_INFO("The DNS upstream is silent; looking whether the network resolves names without it");

@@ -23,7 +23,7 @@ struct Upstream {
       co_await async::sleep(5s);
       DnsLogEntry entry;
       entry.status.kind = status;
-      entry.duration_ms = status == NoError ? 20ms : failure_takes;
+      entry.duration = status == NoError ? 20ms : failure_takes;
       log.send(entry);
       log.send(from_cache);
     }
@@ -31,7 +31,7 @@ struct Upstream {
   }
 
   async::BroadcastSender<DnsLogEntry> log{16};
-  const DnsLogEntry from_cache = {.duration_ms = 20ms, .from_memory = true};  // on a busy Mac
+  const DnsLogEntry from_cache = {.duration = 20ms, .from_memory = true};  // on a busy Mac
   async::Duration failure_takes = 5s;
   bool is_to_blame = false;
   int checks = 0;

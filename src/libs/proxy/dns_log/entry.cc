@@ -149,7 +149,7 @@ DnsLogEntry DnsLogEntry::create(DnsResolverOrigin origin, DnsResolverPath path, 
 
 std::string DnsLogEntry::to_text() const {
   return fmt::format("via {} ({}) {} {}ms query:({}, {}) answers:{} authority:{} additional:{}",
-                     origin, path, status, duration_ms / 1ms, text::quoted(query.type),
+                     origin, path, status, duration / 1ms, text::quoted(query.type),
                      text::quoted(query.name), list_text(answers), list_text(authority),
                      list_text(additional));
 }
@@ -165,7 +165,7 @@ std::string DnsLogEntry::to_json() const {
   writer.key("status");
   write_status(writer, status);
   writer.key("duration_ms");
-  writer.integer((duration_ms + 500us) / 1ms);
+  writer.integer((duration + 500us) / 1ms);
   writer.key("query");
   write_texts(writer, {query.type, query.name});
   write_list(writer, "answers", answers);

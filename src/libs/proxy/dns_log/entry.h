@@ -78,7 +78,7 @@ struct DnsLogEntry {
   DnsResolverOrigin origin;
   DnsResolverPath path = DnsResolverPath::Lookup;
   DnsResponseStatus status;
-  std::chrono::nanoseconds duration_ms{};  // since the query arrived
+  std::chrono::nanoseconds duration{};  // since the query arrived
   LoggedQuery query;
   std::vector<LoggedRecord> answers;  // of the type that was asked for
   std::vector<LoggedRecord> authority;
