@@ -18,11 +18,6 @@ std::string organization_of(const TestDevice& device) {
   return organization ? organization->name : "";
 }
 
-template <class Phase>
-bool is(const TestDevice& device) {
-  return std::holds_alternative<Phase>(device.state());
-}
-
 ASYNC_TEST(Organization, ThatRefusesTheUserLeavesAnotherChoice) {
   for (bool is_prescribed : {false, true}) {
     TestDevice device;

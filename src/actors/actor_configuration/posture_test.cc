@@ -1,6 +1,10 @@
 #include "actor_configuration/posture.h"
 
+#include <filesystem>
+
 #include "actor_configuration/test_device.h"
+#include "platform/paths.h"
+#include "platform/private_files.h"
 
 namespace actor_configuration {
 namespace {
@@ -50,6 +54,27 @@ ASYNC_TEST(Posture, ReportsNoOldResultAfterANewerOne) {
   latest.reply.send({AnyAnswer::of(Done())});
   co_await async::sleep(50min);
   EXPECT_EQ(device.waiting<Report>(), 0u);
+}
+
+ASYNC_TEST(PostureRun, HoldsUpNobodyElse) {
+  TestDevice device;
+  const std::string tool = platform::resolve("/usr/sbin/system_profiler");
+  std::filesystem::create_directories(std::filesystem::path(tool).parent_path());
+  EXPECT_TRUE(platform::write_private_file(tool, "#!/bin/sh\nexec sleep 60\n"));
+  std::filesystem::permissions(tool, std::filesystem::perms(0700));
+  co_await device.start_with(registration_with("acme"));
+  device.take<GetPostureRulesRequest>().reply.send({AnyAnswer::of(
+      GetPostureRulesRequest::Answer{{.ty = device_posture::rule::DiskEncryption{}}})});
+  co_await settle();
+
+  auto run = async::spawn(
+      "client",
+      bus::ask(ConfigRequest<request::RunDevicePosture>{{vayl_ipc::OutputFormat::Json}}, 1h));
+  co_await settle();
+  EXPECT_TRUE(co_await bus::ask(registration::GetRegistrationState{}));
+  const auto report = (co_await run.wait()).value();
+  EXPECT_THAT(*report.value().get_if<std::string>(),
+              testing::HasSubstr(R"("type":"disk_encryption","result":null)"));
 }
 
 }  // namespace

@@ -1,4 +1,7 @@
 // For tests: the configuration actor, with the test in the place of the device API.
+//
+// Tests use it for orders of events and failures that the test bed cannot bring about. The usual
+// course of things is told in src/testing/scenarios.
 
 #pragma once
 
@@ -17,6 +20,7 @@
 #include "fs/async.h"
 #include "paths/paths.h"
 #include "platform/temporary_root.h"
+#include "registration/messages.h"
 #include "settings/global_configuration.h"
 #include "text/base64.h"
 #include "text/bytes.h"
@@ -101,6 +105,10 @@ inline Task<> prescribe(std::string organization, std::string more = "") {
       "<dict><key>organization</key><string>" + organization + "</string>" + more + "</dict>"));
 }
 
+inline request::SetMDMConfiguration switch_to(std::string name) {
+  return {settings::Config(settings::NamedConfig{std::move(name)})};
+}
+
 struct TestDevice {
   // The next daemon on a Mac is given the root of the one before.
   explicit TestDevice(std::shared_ptr<platform::TemporaryRoot> mac = nullptr) : root(mac) {
@@ -162,6 +170,22 @@ struct TestDevice {
   std::optional<ConfigurationActorInitOutput> output;
   bus::TestBus bus;
 };
+
+template <class Phase>
+bool is(const TestDevice& device) {
+  return std::holds_alternative<Phase>(device.state());
+}
+
+inline bool is_missing(const TestDevice& device, registration::RegistrationMissingReason reason) {
+  return is<registration::Missing>(device) &&
+         std::get<registration::Missing>(device.state()).reason == reason;
+}
+
+inline Task<> freeze(bool frozen) {
+  using enum machine::PackageUpdateState;
+  co_await bus::send_update(registration::PackageUpdateStateChanged{frozen ? InProgress : Idle});
+  co_await settle();
+}
 
 // ---- Enrolling ----
 

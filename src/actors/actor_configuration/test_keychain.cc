@@ -18,4 +18,15 @@ SilentKeychain::~SilentKeychain() {
   std::filesystem::rename(items_ + ".kept", items_);
 }
 
+std::string keychain_item(const std::string& item) {
+  return platform::resolve("/var/db/platform/keychain/passwords/" + item);
+}
+
+void break_keychain(const std::string& item) {
+  auto path = keychain_item(item);
+  std::filesystem::create_directories(std::filesystem::path(path).parent_path());
+  std::filesystem::remove_all(path);
+  std::filesystem::create_symlink("/dev/null", path);
+}
+
 }  // namespace actor_configuration

@@ -15,4 +15,9 @@ class SilentKeychain {
   const std::string items_;
 };
 
+// The keychain's folder for the items of that name.
+std::string keychain_item(const std::string& item);
+// Puts a file in the place of that folder. Nothing can be stored there until the file is removed.
+void break_keychain(const std::string& item);
+
 }  // namespace actor_configuration
