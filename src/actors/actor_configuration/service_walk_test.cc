@@ -4,8 +4,9 @@
 // them. Each episode brings some of the events below, with up to 20 s between them. Some faults
 // then last for minutes: meanwhile the device is protected, or has a network and says why. After
 // that all are lifted. From then on the device must connect with any key that the service knows,
-// ask seldom, and be one device of its organisation. Nobody ever gets out of one that forbids it.
-// SEEDS=100..200 chooses other walks than the usual few.
+// ask seldom, and be one device of each organisation that it has joined. Nobody ever gets out of
+// one that forbids it. Devices whose enrolment got no answer cannot be deleted from the Mac, so
+// they are few. SEEDS=100..200 chooses other walks than the usual few.
 
 #include <sys/resource.h>
 
@@ -19,6 +20,8 @@
 #include "daemon_status/messages.h"
 #include "fs/atomic_write.h"
 #include "fs/file.h"
+#include "registration/stored_secrets.h"
+#include "vayl_storage/secret_data.h"
 
 namespace actor_configuration {
 namespace {
@@ -47,8 +50,12 @@ enum class Event : std::uint8_t {
   PolicyOfLaterVersion,
   ConfigOfLaterVersion,
   PrivateUseChosen,
+  ProfileMistyped,
+  ProfileReplaced,
+  ConfigurationChosen,
+  SecretsOfLaterVersion,
 };
-constexpr int events = 19;
+constexpr int events = 23;
 
 // The fates of an answer of the service.
 enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
@@ -80,10 +87,34 @@ void bring_config_of_later_version() {
   EXPECT_TRUE(fs::atomic_write_with(path, text));
 }
 
+// Puts a value that this version does not know into the secrets in the active slot, and returns the
+// id of their registration.
+std::string bring_secrets_of_later_version(const std::string& key) {
+  const vayl_storage::KeyStoreEntry slot;
+  const auto text = vayl_storage::get_from_keyring(slot, vayl_storage::system_account);
+  if (!text) return "";
+  const auto known = registration::read_stored_secrets(text->reveal());
+  if (!known) return "";
+  auto secrets = json::Value::parse(text->reveal()).value();
+  (*secrets.as_object())[key] = json::Object{{"type", "something_new"}};
+  EXPECT_TRUE(vayl_storage::save_to_keyring(slot, vayl_storage::system_account,
+                                            secret::Text(secrets.to_json())));
+  return known->registration_id.to_text();
+}
+
+// One that the service knows.
+struct Device {
+  Registration registration;
+  bool is_known_to_mac = false;  // which has got the answer to its enrolment, and can read it
+};
+
 class World {
  public:
   explicit World(unsigned seed)
-      : random_(seed), is_attended_(seed % 2 == 0), may_leave_(seed % 3 != 0) {}
+      : random_(seed),
+        is_attended_(seed % 2 == 0),
+        may_leave_(seed % 3 != 0),
+        has_choice_(seed % 5 < 3) {}
 
   Task<> walk();
 
@@ -91,6 +122,7 @@ class World {
   Task<> start_daemon();
   void kill_daemon();
   Task<> begin(Event event);
+  std::string organization() const;  // of the settings
   void ask_for_enrolment() const;
   template <class R>
   Task<> try_to_leave(R request);
@@ -112,11 +144,12 @@ class World {
   std::mt19937 random_;
   const bool is_attended_;  // enrolled by somebody who signs in, and not by a service token
   const bool may_leave_;    // the organisation allows it
+  const bool has_choice_;   // between configurations of two organisations
   std::string story_;
   std::shared_ptr<platform::TemporaryRoot> root_;
 
   // The service.
-  std::map<std::string, Registration> devices_;
+  std::map<std::string, Device> devices_;
   std::vector<std::pair<async::Instant, std::move_only_function<void()>>> late_;
   std::vector<Call> to_repeat_;  // until the faults are lifted
   std::vector<async::Instant> requests_;
@@ -134,11 +167,15 @@ class World {
 // ---- The Mac ----
 
 Task<> World::write_profile(std::string more) const {
-  co_await offer(configuration("work", "acme",
-                               (is_attended_ ? "" : service_token) +
-                                   "<key>override_api_endpoint</key>"
-                                   "<string>127.0.0.1</string>" +
-                                   more));
+  more += (is_attended_ ? "" : service_token) +
+          "<key>override_api_endpoint</key><string>127.0.0.1</string>";
+  co_await offer(configuration("work", "acme", more) +
+                 (has_choice_ ? configuration("client", "globex", more) : ""));
+}
+
+std::string World::organization() const {
+  const auto chosen = device_->output->settings.configuration().value()->organization;
+  return chosen ? chosen->name : "acme";
 }
 
 Task<> World::start_daemon() {
@@ -167,7 +204,7 @@ bool World::edge_accepts() const {
   if (!active || is_edge_down_) return false;
   auto known = devices_.find(active->secrets.registration_id.to_text());
   if (known == devices_.end()) return false;
-  const auto& [config, secrets, cache] = known->second;
+  const auto& [config, secrets, cache] = known->second.registration;
   if (config.tunnel_key_data.tunnel_type != active->config.tunnel_key_data.tunnel_type)
     return false;
   auto has = [&](const auto& keys) { return keys.public_key == secrets.public_key; };
@@ -243,7 +280,10 @@ Task<> World::answer_call(Call call) {
     co_return;
   }
   if (name == ServiceTokenRegistrationRequest::name) {
-    call.reply.send({AnyAnswer::of(ServiceTokenRegistrationResponse())});
+    const auto& token = call.request.as<ServiceTokenRegistrationRequest>()->credentials;
+    const auto signed_in = signed_in_to(token.organization.name);
+    call.reply.send({AnyAnswer::of(ServiceTokenRegistrationResponse{
+        registration::AccessJwt::parse(signed_in.value.reveal()).value()})});
     co_return;
   }
   if (name == NewRegistrationRequest::name) {
@@ -264,7 +304,7 @@ Task<> World::answer_call(Call call) {
     call.fail(api_request::ForceNoRetry{api_request::DetectedInvalidatedRegistration{gone}});
     co_return;
   }
-  auto response = carry_out(call, known->second);
+  auto response = carry_out(call, known->second.registration);
   deliver(std::move(call), std::move(response), {});
 }
 
@@ -277,33 +317,30 @@ VaylRegistrationResponse World::carry_out(const Call& call, Registration& known)
   return response_for(known);
 }
 
-// A device whose enrolment got no answer is not counted: the Mac cannot know of it.
 void World::enrol(Call call) {
   Attempt attempt;
   call.request.prepare_request_attempt(attempt).value();
   const auto request = call.request.as<NewRegistrationRequest>();
-  const bool is_private = std::holds_alternative<registration::Consumer>(request->auth_method);
-  auto made = registration_with(is_private ? "" : "acme");
+  const auto& jwt = request->credentials.jwt;
+  auto made = registration_with(jwt ? jwt->organization.name : "");
   made.secrets.public_key = attempt.new_registration->keys.public_key;
   made.config.tunnel_key_data = request->setup.tunnel_keys;
-  if (!is_private) {
+  if (jwt) {
     made.config.policy->vayl_tunnel_protocol = protocol_;
     made.config.policy->allowed_to_leave = may_leave_;
     made.config.policy->switch_locked = !may_leave_;
   }
   auto response = response_for(made);
   response.token = made.secrets.api_token;
-  devices_[made.secrets.registration_id.to_text()] = made;
+  devices_[made.secrets.registration_id.to_text()] = {made};
   deliver(std::move(call), std::move(response), {.attempt_context = attempt.new_registration});
 }
 
 void World::deliver(Call call, VaylRegistrationResponse response,
                     api_client::ResponseContext context) {
   const auto fate = do_answers_go_wrong_ ? Fate(one_of(5)) : Fate::Right;
-  if (fate == Fate::Lost) {
-    if (call.request.name() == NewRegistrationRequest::name) devices_.erase(response.id);
-    return call.fail(api_request::Timeout());
-  }
+  const bool is_enrolment = call.request.name() == NewRegistrationRequest::name;
+  if (fate == Fate::Lost) return call.fail(api_request::Timeout());
   if (fate == Fate::Unreadable) response.policy.reset();
   std::string text(record::to_secret_json(response).reveal());
   if (auto at = text.find(R"("policy":null)"); at != text.npos && fate == Fate::Unreadable)
@@ -312,8 +349,9 @@ void World::deliver(Call call, VaylRegistrationResponse response,
     if (auto at = text.find(unset); at != text.npos)
       text.replace(at, unset.size(), R"("operation_mode":"something_new")");
   }
-  auto send = [call = std::move(call), text = std::move(text),
+  auto send = [this, is_enrolment, id = response.id, call = std::move(call), text = std::move(text),
                context = std::move(context)]() mutable {
+    if (is_enrolment && devices_.contains(id)) devices_[id].is_known_to_mac = true;
     auto read = call.request.read_answer(json::Value::parse(text).value());
     if (read) {
       call.reply.send({.result = *std::move(read), .context = std::move(context)});
@@ -395,6 +433,32 @@ Task<> World::begin(Event event) {
       has_later_values_ = !has_later_values_;
       co_await bus::send_update(registration::PullNewRegistrationConfig{});
       break;
+    case Event::ProfileMistyped:
+      if (!full_disk_)
+        co_await write_profile("<key>support_url</key><string>https://a.example?b&c</string>");
+      device_->output->settings.refresh_mdm();
+      break;
+    case Event::ProfileReplaced:
+      std::filesystem::remove(paths::mdm_path_override());
+      co_await async::sleep(std::chrono::seconds(one_of(60)));
+      if (!full_disk_) co_await write_profile();
+      break;
+    case Event::ConfigurationChosen:
+      TestDevice::client_asks(request::SetMDMConfiguration{settings::Config(
+                                  settings::NamedConfig{one_of(2) == 0 ? "work" : "client"})})
+          .detach();
+      break;
+    case Event::SecretsOfLaterVersion:
+      kill_daemon();
+      if (!full_disk_ && !silent_keychain_) {
+        const bool are_usable = one_of(2) == 0;
+        const auto id =
+            bring_secrets_of_later_version(are_usable ? "auth_method" : "registration_persistence");
+        // Only the later version can have the device deleted.
+        if (!are_usable && devices_.contains(id)) devices_[id].is_known_to_mac = false;
+      }
+      co_await start_daemon();
+      break;
     case Event::ConfigOfLaterVersion:
       kill_daemon();
       if (!full_disk_) bring_config_of_later_version();
@@ -416,7 +480,7 @@ Task<> World::try_to_leave(R request) {
 
 void World::ask_for_enrolment() const {
   if (is_attended_) {
-    TestDevice::client_asks(signed_in_to("acme")).detach();
+    TestDevice::client_asks(signed_in_to(organization())).detach();
   } else {
     TestDevice::client_asks(request::NewRegistration{}).detach();
   }
@@ -455,7 +519,18 @@ Task<> World::expect_agreement() {
   // The device may be reconnecting in this very second, to follow a change of the protocol.
   for (int i = 0; i < 5 && !is_connected_; ++i) co_await async::sleep(1s);
   EXPECT_TRUE(is_connected_) << story_;
-  EXPECT_EQ(devices_.size(), 1u) << story_;
+  std::map<std::string, int> known;
+  for (const auto& [id, device] : devices_) {
+    const auto its = device.registration.config.organization();
+    if (device.is_known_to_mac) ++known[its ? its->name : "private"];
+  }
+  EXPECT_EQ(known[organization()], 1) << story_;
+  EXPECT_EQ(known["private"], 0) << story_;
+  for (const auto& [organization, count] : known) EXPECT_LE(count, 1) << organization << story_;
+  // Each attempt to enrol may leave one behind, and the pauses between attempts grow.
+  EXPECT_LE(std::erase_if(devices_, [](const auto& one) { return !one.second.is_known_to_mac; }),
+            5u)
+      << story_;
   for (std::size_t i = 12; i < requests_.size(); ++i)
     EXPECT_GT(requests_[i] - requests_[i - 12], 1min) << story_;
 }

@@ -12,6 +12,7 @@
 #include "async/runtime.h"
 #include "events/capture.h"
 #include "fs/file.h"
+#include "json/value.h"
 #include "keychain/passwords.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
@@ -142,6 +143,22 @@ TEST_F(Storage, AConfigWithUnknownSettingsKeepsTheOthersAndIsDueForARefresh) {
   const auto loaded = load().value().config;
   EXPECT_EQ(loaded.policy->allowed_to_leave, false);
   EXPECT_TRUE(loaded.needs_refresh());
+}
+
+// A later version may have stored a value that this one does not know.
+TEST_F(Storage, SecretsWithUnknownValuesAreReadWithoutThem) {
+  const auto made = member_of(acme);
+  for (std::string key : {"override_codes", "uninstall_protection_device_secret", "auth_method",
+                          "user_id", "account_id", "spare_keys"}) {
+    write(made);
+    const auto text = get_from_keyring({}, system_account).value();
+    auto secrets = json::Value::parse(text.reveal()).value();
+    (*secrets.as_object())[key] = json::Object{{"type", "something_new"}};
+    ASSERT_TRUE(save_to_keyring({}, system_account, secret::Text(secrets.to_json())));
+    const auto loaded = load();
+    ASSERT_TRUE(loaded) << key;
+    EXPECT_EQ(loaded->secrets.registration_persistence, made.secrets.registration_persistence);
+  }
 }
 
 // Nothing can be deleted from a keychain that does not answer.

@@ -6,6 +6,7 @@
 #include "events/log.h"
 #include "fs/remove.h"
 #include "paths/paths.h"
+#include "registration/stored_secrets.h"
 #include "vayl_storage/accounts.h"
 #include "vayl_storage/config_file.h"
 #include "vayl_storage/deletions.h"
@@ -29,7 +30,7 @@ std::string debug_text(const std::optional<settings::Config>& config_name) {
 }
 
 Result<RegistrationSecrets> parse_secrets(const secret::Text& text) {
-  auto secrets = record::from_json<RegistrationSecrets>(text.reveal());
+  auto secrets = registration::read_stored_secrets(text.reveal());
   if (!secrets) return fail(Json, secrets.error());
   return *std::move(secrets);
 }
