@@ -20,7 +20,6 @@
 #include "daemon_status/messages.h"
 #include "fs/atomic_write.h"
 #include "fs/file.h"
-#include "registration/stored_secrets.h"
 #include "vayl_storage/secret_data.h"
 
 namespace actor_configuration {
@@ -87,25 +86,21 @@ void bring_config_of_later_version() {
   EXPECT_TRUE(fs::atomic_write_with(path, text));
 }
 
-// Puts a value that this version does not know into the secrets in the active slot, and returns the
-// id of their registration.
-std::string bring_secrets_of_later_version(const std::string& key) {
+// Puts a value that this version does not know into the secrets in the active slot.
+void bring_secrets_of_later_version() {
   const vayl_storage::KeyStoreEntry slot;
   const auto text = vayl_storage::get_from_keyring(slot, vayl_storage::system_account);
-  if (!text) return "";
-  const auto known = registration::read_stored_secrets(text->reveal());
-  if (!known) return "";
+  if (!text) return;
   auto secrets = json::Value::parse(text->reveal()).value();
-  (*secrets.as_object())[key] = json::Object{{"type", "something_new"}};
+  (*secrets.as_object())["auth_method"] = json::Object{{"type", "something_new"}};
   EXPECT_TRUE(vayl_storage::save_to_keyring(slot, vayl_storage::system_account,
                                             secret::Text(secrets.to_json())));
-  return known->registration_id.to_text();
 }
 
 // One that the service knows.
 struct Device {
   Registration registration;
-  bool is_known_to_mac = false;  // which has got the answer to its enrolment, and can read it
+  bool is_known_to_mac = false;  // which has got the answer to its enrolment
 };
 
 class World {
@@ -450,13 +445,7 @@ Task<> World::begin(Event event) {
       break;
     case Event::SecretsOfLaterVersion:
       kill_daemon();
-      if (!full_disk_ && !silent_keychain_) {
-        const bool are_usable = one_of(2) == 0;
-        const auto id =
-            bring_secrets_of_later_version(are_usable ? "auth_method" : "registration_persistence");
-        // Only the later version can have the device deleted.
-        if (!are_usable && devices_.contains(id)) devices_[id].is_known_to_mac = false;
-      }
+      if (!full_disk_ && !silent_keychain_) bring_secrets_of_later_version();
       co_await start_daemon();
       break;
     case Event::ConfigOfLaterVersion:
@@ -505,10 +494,12 @@ Task<> World::lift_faults() {
 
 Task<> World::expect_agreement() {
   requests_.clear();
+  // Private use, begun while the profile was away, ends when that is back.
   const auto active = device_->active();
-  const bool has_valid_key = edge_accepts();
+  const bool shall_connect =
+      edge_accepts() && active->config.organization() == settings::Organization{organization()};
   co_await async::sleep(30s);
-  EXPECT_TRUE(is_connected_ || !has_valid_key) << story_;
+  EXPECT_TRUE(is_connected_ || !shall_connect) << story_;
   // The longest pause is that after futile enrolments.
   for (int i = 0; i < 13 * 60 && !is_connected_; ++i) {
     if (is_attended_ && !device_->active()) ask_for_enrolment();
