@@ -129,13 +129,41 @@ ASYNC_TEST(Loading, EndsWhenRootDeletesWhatNobodyCanRead) {
             stored.secrets.api_token);
 }
 
+// Has the API refuse connections, so that a lost config cannot be fetched at the start.
+Task<> close_api() {
+  EXPECT_TRUE(co_await fs::async_::write(
+      paths::mdm_path_override(),
+      "<dict><key>override_api_endpoint</key><string>127.0.0.1</string></dict>"));
+}
+
+// A consumer would be without protection after the next change of any setting.
+ASYNC_TEST(Loading, OutlastsASignInToAnOrganisationThatHasFailedMeanwhile) {
+  TestDevice device;
+  const auto stored = registration_with("");
+  co_await close_api();
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
+  co_await device.start();
+  co_await async::sleep(6min);
+  auto enrolled = device.client_asks(signed_in_to("acme"));
+  co_await settle();
+  device.take<NewRegistrationRequest>().fail(api_request::ApiError{403, {}});
+  EXPECT_EQ(co_await enrolled.wait(), "ApiError");
+  co_await settle();
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
+  co_await settle();
+  CO_ASSERT(device.active());
+  EXPECT_TRUE(co_await device.output->settings.update_user_prefs_with(
+      settings_manager::set_always_on(true)));
+  co_await settle();
+  EXPECT_TRUE(device.active());
+}
+
 // The lost config had the organisation's policy, which may have forbidden to leave.
 ASYNC_TEST(Loading, LetsNobodyLeaveAnOrganisationWhosePolicyIsLost) {
   for (std::string organization : {"acme", ""}) {
     TestDevice device;
-    CO_ASSERT(co_await fs::async_::write(
-        paths::mdm_path_override(),
-        "<dict><key>override_api_endpoint</key><string>127.0.0.1</string></dict>"));
+    co_await close_api();
     CO_ASSERT(co_await device.storage.write_active(registration_with(organization)));
     CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
     co_await device.start();

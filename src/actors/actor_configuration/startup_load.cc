@@ -176,8 +176,9 @@ Task<> apply_stored_policy(State* state) {
 // ---- Going on with it ----
 
 // The settings would end a registration of another organisation than the preferences name. Only a
-// damaged file has such preferences.
-Task<> correct_organization(const State* state, settings::Organization registered) {
+// damaged file has such preferences, or a sign-in that has failed while the registration was
+// loading.
+Task<> correct_organization(const State* state, std::optional<settings::Organization> registered) {
   auto sources = state->manager.sources().value();
   auto source = sources.find(settings::FieldName::Organization);
   if (source == sources.end() || source->second != settings::SettingsSource::UserSet ||
@@ -187,7 +188,8 @@ Task<> correct_organization(const State* state, settings::Organization registere
       .with("organization", state->settings()->organization)
       .with("registered", registered);
   require(co_await state->manager.update_user_prefs_with(
-      settings_manager::set_organization(std::move(registered))));
+      registered ? settings_manager::set_organization(*std::move(registered))
+                 : settings_manager::keep_only_switch()));
 }
 
 Task<> bring_into_force(State* state, SharedRegistration registration) {
@@ -201,10 +203,9 @@ Task<> bring_into_force(State* state, SharedRegistration registration) {
   }
   require(co_await manager.upgrade_user_prefs(organization),
           "Unable to modify UserOverrides with registered_org");
-  if (organization) {
-    co_await correct_organization(state, *organization);
+  co_await correct_organization(state, organization);
+  if (organization)
     require(co_await manager.clear_consumer_overrides(), "Unable to clear ConsumerOverrides");
-  }
   state->registration.send(registration::Registered{registration});
   require(co_await manager.update_api(config.policy));
 }
