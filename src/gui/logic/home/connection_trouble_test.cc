@@ -62,6 +62,24 @@ ASYNC_TEST(ConnectionTrouble, StaysWhileTheDaemonTriesAgain) {
   EXPECT_FALSE(world.has_error());
 }
 
+ASYNC_TEST(ConnectionTrouble, IsNoneWhileTheDaemonLoadsTheRegistration) {
+  World world;
+  co_await world.manager.initialize();
+  const DaemonStatus loading = Unable{RegistrationMissing{registration::DaemonStartup()}};
+  for (int minute = 0; minute < 5; ++minute) {
+    co_await world.tell(loading);
+    world.tunnel.connect();  // as from the menu bar
+    co_await async::sleep(std::chrono::minutes(1));
+    EXPECT_TRUE(world.trouble.state()->is_loading);
+    EXPECT_FALSE(world.has_error());
+  }
+  co_await async::sleep(std::chrono::minutes(2));
+  EXPECT_FALSE(world.trouble.state()->is_loading);
+  EXPECT_TRUE(world.has_error());
+  co_await world.tell(checking);
+  EXPECT_EQ(*world.trouble.state(), TroubleState());
+}
+
 ASYNC_TEST(ConnectionTrouble, TellsTheOutcomeToThoseWhoHaveAsked) {
   World world;
   co_await world.manager.initialize();

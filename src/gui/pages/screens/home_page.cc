@@ -13,6 +13,7 @@
 #include "screens/banner_stack.h"
 #include "screens/footer.h"
 #include "screens/links.h"
+#include "screens/stages.h"
 #include "settings_screen/pickers.h"
 
 namespace screens {
@@ -52,12 +53,13 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
       note_((new Text({}, theme::body12.in(theme::secondary_text)))->align(Qt::AlignCenter)),
       post_quantum_(new Pill(texts::current().homePage_badge_postQuantum(), PillVariant::Outline)),
       connection_(make_connection()),
-      place_(new QWidget) {
+      place_(new QWidget),
+      loading_(make_initializing_stage()) {
   using shell::Banner;
   arrange_by_width(place_, least_wide, [place = place_](bool is_wide) {
     place->setMinimumHeight(is_wide ? least_place_height : least_narrow_place_height);
   });
-  place_->setLayout(column({connection_}));
+  place_->setLayout(column({connection_, loading_}));
   auto* content = new QWidget;
   auto* page =
       column({new BannerStack(app.banners, {Banner::captive_portal}, open_settings), Stretch{},
@@ -167,6 +169,9 @@ std::optional<home::ErrorMapping> HomePage::current_error() const {
 
 void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
   const auto& status = *app_.status.state();
+  const bool is_loading = !error && app_.trouble.state()->is_loading;
+  loading_->setVisible(is_loading);
+  connection_->setVisible(!error && !is_loading);
   const bool can_disconnect = status.is_connection_toggle_available();
   const std::string shown =
       error ? error->code + error->title + error->message + (can_disconnect ? "+" : "") : "";
@@ -178,7 +183,6 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
   const bool was_error = !shown_error_.empty();
   shown_error_ = shown;
   discard(std::exchange(error_panel_, nullptr));
-  connection_->setVisible(!error);
   if (error) {
     ErrorActions actions{
         .learn_more = [this, url = error->help_url()] { open_link(app_.host, url); },
@@ -197,7 +201,7 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
     place_->layout()->addWidget(error_panel_);
   }
   if (was_error == error.has_value() || !isVisible()) return;
-  (new Appear(error ? error_panel_ : connection_))->enter();
+  (new Appear(error ? error_panel_ : is_loading ? loading_ : connection_))->enter();
   ignore_clicks_for_a_moment();
 }
 

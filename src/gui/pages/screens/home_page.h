@@ -37,7 +37,8 @@ class HomePage : public QWidget {
   components::Text* note_;
   QWidget* post_quantum_;
   QWidget* connection_;
-  QWidget* place_;  // of the connection or the error
+  QWidget* place_;    // of the connection or the error
+  QWidget* loading_;  // stands there while the daemon loads the registration
   ErrorPanel* error_panel_ = nullptr;
   std::string shown_error_;
   bool connects_ = true;  // what the button does

@@ -104,6 +104,21 @@ TEST_F(Screens, KeepAnErrorWhileTheDaemonTriesAgain) {
   EXPECT_TRUE(shows(device, t_.homePage_status_connecting()));
 }
 
+// As after an update: nobody needs to log in again.
+TEST_F(Screens, WaitWhileTheDaemonLoadsTheRegistration) {
+  Device device(Owner::consumer);
+  open(device);
+  device.tell(
+      daemon_status::Unable{daemon_status::RegistrationMissing{registration::DaemonStartup()}});
+  app_pictures::settle();
+  EXPECT_FALSE(shows(device, t_.unableError_registrationMissing_title()));
+  EXPECT_TRUE(shows(device, t_.settingThingsUpOnlyTakesMoment()));
+  device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
+  app_pictures::settle();
+  EXPECT_FALSE(shows(device, t_.settingThingsUpOnlyTakesMoment()));
+  EXPECT_TRUE(shows(device, t_.homePage_status_connecting()));
+}
+
 TEST_F(Screens, TakeADoubleClickForOne) {
   const int usual = QApplication::doubleClickInterval();
   QApplication::setDoubleClickInterval(2000);  // a busy machine takes long from click to click

@@ -10,6 +10,17 @@ namespace screens {
 
 using namespace components;
 
+namespace {
+
+QWidget* centred(QWidget* panel) {
+  auto* page = new QWidget;
+  page->setLayout(column({Stretch{}, panel, Stretch{}}));
+  page->layout()->setContentsMargins(24, 24, 24, 24);
+  return page;
+}
+
+}  // namespace
+
 QWidget* make_service_problem(app_state::AppState& app,
                               ipc_manager::DaemonConnectionProblem problem) {
   const auto error = home::ErrorMapping::from_connection_problem(problem, texts::current());
@@ -22,21 +33,31 @@ QWidget* make_service_problem(app_state::AppState& app,
              async::spawn_local("trying the daemon", app.manager.sync_daemon_status()).detach();
            },
        .disconnect = {}});
-  auto* page = new QWidget;
-  page->setLayout(column({Stretch{}, panel, Stretch{}}));
-  page->layout()->setContentsMargins(24, 24, 24, 24);
-  return page;
+  return centred(panel);
 }
 
 StartPage::StartPage(app_state::AppState& app) : app_(app) {
   setLayout(column({}));
-  problem_ = app.manager.problem().follow([this](const auto& problem) { show_problem(problem); });
+  problem_ = app.manager.problem().follow_changes([this](const auto&) { show_state(); });
+  trouble_ = app.trouble.state().follow([this](const auto&) { show_state(); });
 }
 
-void StartPage::show_problem(std::optional<ipc_manager::DaemonConnectionProblem> problem) {
+void StartPage::show_state() {
   discard(content_);
-  content_ = problem ? make_service_problem(app_, *problem) : make_initializing_stage();
+  content_ = make_content();
   layout()->addWidget(content_);
+}
+
+QWidget* StartPage::make_content() {
+  if (const auto& problem = *app_.manager.problem()) return make_service_problem(app_, *problem);
+  const auto& reason = app_.trouble.state()->reason;
+  if (!reason || !home::is_loading_registration(*reason)) return make_initializing_stage();
+  const auto error =
+      home::ErrorMapping::from_unable_reason(*reason, *app_.status.state(), texts::current());
+  return centred(new ErrorPanel(
+      error, {.learn_more = [&app = app_, url = error.help_url()] { open_link(app.host, url); },
+              .solve = [&app = app_] { app.orchestrator.log_in(); },
+              .disconnect = {}}));
 }
 
 }  // namespace screens

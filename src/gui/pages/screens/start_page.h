@@ -11,18 +11,19 @@ QWidget* make_service_problem(app_state::AppState& app,
                               ipc_manager::DaemonConnectionProblem problem);
 
 // Stands in the window until the daemon has told whether the device is registered. Says why, when
-// the daemon cannot be reached.
+// the daemon cannot be reached, or cannot read the registration for long.
 class StartPage : public QWidget {
  public:
   // The app's state outlives it.
   explicit StartPage(app_state::AppState& app);
 
  private:
-  void show_problem(std::optional<ipc_manager::DaemonConnectionProblem> problem);
+  void show_state();
+  QWidget* make_content();
 
   app_state::AppState& app_;
   QWidget* content_ = nullptr;
-  state::Following problem_;
+  state::Following problem_, trouble_;
 };
 
 }  // namespace screens
