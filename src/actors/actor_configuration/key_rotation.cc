@@ -149,8 +149,11 @@ StateRequestOutcome KeyRotation::call(Request request) {
       Goal(request.context.reg_id(), request.tunnel_keys), request.secrets.keys.public_key);
   std::erase_if(running_, [](const auto& rotation) { return rotation.expired(); });
   running_.push_back(running);
-  const auto protocol = state_.any_registration()->config.tunnel_key_data.tunnel_type;
-  if (protocol == settings::VaylTunnelProtocol::Wireguard)
+  const auto active = state_.any_registration();
+  const auto protocol = active->config.tunnel_key_data.tunnel_type;
+  // An organisation's answer comes beside the tunnel, which works until the service has the new
+  // key.
+  if (protocol == settings::VaylTunnelProtocol::Wireguard && !active->config.organization())
     answer_due_ = async::after(longest_silence);
   return api_.call(std::move(request),
                    [this, running = std::move(running)](auto answered, Responder respond) mutable {

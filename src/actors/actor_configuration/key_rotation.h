@@ -15,10 +15,10 @@ class ActiveRegistration;
 //   with the answer                 also if nothing else of that can be read or stored
 //   with the next fetch             if the service names its key
 //
-// and until then the tunnel tries the spare keys when the edge refuses those in force. A WireGuard
-// tunnel is made anew after three seconds of silence, which begins with such a fetch. If the
-// service names a key that the device does not have, the keys are rotated again, with pauses that
-// grow. Clients that have asked for a rotation wait for this.
+// and until then the tunnel tries the spare keys when the edge refuses those in force. A consumer's
+// WireGuard tunnel is made anew after three seconds of silence, which begins with such a fetch. If
+// the service names a key that the device does not have, the keys are rotated again, with pauses
+// that grow. Clients that have asked for a rotation wait for this.
 class KeyRotation {
  public:
   KeyRotation(State& state, ApiRequests& api, ActiveRegistration& active, bus::Inbox& inbox);

@@ -243,6 +243,23 @@ ASYNC_TEST(Rotation, OverWireguardSoonLeavesATunnelThatHasFallenSilent) {
   EXPECT_EQ(reconnections, 1);
 }
 
+// The service may be slow when a policy has all devices of an organisation change the protocol.
+ASYNC_TEST(Rotation, OverWireguardKeepsAnOrganizationsTunnelUntilItsAnswer) {
+  TestDevice device;
+  int reconnections = 0;
+  device.bus.fake([&](daemon_status::Reconnect) { ++reconnections; });
+  auto stored = registration_with("acme");
+  stored.config.tunnel_key_data =
+      RegistrationTunnelKeys::for_protocol(VaylTunnelProtocol::Wireguard);
+  const auto keys = stored.config.tunnel_key_data.generate_keypair().value();
+  stored.secrets.public_key = stored.config.own_public_key = keys.public_key;
+  stored.secrets.secret_key = keys.secret_key;
+  co_await device.start_with(stored);
+  EXPECT_EQ(device.waiting<RotateKeysRequest>(), 1u);
+  co_await async::sleep(8s);
+  EXPECT_EQ(reconnections, 0);
+}
+
 ASYNC_TEST(Rotation, WhoseRepairGetsNoAnswerEitherIsToldAsAFailure) {
   RotatingDevice device;
   co_await device.begin();
