@@ -250,6 +250,8 @@ Task<error::Result<>> remove_client() {
   co_await end_updates();
   co_await delete_registration();
   std::optional waiting = tell_if_slow("Waiting for the client's service to end.");
+  // Before the daemon ends, whose absence would make the script start the version before.
+  std::ignore = co_await end_launch_daemon(installation);
   const auto daemon_ended = co_await end_launch_daemon(daemon);
   waiting.reset();
   failures.check("retire system/" + daemon.label, daemon_ended);

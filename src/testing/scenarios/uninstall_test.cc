@@ -6,6 +6,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "paths/paths.h"
 #include "platform/paths.h"
@@ -200,6 +201,33 @@ TEST_F(UninstallAfterCrash, LeavesNothingBehindThatAnUpdateBringsMeanwhile) {
   EXPECT_EQ(bed.devices().size(), 0);
   std::filesystem::remove(platform::resolve("/tmp/Quorvane Vayl " + next + ".pkg"));
   EXPECT_THAT(leftovers(mac), IsEmpty());
+  EXPECT_EQ(way(), "direct");
+}
+
+// The power has failed during an installation, and the system runs the script that decides which
+// version stays. The removal ends the daemon, which is no reason to bring the one before back.
+TEST_F(UninstallAfterCrash, EndsTheDecisionAboutTheInstalledVersion) {
+  mac.leave_daemon_to_launchd();
+  updater_ = mac.program("vayl-updater");
+  enrol_for_carrier();
+  connect();
+  const std::string daemon = mac.program("QuorvaneVayl"), next = "2026.9.3928.0";
+  bed::Process installer = start_installer(mac, pack(next));
+  bed::wait_until("the next version", [&] { return installed_version() == next; });
+  mac.cut_power();
+  mac.start_daemon();
+  std::string id;
+  bed::wait_until("its daemon", [&] {
+    id = mac.run({"pgrep", "--full", daemon}).output;
+    return !id.empty();
+  });
+  ASSERT_EQ(::kill(std::stoi(id), SIGSTOP), 0);
+  std::this_thread::sleep_for(std::chrono::seconds(60));  // after which the script wants a daemon
+  const auto uninstalled = uninstall();
+  EXPECT_EQ(uninstalled.status, 0) << uninstalled.errors;
+  const auto unloaded = mac.run({platform::resolve("/bin/launchctl"), "bootout",
+                                 "system/com.quorvane.mirrowan.macos.vayl.daemon"});
+  EXPECT_EQ(unloaded.status, 3);
   EXPECT_EQ(way(), "direct");
 }
 
