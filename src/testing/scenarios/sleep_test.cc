@@ -1,5 +1,7 @@
 // A Mac that sleeps for hours, and what its user was allowed for some of them.
 
+#include <thread>
+
 #include "bed/mac_clock.h"
 #include "scenarios/protected.h"
 
@@ -24,12 +26,17 @@ class Sleep : public Protected {
     bed({"uplink", "none"});
     bed::write_clock(bed::ClockNumber::slept, slept_ += time);
   }
-  void wake_up(const std::string& network, Message message = Message::in_time) {
-    if (message == Message::in_time) {
-      bed({"wake"});
-    } else {
-      bed::wait_until("the end of what was allowed", [&] { return count_ends() > ends_; });
-    }
+  void wake_up(const std::string& network) {
+    bed({"wake"});
+    bed({"uplink", network});
+  }
+  // The same when something that was allowed has ended meanwhile. The daemon loads its rules in
+  // several steps then. A Mac's network takes longer than that, at least a second.
+  void wake_up_after_end(const std::string& network, Message message) {
+    if (message == Message::in_time) bed({"wake"});
+    bed::wait_until("the rules after the end of what was allowed",
+                    [&] { return has_loaded_rules_since_end(); });
+    std::this_thread::sleep_for(1s);
     bed({"uplink", network});
     if (message == Message::late) bed({"wake"});
     ends_ = count_ends();
@@ -43,6 +50,11 @@ class Sleep : public Protected {
          at = log.find(" expired, reverting", at + 1))
       ++count;
     return count;
+  }
+  bool has_loaded_rules_since_end() const {
+    const std::string log = mac.daemon_log();
+    return count_ends() > ends_ &&
+           log.find("pf ruleset apply timing", log.rfind(" expired, reverting")) != log.npos;
   }
 
   std::chrono::hours slept_{};
@@ -67,7 +79,7 @@ TEST_P(Sleep, CountsForAnAdministratorsCode) {
     sleep_for(8h);
     take_leaks();  // those of the evening, which the code allowed
     from_now_on(Terms::searching);
-    wake_up("home", message);
+    wake_up_after_end("home", message);
     wait_for_protection();
     stop_watching();
   }
@@ -94,7 +106,7 @@ TEST_P(Sleep, CountsForAccessToTheLocalNetwork) {
     sleep_for(15h);
     const auto stranger =
         mac.start(asks("while sleep 0.05; do ask 10.20.0.2 && echo reached; done"));
-    wake_up("cafe", message);
+    wake_up_after_end("cafe", message);
     wait_for_protection();
     EXPECT_EQ(stranger.output(), "");
     bed({"uplink", "home"});
