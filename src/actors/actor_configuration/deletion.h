@@ -8,8 +8,8 @@ class Enrolment;
 class SettingsSync;
 
 // Ends registrations because a user asks for it, also one that an enrolment under way would bring.
-// They are gone from this Mac at once, whether or not the service can be told. The client is
-// answered when the service has been, or after a few seconds.
+// The registrations are gone from this Mac at once, whether or not the service can be told. The
+// client gets its answer when the service has been told, or after a few seconds.
 class Deletion {
  public:
   Deletion(State& state, ActiveRegistration& active, DeviceDeletions& device_deletions,

@@ -21,7 +21,7 @@ registration::Registration member_of(const std::string& organization, bool may_l
   return made;
 }
 
-// What the app asks before it offers a new beginning.
+// The app asks the same before it offers a new beginning.
 Task<bool> has_client_wait() {
   auto info = co_await bus::ask(ConfigRequest<request::GetRegistrationInfo>{}, 1h);
   const auto* status = info.value().get_if<IpcStatus>();

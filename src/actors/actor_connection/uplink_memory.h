@@ -4,9 +4,9 @@
 
 namespace actor_connection {
 
-// What connections have learnt about the Mac's uplink, for the next ones. Forgotten when the Mac
-// has another uplink. If it changes during a start, that is done once the start has ended, which
-// still learns from the last uplink.
+// Keeps what connections have learnt about the Mac's uplink for the next ones, and forgets it when
+// the Mac has another uplink. If the uplink changes during a start, the memory is cleared only once
+// that start has ended, since it still learns from the last uplink.
 //
 // For the run loop only.
 class UplinkMemory {

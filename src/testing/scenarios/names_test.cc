@@ -61,7 +61,8 @@ TEST_P(Names, OfFallbackDomainsAreAskedForOnTheMacsOwnLink) {
     if (query.name == "intranet.corp.example.") EXPECT_EQ(query.via, "direct");
 }
 
-// It is mostly the domain controller, which the policy has reached through the tunnel.
+// An office's resolver is mostly its domain controller too, which the policy has reached through
+// the tunnel.
 TEST_P(Names, OfAnOfficeComeFromItsServerBesideTheTunnelAndAllElseThroughIt) {
   mac.run({"nsenter", "--net=" + bed({"namespace", "internet"}), "ip", "address", "add",
            "10.9.9.9/32", "dev", "lo"});

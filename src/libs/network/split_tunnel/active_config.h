@@ -45,9 +45,9 @@ struct LanRangeConfig {
   // The network's gateway, if the routes have to leave it out: the tunnel itself leaves through it.
   // The firewall treats it like any other address, because a strange network chooses which it has.
   std::optional<ip::Address> router = {};
-  // Those of the network's resolvers that programs reach only if the routes leave them out, with
-  // all their other ports. Empty where only the DNS proxy asks them, since its sockets do not
-  // follow the tunnel's routes.
+  // The network's resolvers, if programs reach them only when the routes leave their addresses out,
+  // with all other ports. Empty where only the DNS proxy asks them, since its sockets do not follow
+  // the tunnel's routes.
   std::vector<LinkResolver> resolvers = {};
 };
 
