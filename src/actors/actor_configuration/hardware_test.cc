@@ -70,6 +70,23 @@ ASYNC_TEST(HardwareKey, ThatThisMacDoesNotHaveIsReplacedOnceAUserHasLoggedIn) {
   EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
 }
 
+// Its user would have to sign in again.
+ASYNC_TEST(HardwareKey, OutlastsATypoInThePolicyThatWantsIt) {
+  const std::string wanted = "<key>hardware_backed_registration</key><true/>";
+  TestDevice device;
+  auto stored = co_await enrol(24h * 365);
+  stored.secrets.stored_auth_method = registration::Access();
+  co_await prescribe("acme", wanted);
+  co_await device.start_with(stored);
+  co_await prescribe("acme", wanted + "<string>a&b</string>");
+  co_await async::sleep(1h);
+  EXPECT_FALSE(device.output->settings.configuration().value()->hardware_backed_registration);
+  co_await prescribe("acme", wanted);
+  co_await async::sleep(1h);
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+}
+
 ASYNC_TEST(HardwareKey, WhoseCertificateHasExpiredAndIsRefusedIsReplaced) {
   for (bool has_expired : {false, true}) {
     TestDevice device;

@@ -26,6 +26,12 @@ Task<std::optional<managed_policy::LocalPolicySettings>> read_policy(std::option
   co_return policy ? *std::move(policy) : std::nullopt;
 }
 
+// False also if nobody can say, because the file cannot be read.
+Task<bool> is_without_organizations() {
+  auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
+  co_return policy && (!*policy || managed_policy::enumerate_mdm_configs(**policy).empty());
+}
+
 }  // namespace
 
 ManagedConfigurations::ManagedConfigurations(State& state, ApiRequests& api,
@@ -222,7 +228,14 @@ Task<> ManagedConfigurations::handle_mdm_configs_changed() {
     LOG_INFO("Deferring mdm configs changed due to active freeze");
     co_return;
   }
-  auto is_gone = [offered = state_.manager.mdm_configs().value()](const Organization& one) {
+  auto offered = state_.manager.mdm_configs().value();
+  if (!offered.empty() || co_await is_without_organizations())
+    co_await delete_all_but(std::move(offered));
+  co_await send_transient_update(vayl_ipc::update::LocalPolicyConfigurationsUpdated{});
+}
+
+Task<> ManagedConfigurations::delete_all_but(settings_manager::MdmConfigs offered) const {
+  auto is_gone = [&](const Organization& one) {
     return std::ranges::count(offered, one, &settings_manager::MdmConfig::second) == 0;
   };
   const auto& storage = state_.storage;
@@ -243,7 +256,6 @@ Task<> ManagedConfigurations::handle_mdm_configs_changed() {
                                                   RegistrationCacheType::Cached);
     }
   }
-  co_await send_transient_update(vayl_ipc::update::LocalPolicyConfigurationsUpdated{});
 }
 
 }  // namespace actor_configuration

@@ -21,7 +21,7 @@ class ManagedConfigurations {
                         DeviceDeletions& device_deletions, bus::Inbox& inbox);
 
   // Deletes the parked registrations of organisations that the policy no longer names. Does
-  // nothing while the registration is frozen.
+  // nothing while the registration is frozen, or the policy file cannot be read.
   Task<> handle_mdm_configs_changed();
 
  private:
@@ -38,6 +38,7 @@ class ManagedConfigurations {
                                       api_endpoints::VaylRegistrationResponseSecrets fetched);
   Task<std::optional<registration::Registration>> recreate_registration(
       settings::Organization organization, registration::RegistrationConfig config) const;
+  Task<> delete_all_but(settings_manager::MdmConfigs offered) const;  // parked registrations
   Task<bool> park_active() const;  // false when that failed and its secrets would be lost
 
   State& state_;

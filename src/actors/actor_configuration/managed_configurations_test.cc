@@ -141,6 +141,36 @@ ASYNC_TEST(Switch, FindsTheParkedRegistrationOfTheConfigurationInForce) {
   EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
+ASYNC_TEST(Switch, OutlastsATypoInThePolicyWithAllRegistrations) {
+  const auto policy = configuration("work", "acme") + configuration("client", "globex");
+  const auto acme = registration_with("acme"), globex = registration_with("globex");
+  std::shared_ptr<platform::TemporaryRoot> mac;
+  {
+    TestDevice device;
+    mac = device.root;
+    co_await offer(policy);
+    co_await park(&device, globex);
+    co_await device.start_with(acme);
+    co_await switch_over(&device, "client", response_for(globex));
+
+    co_await offer(policy + "<string>a&b</string>");
+    co_await async::sleep(1h);
+    co_await bus::send_update(PullNewRegistrationConfig{});
+    co_await settle();
+    while (device.waiting<Fetch>() > 0) answer(device.take<Fetch>(), response_for(globex));
+    co_await async::sleep(1min);
+    co_await offer(policy);
+    co_await async::sleep(1min);
+    EXPECT_TRUE(device.state().matches_org({"globex"}));
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+  }
+  TestDevice device(mac);
+  co_await device.start();
+  EXPECT_TRUE(device.state().matches_org({"globex"}));
+  co_await switch_over(&device, "work", response_for(acme));
+  EXPECT_TRUE(device.state().matches_org({"acme"}));
+}
+
 ASYNC_TEST(Switch, LeavesNoRegistrationParkedThatANewOneHasReplaced) {
   TestDevice device;
   co_await offer(configuration("work", "acme", service_token));

@@ -133,6 +133,36 @@ ASYNC_TEST(Organization, IsKeptWhileItsProfileIsAwayForHalfAMinute) {
   }
 }
 
+// Every Mac of a fleet may have such a file.
+ASYNC_TEST(Organization, IsKeptWhileItsPolicyFileHasATypo) {
+  const std::string typo = "<key>support_url</key><string>https://a.example/?b&c</string>";
+  for (std::string_view next : {"the same policy", "another policy", "no policy"}) {
+    SCOPED_TRACE(next);
+    const bool is_same = next == "the same policy";
+    TestDevice device;
+    auto stored = registration_by_token("acme");
+    co_await prescribe("acme", service_token);
+    co_await device.start_with(stored);
+    co_await prescribe("acme", service_token + typo);
+    co_await async::sleep(1min);
+    EXPECT_FALSE(device.output->settings.configuration().value()->config_name);
+    co_await bus::send_update(registration::PullNewRegistrationConfig{});
+    co_await settle();
+    answer(device.take<Fetch>(), response_for(stored));
+    co_await async::sleep(24h);
+    EXPECT_TRUE(device.active());
+
+    if (next == "no policy") {
+      std::filesystem::remove(paths::mdm_path_override());
+    } else {
+      co_await prescribe("acme", is_same ? service_token : "");
+    }
+    co_await async::sleep(1min);
+    EXPECT_EQ(device.active() != nullptr, is_same);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), is_same ? 0u : 1u);
+  }
+}
+
 // As earlier versions left it.
 ASYNC_TEST(Organization, WithoutARegistrationIsForgottenByTheNextStart) {
   TestDevice device;

@@ -5,6 +5,7 @@
 #include "actor_configuration/parking.h"
 #include "api_hosts/endpoint_manager.h"
 #include "events/log.h"
+#include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
 
@@ -16,6 +17,7 @@ using settings::GlobalConfiguration;
 namespace {
 
 constexpr std::chrono::minutes until_keychain_is_tried_again{5};
+constexpr std::chrono::minutes until_policy_is_compared_again{1};
 
 // `active` is null when there is no registration, which settings with an organisation want.
 std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistration& active,
@@ -35,6 +37,12 @@ std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistr
       .with("settings_org", settings.organization);
   if (organization == settings.organization) return std::nullopt;
   return RegistrationInvalidatedReason::AccountMismatch;
+}
+
+// Whether there is a managed policy file that these settings know nothing of: its administrator has
+// mistyped something, or has just corrected it. What the settings lack then is nobody's decision.
+bool lacks_managed_policy(const GlobalConfiguration& settings) {
+  return !settings.config_name && managed_policy::mdm_file_exists();
 }
 
 }  // namespace
@@ -68,7 +76,19 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
   next_try_ = async::never;
   auto old = state_.any_registration();
   auto reason = why_out_of_date(old, *settings);
-  if (!reason) co_return;
+  if (!reason) {
+    // An answer that came while the policy file was away has taken the name from the registration.
+    // Without it, the next start would begin with the first configuration.
+    if (old && old->config.organization() && settings->config_name)
+      co_await active_.update_config_name(*settings->config_name);
+    co_return;
+  }
+  if (old && old->config.organization() && lacks_managed_policy(*settings)) {
+    LOG_INFO("Keeping the registration, as the managed policy file has no effect yet")
+        .with("reason", *reason);
+    next_try_ = async::after(until_policy_is_compared_again);
+    co_return;
+  }
   if (auto chance = old ? co_await enrolment_.next_chance() : async::Instant();
       chance > async::now()) {
     LOG_INFO("Keeping the registration, as its successor has to wait").with("reason", *reason);

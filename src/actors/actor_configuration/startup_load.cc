@@ -1,7 +1,5 @@
 #include "actor_configuration/startup_load.h"
 
-#include <filesystem>
-
 #include "actor_configuration/subjects.h"
 #include "api_endpoints/network_defaults.h"
 #include "api_endpoints/registration_upkeep.h"
@@ -60,9 +58,7 @@ Task<bool> mdm_file_appears() {
       "Registration indicates VAYL was MDM controlled prior to service restart. Waiting the 1.5x "
       "debounce duration for macOS to generate Managed Preferences");
   std::ignore = co_await async::timeout(policy_patience, wait_for_mdm_file());
-  std::error_code ignored;
-  co_return std::filesystem::status(managed_policy::get_mdm_path(), ignored).type() !=
-      std::filesystem::file_type::not_found;
+  co_return managed_policy::mdm_file_exists();
 }
 
 // The lost file knew for which managed configuration the registration was made, and the settings
