@@ -102,7 +102,7 @@ Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
 Served Deletion::on_delete_all(ConfigRequest<request::DeleteAllRegistrations> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  CO_TRY(state_.ensure_keychain_has_answered());
+  CO_TRY(co_await state_.ensure_keychain_works());
   co_return co_await delete_everything(IpcStatus::Success);
 }
 

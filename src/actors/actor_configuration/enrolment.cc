@@ -122,11 +122,11 @@ Served Enrolment::on_new_registration(ConfigRequest<request::NewRegistration> me
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_no_registration());
   CO_TRY(state_.ensure_none_is_awaited());
-  CO_TRY(co_await state_.ensure_keychain_answers());
+  CO_TRY(co_await state_.ensure_keychain_works());
   if (auto token = service_token()) {  // a consumer's registration would not fit the settings
     review_last_enrolment(*token);
     futile_until_ = {};  // whoever asks may just have removed the cause
-    co_await enrol_with_service_token();
+    co_await use_service_token();
     co_return StateRequestOutcome::deferred(outcome_of_enrolment(state_.registration.subscribe()));
   }
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
@@ -149,7 +149,7 @@ Served Enrolment::on_guild_registration(ConfigRequest<request::GuildRegistration
       .with("jwt", record::to_debug(*jwt))
       .with("owner", record::to_debug(owner));
 
-  CO_TRY(co_await state_.ensure_keychain_answers());
+  CO_TRY(co_await state_.ensure_keychain_works());
   if (auto current = state_.settings()->organization; current == jwt->organization) {
     LOG_DEBUG("User preferences not updated. Organization is already").with("org", *current);
   } else {
@@ -173,7 +173,7 @@ Served Enrolment::on_connector_registration(
   CO_TRY(state_.ensure_no_registration());
   CO_TRY(state_.ensure_none_is_awaited());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  CO_TRY(co_await state_.ensure_keychain_answers());
+  CO_TRY(co_await state_.ensure_keychain_works());
   auto token = settings::VaylConnectorToken::try_from(message.request.value);
   if (!token) co_return IpcStatus::InvalidVaylConnectorToken;
   CO_TRY(outcome_of(co_await state_.manager.reset_settings_from_consumer(std::nullopt)));
@@ -193,8 +193,12 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 }
 
 Task<> Enrolment::enrol_with_service_token() {
+  if (!state_.is_loading()) co_await use_service_token();
+}
+
+Task<> Enrolment::use_service_token() {
   auto token = service_token();
-  if (!token || state_.is_loading() || state_.is_being_removed) co_return;
+  if (!token || state_.is_being_removed) co_return;
   if (co_await next_chance() > async::now()) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());
@@ -257,7 +261,7 @@ bool Enrolment::may_enrol_unattended() const {
 
 Task<Outcome<>> Enrolment::spawn_service_token_registration(
     api_session::ServiceTokenCredentials token) {
-  CO_TRY(co_await state_.ensure_keychain_answers());
+  CO_TRY(co_await state_.ensure_keychain_works());
   // The settings begin anew, since they may be a consumer's. Nobody has touched the switch, though.
   const auto& manager = state_.manager;
   CO_TRY(outcome_of(co_await manager.update_user_prefs_with(settings_manager::keep_only_switch())));

@@ -129,6 +129,57 @@ ASYNC_TEST(Loading, EndsWhenRootDeletesWhatNobodyCanRead) {
             stored.secrets.api_token);
 }
 
+ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsWithANewRegistration) {
+  struct Way {
+    std::string_view name;
+    bool may_leave, is_deleted, is_private;
+  };
+  for (const Way& way : {Way{"a member signs in again", false, false, false},
+                         Way{"somebody leaves who may", true, false, true},
+                         Way{"root has deleted it", false, true, true}}) {
+    SCOPED_TRACE(way.name);
+    std::shared_ptr<platform::TemporaryRoot> mac;
+    const auto made = way.is_private ? registration_with("") : member_of("acme");
+    {
+      TestDevice device;
+      mac = device.root;
+      CO_ASSERT(co_await device.storage.write_active(member_of("acme", way.may_leave)));
+      damage_secrets();
+      co_await device.start();
+      co_await async::sleep(6min);
+      EXPECT_EQ(co_await has_client_wait(), !way.may_leave);
+      if (way.is_deleted) EXPECT_EQ(co_await delete_as_root(), "Success");
+      if (!way.is_private)
+        EXPECT_EQ(co_await device.status_of(request::NewRegistration{}), "StorageError");
+      auto enrolled = way.is_private ? device.client_asks(request::NewRegistration{})
+                                     : device.client_asks(signed_in_to("acme"));
+      co_await settle();
+      accept(device.take<NewRegistrationRequest>(), made);
+      EXPECT_EQ(co_await enrolled.wait(), "Success");
+      EXPECT_FALSE(device.state().is_loading());
+    }
+    TestDevice device(mac);
+    co_await device.start();
+    CO_ASSERT(device.active());
+    EXPECT_EQ(device.active()->secrets.registration_id, made.secrets.registration_id);
+  }
+}
+
+ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsUnattendedOnceRootHasDeletedThem) {
+  TestDevice device;
+  co_await prescribe("acme", service_token);
+  CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
+  damage_secrets();
+  co_await device.start();
+  co_await async::sleep(1h);
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+  EXPECT_EQ(co_await delete_as_root(), "Success");
+  co_await settle();
+  accept(co_await sign_in(&device), registration_by_token("acme"));
+  co_await settle();
+  EXPECT_TRUE(device.active());
+}
+
 // Has the API refuse connections, so that a lost config cannot be fetched at the start.
 Task<> close_api() {
   EXPECT_TRUE(co_await fs::async_::write(

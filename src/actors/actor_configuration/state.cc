@@ -46,16 +46,12 @@ Outcome<> State::ensure_not_frozen() const {
   return std::unexpected(IpcStatus::PackageUpdateInProgress);
 }
 
-Outcome<> State::ensure_keychain_has_answered() const {
-  if (keychain_is_silent) return std::unexpected(IpcStatus::StorageError);
-  return {};
-}
-
-Task<Outcome<>> State::ensure_keychain_answers() const {
+Task<Outcome<>> State::ensure_keychain_works() const {
   const auto account = vayl_storage::user_for_kind(registration_kind());
   if (!keychain_is_silent || !account) co_return Outcome<>();
   auto found = co_await storage.get_reg_secrets_for_user(*account);
-  if (!found && found.error().is_silence()) co_return std::unexpected(IpcStatus::StorageError);
+  if (!found && found.error().is_silence() && !co_await storage.can_store())
+    co_return std::unexpected(IpcStatus::StorageError);
   co_return Outcome<>();
 }
 

@@ -32,11 +32,10 @@ struct State {
   Outcome<> ensure_unlocked(bool enforce_guild_lock) const;
   // Every request that changes the registration checks this first.
   Outcome<> ensure_not_frozen() const;
-  // Refuses what would need the secrets of registrations that the silent keychain does not give.
-  Outcome<> ensure_keychain_has_answered() const;
-  // The same, but asks the keychain once more. Every enrolment does: what cannot be stored would
-  // only be one more device at the service.
-  Task<Outcome<>> ensure_keychain_answers() const;
+  // Refuses what needs the keychain while that does not work: an enrolment that cannot be stored
+  // would only be one more device at the service. A keychain that stores new items counts as
+  // working even if it cannot read the old one, which may stay unreadable for ever.
+  Task<Outcome<>> ensure_keychain_works() const;
   // Refuses a new beginning while the stored registration is loading. When that is overdue, it is
   // refused only where the organisation forbids its users to leave.
   Outcome<> ensure_none_is_awaited() const;

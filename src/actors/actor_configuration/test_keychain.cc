@@ -29,4 +29,10 @@ void break_keychain(const std::string& item) {
   std::filesystem::create_symlink("/dev/null", path);
 }
 
+void damage_secrets() {
+  const std::string secrets = keychain_item("VAYL") + "/VAYLSecret";
+  std::filesystem::remove(secrets);
+  std::filesystem::create_symlink("/dev/null", secrets);
+}
+
 }  // namespace actor_configuration

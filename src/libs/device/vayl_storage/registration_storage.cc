@@ -8,6 +8,7 @@
 #include "vayl_storage/accounts.h"
 #include "vayl_storage/config_file.h"
 #include "vayl_storage/deletions.h"
+#include "vayl_storage/secret_data.h"
 #include "vayl_storage/slots.h"
 
 namespace vayl_storage {
@@ -153,6 +154,10 @@ async::Task<> RegistrationStorage::delete_unread() const {
 
 async::Task<bool> RegistrationStorage::is_unread_deleted() const {
   return on_pool<bool>(has_deletion_mark);
+}
+
+async::Task<bool> RegistrationStorage::can_store() const {
+  return on_pool<bool>([] { return try_keyring().has_value(); });
 }
 
 async::Task<> RegistrationStorage::add_deletion(Secrets secrets) const {

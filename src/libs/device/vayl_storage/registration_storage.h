@@ -79,6 +79,8 @@ class RegistrationStorage {
   // can be read, and leave it to the list below.
   async::Task<> delete_unread() const;
   async::Task<bool> is_unread_deleted() const;
+  // Whether the keychain stores new items, even if it cannot give those that it has.
+  async::Task<bool> can_store() const;
 
   // ---- Deletions that the service has still to carry out ----
   async::Task<> add_deletion(Secrets secrets) const;  // without its tunnel keys

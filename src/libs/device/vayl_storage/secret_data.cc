@@ -103,6 +103,7 @@ Result<secret::Text> legacy_secret(secret::Text item) {
 
 std::string KeyStoreEntry::convert_to_entry_name() const {
   if (is_for_deletions) return "VAYL-retired";
+  if (is_for_trials) return "VAYL-trial";
   if (!organization) return "VAYL";
   std::string name = "VAYL_";
   for (std::string_view rest = organization->name; !rest.empty();) {
@@ -140,6 +141,12 @@ Result<> delete_from_keyring(const KeyStoreEntry& entry, const std::string& acco
   if (deleted) return {};
   LOG_ERROR_TO(target, "keyring error while deleting credential").with("e", deleted.error());
   return fail(Keyring, deleted.error());
+}
+
+Result<> try_keyring() {
+  const KeyStoreEntry entry{.is_for_trials = true};
+  TRY(save_to_keyring(entry, system_account, secret::Text("trial")));
+  return delete_from_keyring(entry, system_account);
 }
 
 }  // namespace vayl_storage
