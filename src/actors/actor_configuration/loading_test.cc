@@ -210,6 +210,44 @@ ASYNC_TEST(Loading, OutlastsASignInToAnOrganisationThatHasFailedMeanwhile) {
   EXPECT_TRUE(device.active());
 }
 
+// The organisation in the preferences is that of the registration. Without it, the registration
+// would not fit the settings when the keychain answers.
+ASYNC_TEST(Loading, OutlastsARefusedSignInAndAPressOfTheSwitch) {
+  TestDevice device;
+  CO_ASSERT(co_await device.storage.write_active(member_of("acme")));
+  std::optional<SilentKeychain> silence(std::in_place);
+  co_await device.start();
+  silence.reset();
+  auto enrolled = device.client_asks(signed_in_to("acme"));
+  co_await settle();
+  silence.emplace();
+  device.take<NewRegistrationRequest>().fail(api_request::ApiError{403, {}});
+  EXPECT_EQ(co_await enrolled.wait(), "ApiError");
+  EXPECT_TRUE(co_await device.output->settings.update_user_prefs_with(
+      settings_manager::set_always_on(true)));
+  co_await settle();
+  silence.reset();
+  co_await async::sleep(2min);
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+}
+
+// An administrator's policy arrives while a consumer's config is fetched again.
+ASYNC_TEST(Loading, EndsWithTheRegistrationThatThePolicyWantsByNow) {
+  TestDevice device;
+  const auto stored = registration_with("");
+  co_await close_api();
+  CO_ASSERT(co_await device.storage.write_active(stored));
+  CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
+  co_await device.start();
+  co_await prescribe("acme", service_token);
+  co_await async::sleep(1min);
+  answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
+  co_await settle();
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 1u);
+  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
+}
+
 // The lost config had the organisation's policy, which may have forbidden to leave.
 ASYNC_TEST(Loading, LetsNobodyLeaveAnOrganisationWhosePolicyIsLost) {
   for (std::string organization : {"acme", ""}) {

@@ -4,8 +4,9 @@
 // them. Each episode brings some of the events below, with up to 20 s between them. Some faults
 // then last for minutes: meanwhile the device is protected, or has a network and says why. After
 // that all are lifted. From then on the device must connect with any key that the service knows,
-// ask seldom, and be one device of each organisation that it has joined. Nobody ever gets out of
-// one that forbids it. Devices whose enrolment got no answer cannot be deleted from the Mac, so
+// ask seldom, and be one device of each organisation that it has joined. The registration is the
+// one from before, unless somebody has ended it. Nobody ever gets out of an organisation that
+// forbids it. Devices whose enrolment got no answer cannot be deleted from the Mac, so
 // they are few. SEEDS=100..200 chooses other walks than the usual few.
 
 #include <sys/resource.h>
@@ -20,6 +21,7 @@
 #include "daemon_status/messages.h"
 #include "fs/atomic_write.h"
 #include "fs/file.h"
+#include "settings_manager/mutators.h"
 #include "vayl_storage/secret_data.h"
 
 namespace actor_configuration {
@@ -53,8 +55,11 @@ enum class Event : std::uint8_t {
   ProfileReplaced,
   ConfigurationChosen,
   SecretsOfLaterVersion,
+  SignInRefused,
+  SwitchPressed,
+  SecretsDamaged,
 };
-constexpr int events = 23;
+constexpr int events = 26;
 
 // The fates of an answer of the service.
 enum class Fate : std::uint8_t { Right, Lost, Late, Error, Unreadable };
@@ -109,7 +114,8 @@ class World {
       : random_(seed),
         is_attended_(seed % 2 == 0),
         may_leave_(seed % 3 != 0),
-        has_choice_(seed % 5 < 3) {}
+        is_prescribed_(seed % 4 != 0),
+        has_choice_(is_prescribed_ && seed % 5 < 3) {}
 
   Task<> walk();
 
@@ -119,10 +125,13 @@ class World {
   Task<> begin(Event event);
   std::string organization() const;  // of the settings
   void ask_for_enrolment() const;
+  Task<> be_refused_after_start();
+  Task<> lose_secrets();
   template <class R>
   Task<> try_to_leave(R request);
   Task<> expect_way_on();
   Task<> lift_faults();
+  Task<> expect_registration(SharedRegistration before);
   Task<> expect_agreement();
 
   static Task<> serve(World* world);
@@ -139,7 +148,9 @@ class World {
   std::mt19937 random_;
   const bool is_attended_;  // enrolled by somebody who signs in, and not by a service token
   const bool may_leave_;    // the organisation allows it
-  const bool has_choice_;   // between configurations of two organisations
+  // The managed policy names the organisation. Otherwise only the user's preferences do.
+  const bool is_prescribed_;
+  const bool has_choice_;  // between configurations of two organisations
   std::string story_;
   std::shared_ptr<platform::TemporaryRoot> root_;
 
@@ -150,7 +161,9 @@ class World {
   std::vector<async::Instant> requests_;
   VaylTunnelProtocol protocol_ = VaylTunnelProtocol::Masque;
   bool do_answers_go_wrong_ = false, is_api_down_ = false, is_edge_down_ = false;
-  bool has_later_values_ = false;  // which the device does not know, in its policy
+  bool refuses_next_sign_in_ = false;
+  bool has_ended_registration_ = false;  // somebody may have, in this episode
+  bool has_later_values_ = false;        // which the device does not know, in its policy
 
   std::optional<FullDisk> full_disk_;
   std::optional<SilentKeychain> silent_keychain_;
@@ -164,6 +177,11 @@ class World {
 Task<> World::write_profile(std::string more) const {
   more += (is_attended_ ? "" : service_token) +
           "<key>override_api_endpoint</key><string>127.0.0.1</string>";
+  if (!is_prescribed_) {
+    EXPECT_TRUE(
+        co_await fs::async_::write(paths::mdm_path_override(), "<dict>" + more + "</dict>"));
+    co_return;
+  }
   co_await offer(configuration("work", "acme", more) +
                  (has_choice_ ? configuration("client", "globex", more) : ""));
 }
@@ -282,6 +300,10 @@ Task<> World::answer_call(Call call) {
     co_return;
   }
   if (name == NewRegistrationRequest::name) {
+    if (std::exchange(refuses_next_sign_in_, false)) {
+      call.fail(api_request::ApiError{.status_code = 403});
+      co_return;
+    }
     enrol(std::move(call));
     co_return;
   }
@@ -361,6 +383,11 @@ void World::deliver(Call call, VaylRegistrationResponse response,
 // ---- The walk ----
 
 Task<> World::begin(Event event) {
+  using enum Event;
+  has_ended_registration_ |=
+      event == ProfileGone || event == ProfileReplaced || event == DeviceRemoved ||
+      event == DeletionAsked || event == EnrolmentAsked || event == PrivateUseChosen ||
+      event == ConfigurationChosen || event == SecretsOfLaterVersion || event == SecretsDamaged;
   switch (event) {
     case Event::AnswersGoWrong:
       do_answers_go_wrong_ = true;
@@ -417,7 +444,8 @@ Task<> World::begin(Event event) {
       co_await try_to_leave(request::DeleteRegistration{});
       break;
     case Event::PrivateUseChosen:
-      if (is_attended_) co_await try_to_leave(request::NewRegistration{});
+      // Nothing would end it where no policy names an organisation.
+      if (is_attended_ && is_prescribed_) co_await try_to_leave(request::NewRegistration{});
       break;
     case Event::StartsWithoutKeychain:
       kill_daemon();
@@ -448,12 +476,49 @@ Task<> World::begin(Event event) {
       if (!full_disk_ && !silent_keychain_) bring_secrets_of_later_version();
       co_await start_daemon();
       break;
+    case Event::SignInRefused:
+      co_await be_refused_after_start();
+      break;
+    case Event::SwitchPressed:
+      EXPECT_TRUE(co_await device_->output->settings.update_user_prefs_with(
+          settings_manager::set_always_on(one_of(2) == 0)));
+      break;
+    case Event::SecretsDamaged:
+      co_await lose_secrets();
+      break;
     case Event::ConfigOfLaterVersion:
       kill_daemon();
       if (!full_disk_) bring_config_of_later_version();
       co_await start_daemon();
       break;
   }
+}
+
+// The keychain has answered, but the daemon does not know that yet. Its user signs in and is
+// refused, and then presses the switch.
+Task<> World::be_refused_after_start() {
+  kill_daemon();
+  std::optional<SilentKeychain> silence;
+  if (!silent_keychain_) silence.emplace();
+  co_await start_daemon();
+  silence.reset();
+  refuses_next_sign_in_ = true;
+  ask_for_enrolment();
+  co_await async::sleep(300ms);
+  co_await begin(Event::SwitchPressed);
+}
+
+// Nobody can delete the device any more but the organisation itself. Where the Mac enrols
+// unattended, root has to end what it cannot read; a user signs in again.
+Task<> World::lose_secrets() {
+  const auto active = device_->active();
+  if (!active || silent_keychain_) co_return;
+  kill_daemon();
+  devices_.erase(active->secrets.registration_id.to_text());
+  damage_secrets();
+  co_await start_daemon();
+  if (!is_attended_)
+    std::ignore = co_await bus::ask(ConfigRequest<request::DeleteRegistration>{{}, false}, 1h);
 }
 
 // The request of a user who wants out of the organisation, or into none.
@@ -483,8 +548,14 @@ Task<> World::expect_way_on() {
   EXPECT_TRUE(!state.is_loading() || state.is_overdue()) << story_;
 }
 
+Task<> World::expect_registration(SharedRegistration before) {
+  for (int i = 0; i < 10 && !device_->active(); ++i) co_await async::sleep(1min);
+  const auto after = device_->active();
+  EXPECT_TRUE(after && after->secrets.registration_id == before->secrets.registration_id) << story_;
+}
+
 Task<> World::lift_faults() {
-  do_answers_go_wrong_ = is_api_down_ = is_edge_down_ = false;
+  do_answers_go_wrong_ = is_api_down_ = is_edge_down_ = refuses_next_sign_in_ = false;
   full_disk_.reset();
   silent_keychain_.reset();
   for (Call& call : std::exchange(to_repeat_, {})) device_->calls.push_back(std::move(call));
@@ -531,6 +602,12 @@ Task<> World::walk() {
   co_await async::sleep(10s);
   for (int episode = 0; episode < 10 && !testing::Test::HasFailure(); ++episode) {
     story_ += "\n ";
+    has_ended_registration_ = false;
+    auto before = device_->active();
+    // One that waits for its successor may go at any time.
+    if (before &&
+        before->invalidated_by_settings(*device_->output->settings.configuration().value()))
+      before.reset();
     for (int i = one_of(4); i >= 0; --i) {
       const int event = one_of(events);
       story_ += " " + std::to_string(event);
@@ -542,6 +619,7 @@ Task<> World::walk() {
       co_await expect_way_on();
     }
     co_await lift_faults();
+    if (before && !has_ended_registration_) co_await expect_registration(before);
     co_await expect_agreement();
   }
   kill_daemon();

@@ -102,7 +102,8 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
     next_try_ = async::after(until_keychain_is_tried_again);
     co_return;
   }
-  if (!old && has_left_organization()) co_await active_.leave_organization();
+  if (!old && !state_.is_loading() && has_left_organization())
+    co_await active_.leave_organization();
   co_await enrolment_.enrol_with_service_token();
 }
 

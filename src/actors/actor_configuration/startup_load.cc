@@ -263,7 +263,10 @@ Task<IpcResponse> on_missing_config(Subjects* subjects, Answered<MissingConfigRe
   auto verified = co_await verify(subjects, *std::move(completed));
   if (!verified) co_return IpcStatus::MissingRegistration;
   co_await bring_into_force(&state, std::make_shared<const Registration>(*verified));
-  co_return co_await subjects->active.take_answer(*std::move(verified));
+  const auto status = co_await subjects->active.take_answer(*std::move(verified));
+  // The settings may have changed while there was no registration to compare them with.
+  co_await subjects->sync.sync_registration_state();
+  co_return status;
 }
 
 }  // namespace
