@@ -13,7 +13,8 @@ namespace actor_connection {
 // For the run loop only.
 class AttemptLog {
  public:
-  // For the rest of the block, and for the tasks that it starts.
+  // To be called before work for an attempt. While attempts only repeat their failure, the log
+  // leaves out what the rest of the block and the tasks started there have to say.
   async::InheritedScope enter() const { return attempts_.enter(); }
 
   // Has the next attempts logged in full: somebody has asked for them, or the network is another.

@@ -76,7 +76,7 @@ class VaylConnectionType {
   virtual async::Task<bool> set_frequent_connection_stats(bool enabled) = 0;
 };
 
-// The machine on which connections run. From any task.
+// The machine on which connections run. Any task may call it.
 class ConnectionHost {
  public:
   virtual ~ConnectionHost() = default;

@@ -32,7 +32,8 @@ bool is_about_a_port(const ConnectionStartupFailure& failure) {
          std::holds_alternative<ProxyAddressBound>(failure);
 }
 
-// With these, the API's addresses are looked up and its requests go out meanwhile.
+// The firewall lets these through until the API's current addresses are known: the look-up needs
+// them, and so does a request that is sent in the meantime.
 std::vector<ip::Address> built_in_service_addresses() {
   std::vector<ip::Address> addresses(product::doh_addresses.begin(), product::doh_addresses.end());
   for (const auto& hosts : {product::consumer_api_addresses, product::organization_api_addresses,

@@ -19,7 +19,7 @@ bool outdates_split_tunnel_cache(const network_info::NetworkChanges& changes,
 // Whether the route to the edge has changed, so that earlier failures say nothing about it.
 bool is_another_uplink(const network_info::NetworkChanges& changes);
 
-// The device's own addresses on its ways to the internet, one for each family that has a way.
+// The addresses of the primary interfaces: one for IPv4 and one for IPv6, where there is one.
 std::vector<ip::Address> uplink_addresses(const network_info::NetworkInfo& network);
 
 bool has_primary_named(const network_info::NetworkInfo& network, const std::string& name);
@@ -31,7 +31,8 @@ bool lists_own_resolver(const network_info::NetworkInfo& network);
 struct Standing {
   bool is_connected = false;
   std::optional<ip::Address> tunnel_source = {};  // from which the edge is reached
-  // The local network may come after the address through which the tunnel was made.
+  // The tunnel's routes were made for another local network, or before this one was known: IPv4 may
+  // come after a tunnel that goes over IPv6.
   bool is_outdated = false;
   bool awaits_dns_restore = false;
 };

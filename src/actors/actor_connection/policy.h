@@ -78,7 +78,8 @@ bool wants_base_firewall(const Situation& situation);
 // Whether the packet-tunnel extension could not start, which may need somebody's approval.
 bool lacks_extension(const daemon_status::ConnectionStartupFailure& failure);
 
-// How long after a failed start the next is tried. A refused virtual network has delays of its own.
+// The shortest pause between a failed start and the next. The pauses grow (recheck.h). A refused
+// virtual network has delays of its own (virtual_network.h).
 async::Duration retry_delay(const daemon_status::ConnectionStartupFailure& failure);
 
 }  // namespace actor_connection

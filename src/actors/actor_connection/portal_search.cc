@@ -46,7 +46,7 @@ Task<> search(std::shared_ptr<ConnectionHost> host, async::WatchReceiver<Situati
     } else if (is_behind_portal && may_log_in(situations.value(), *first_seen)) {
       if (lock && !lock->is_login())
         lock = co_await CaptiveLock::transition_to_captive_login(*std::exchange(lock, {}));
-      // Later than that, or the user would be sent to a page that the firewall keeps out of reach.
+      // Comes after the firewall is open, or the user would be sent to a page out of reach.
       reminder.announce((**verdict)->trigger_url);
       pauses = backoff::Delays(between_checks);
     } else {

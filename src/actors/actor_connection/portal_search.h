@@ -19,7 +19,7 @@ class PortalSearch {
 
   // Begins, goes on or ends, as the situation wants it. To be called after each event.
   void follow(const Situation& situation);
-  // Takes back what it has opened.
+  // Stops the search and closes the firewall again.
   void end() { task_ = {}; }
 
  private:

@@ -75,7 +75,7 @@ Task<> ConnectionRunLoop::reapply_firewall_and_reconnect(PolicyChange change) {
 }
 
 Task<> ConnectionRunLoop::stay_down(WhyDown why) {
-  // A connect that is only put off would else go ahead, and without the base firewall.
+  // Cancels a delayed connect, which would start without the base firewall.
   dns_restore_deadline_ = async::never;
   recheck_.disarm();
   co_await recheck_.cancel();
@@ -201,7 +201,7 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
 Task<> ConnectionRunLoop::respond_while_connecting(network_info::NetworkChanges changes) {
   LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
   if (is_another_uplink(changes)) uplink_memory_.forget_after_start();
-  // The login to a portal has opened the firewall for everybody, and only for the portal's network.
+  // The firewall is open for the login to a portal, and must not stay open in another network.
   auto portal = attempt_context_.facts().captive_portal;
   const bool has_left_portal = portal && !is_same_network(portal->network, situation_.network);
   if (has_left_portal)

@@ -30,13 +30,24 @@ struct ConnectionActorArgs {
 // Decides when the device is connected. It handles one event at a time, to its end, and between two
 // events it rests in one of these states:
 //
-//   State         what it waits for                      and then
-//   Down          the switch, a registration, a network  DnsDelay or Connecting
-//   DnsDelay      the system to take its resolvers back  Connecting, after 5 s in any case
-//   Connecting    the start                              Connected; if it fails, Retry or Down
-//   Connected     a failure, another uplink or policy    DnsDelay, Connecting or Down
-//   Retry         a usable network, or a minute at most  DnsDelay or Connecting
-//   ShuttingDown  the end                                nothing; no message is taken any more
+//   State         what moves it                                   where to
+//   Down          the settings, a registration, another network   a new start
+//   DnsDelay      the network's resolvers are back, or 5 s pass   a new start
+//   Connecting    the start succeeds                              Connected
+//                 it fails                                        Retry
+//                 a change of network or policy makes it useless  a new start
+//   Connected     it breaks, or no longer fits network or policy  a new start
+//                 the edge refuses the default virtual network    Retry
+//   Retry         the network works, or the pause ends            a new start
+//   ShuttingDown  nothing: no message is taken any more
+//
+// A new start leads to Connecting, with three exceptions: to DnsDelay while the system still asks
+// the daemon's resolvers, to Down where the device may not connect (as in a trusted network), and
+// to Retry if the firewall refuses the base rules. Switching off leads to Down from every state.
+//
+// One start can make many attempts: it repeats those that time out or meet a captive portal, and
+// the state stays Connecting meanwhile (captive_retry/captive_retry.h). README.md says in each case
+// when the next attempt comes.
 //
 // Whatever ends a connection goes the same way: stop it, put the base firewall in place of its
 // rules, publish why. The controller takes no new connection before the second step has succeeded.
@@ -106,7 +117,7 @@ class ConnectionRunLoop {
 
   enum class ConnectOutcome : std::uint8_t {
     Begun,
-    Skipped,  // the device is connected, shall not be, or not yet
+    Skipped,  // already connected, not wanted, or delayed
     Failed,   // why has been published
   };
 
@@ -199,8 +210,7 @@ class ConnectionRunLoop {
   async::Instant dns_restore_deadline_ = async::never;
   std::optional<async::Instant> last_path_evidence_;
   AttemptLog attempt_log_;
-  // The last start has found that another program listens on one of its ports, and nothing has
-  // shown since that it does no more.
+  // The last start failed because another program listens on one of the connection's ports.
   bool awaits_port_ = false;
   // The facts of the start that runs, or of the last one if it has failed.
   connect_attempt::ConnectionAttemptContext attempt_context_;

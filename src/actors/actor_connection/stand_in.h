@@ -11,9 +11,9 @@ namespace actor_connection {
 // may wait for an approval, and device management can send that only over the network.
 //
 // The extension is tried every five minutes beside the running tunnel, which it replaces only once
-// it has started. If it does not connect then either, or soon crashes, the next try takes twice as
-// long, up to six hours. Each such try takes the network away from everybody for a while, so nobody
-// can bring it forward, not even by switching off and on.
+// it has started. If it does not connect then either, or soon crashes, the next try comes after
+// twice that time, up to six hours. Each such try takes the network away from everybody for a
+// while, so nobody can bring it forward, not even by switching off and on.
 //
 // Users approve one thing after the other. Somebody who asks for a connection when the extension
 // needs something else than it has last told must learn of that: it then takes the tunnel's place

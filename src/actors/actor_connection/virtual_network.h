@@ -25,7 +25,8 @@ class VirtualNetworkChoice {
   explicit VirtualNetworkChoice(
       std::optional<registration::VirtualNetworkAnnouncement> announcement);
 
-  // Asks for an announcement if there is none for this registration, and goes without meanwhile.
+  // Returns the network to ask the edge for, if any. Without an announcement for this registration
+  // it requests one, and returns none.
   async::Task<std::optional<Id>> choose_for_attempt(SharedRegistration registration);
 
   // Reports the refusal, and returns the pause before the next attempt: none if the default is left
