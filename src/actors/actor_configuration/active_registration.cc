@@ -26,7 +26,8 @@ namespace {
 constexpr backoff::Exponential between_stores{
     .min_delay = std::chrono::seconds(5), .max_delay = std::chrono::minutes(5), .jitter = true};
 
-// Compares the fields that operator== ignores.
+// Compares the fields that operator== ignores and other actors follow. The tunnel does not depend
+// on them.
 bool tasks_care_about_new_registration(const RegistrationConfig& old,
                                        const RegistrationConfig& updated) {
   return old.dex_tests != updated.dex_tests || old.install_root_ca != updated.install_root_ca ||

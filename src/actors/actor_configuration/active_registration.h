@@ -9,10 +9,10 @@ class KeyRotation;
 class Posture;
 class VirtualNetworks;
 
-// Activates a registration, takes newer copies of it, or gives it up. Activation changes the
-// store first, then the state, then the settings, so that a registration that cannot be stored
-// changes nothing. A newer copy counts at once, because the service goes by it already: if it
-// cannot be stored, that is tried again with pauses that grow.
+// Activates a registration, takes newer copies of it, or gives it up. Activation stores the
+// registration before it changes the state or takes over the policy, so that one that cannot be
+// stored leaves both as they are. A newer copy counts at once, because the service goes by it
+// already: if it cannot be stored, that is tried again with pauses that grow.
 class ActiveRegistration {
  public:
   using Registration = registration::Registration;
@@ -51,7 +51,8 @@ class ActiveRegistration {
   // Removes the organisation from the user's preferences, unless a policy names one. Without a
   // registration, that preference would only keep the user from enrolling elsewhere.
   Task<> leave_organization() const;
-  // Drops a registration that the service no longer accepts. The settings continue with `config`.
+  // Deletes a registration that the service no longer accepts, also for want of its hardware key or
+  // certificate. The service is not told. The settings continue with `config`.
   Task<> handle_invalidated(registration::RegistrationSecrets secrets,
                             std::optional<settings::Config> config,
                             registration::RegistrationInvalidatedReason reason);

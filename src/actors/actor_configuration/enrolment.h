@@ -22,18 +22,23 @@ namespace actor_configuration {
 // nothing. Its success counts, unless a registration is in force by then, or somebody has asked for
 // a deletion.
 //
-// With a service token the state never stays Missing: the unattended enrolment is repeated, after a
-// failure with pauses that grow. Another network is another chance at once. A device that was
-// deleted enrols again at once too, but with such pauses if that goes on: each attempt makes the
-// service another registration. Those pauses end when the managed policy changes or somebody signs
-// in, and whoever asks for an enrolment does not wait for them.
+// With a service token, the unattended enrolment is repeated until there is a registration. There
+// are two kinds of pauses, and both grow:
+//
+//   After an enrolment that has failed, the next waits until `next_attempt_`. Another network ends
+//   this pause.
+//
+//   A device whose registration was deleted enrols again at once. If the new one is soon deleted too,
+//   the next enrolment waits until `futile_until_`, because each makes the service another
+//   registration. This pause ends when the managed policy changes, and when somebody signs in or asks
+//   for an enrolment.
 class Enrolment {
  public:
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,
             DeviceDeletions& device_deletions, Posture& posture, bus::Inbox& inbox);
 
-  // Enrols with the service token of the settings, if they have one and no stored registration
-  // waits for its config. Does nothing while this software is being removed.
+  // Enrols with the service token of the settings, if they have one and it need not wait. Does
+  // nothing while a stored registration is loading, or this software is being removed.
   Task<> enrol_with_service_token();
   // When the service token of the settings may be used; in the past: at once. A registration that
   // it is to replace stays until then.
@@ -88,11 +93,11 @@ class Enrolment {
 
   async::Instant next_attempt_{};  // at an unattended enrolment; in the past: at once
   backoff::Delays retries_;
-  // When the service has answered the latest unattended enrolment, until its registration has been
-  // missed.
+  // When the service answered the latest unattended enrolment. Empty again once
+  // review_last_enrolment() has judged how long that registration lasted.
   std::optional<async::Instant> enrolled_at_;
-  // The service token whose last registration was soon gone. It is not used again before that time
-  // unless the managed policy becomes another than this.
+  // The service token whose last registration was gone within an hour. The token is not used again
+  // before `futile_until_`, unless the managed policy is no longer `futile_policy_`.
   std::optional<api_session::ServiceTokenCredentials> futile_;
   async::Instant futile_until_{};
   std::optional<managed_policy::LocalPolicySettings> futile_policy_;

@@ -16,8 +16,10 @@ class ActiveRegistration;
 //   with the next fetch             if the service names its key
 //
 // and until then the tunnel tries the spare keys when the edge refuses those in force. A consumer's
-// WireGuard tunnel is made anew after three seconds of silence, which begins with such a fetch. If
-// the service names a key that the device does not have, the keys are rotated again, with pauses
+// WireGuard tunnel reconnects after three seconds without an answer, and the registration is
+// fetched.
+//
+// If the service names a key that the device does not have, the keys are rotated again, with pauses
 // that grow. Clients that have asked for a rotation wait for this.
 class KeyRotation {
  public:
@@ -27,8 +29,8 @@ class KeyRotation {
   // the same change, so this does nothing while a rotation with the same goal is running.
   Task<> spawn(registration::Registration registration,
                std::optional<registration::RegistrationTunnelKeys> keys = std::nullopt);
-  // Rotates keys that may well be good, for what else the answer brings. Does nothing while the new
-  // ones cannot be stored, or while it is open which keys the service has.
+  // Rotates the keys of a registration that lacks the override codes, which the answer brings. Does
+  // nothing if the new keys cannot be stored, or while it is open which keys the service has.
   Task<> renew();
   // Rotates the keys because the service has none of ours, or some for another tunnel protocol than
   // the settings. The first time at once.

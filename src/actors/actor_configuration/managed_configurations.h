@@ -20,8 +20,9 @@ class ManagedConfigurations {
   ManagedConfigurations(State& state, ApiRequests& api, ActiveRegistration& active,
                         DeviceDeletions& device_deletions, bus::Inbox& inbox);
 
-  // Deletes the parked registrations of organisations that the policy no longer names. Does
-  // nothing while the registration is frozen, or the policy file cannot be read.
+  // Deletes the registrations of organisations that the policy no longer names, if they are parked
+  // or belong to another account. Does nothing while the registration is frozen, or the policy file
+  // cannot be read.
   Task<> handle_mdm_configs_changed();
 
  private:
