@@ -65,7 +65,7 @@ Task<IpcStatus> ActiveRegistration::activate_parked(Registration registration) {
   co_await manager.update_local_policy(active->config.config_name());
   std::ignore = co_await manager.reset_final_overrides();
   if (active->config.organization()) std::ignore = co_await manager.clear_consumer_overrides();
-  // With the organisation, as after an enrolment: the policy file may be away for a while.
+  // Keeps the organisation's name, as an enrolment does: the policy file may be away for a while.
   std::ignore = co_await manager.update_user_prefs_with(
       settings_manager::start_anew(active->config.organization()));
   std::ignore = co_await manager.update_api(active->config.policy);

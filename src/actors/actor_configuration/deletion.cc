@@ -132,7 +132,7 @@ Task<StateRequestOutcome> Deletion::delete_everything(IpcStatus::Code if_service
   auto keys = co_await hardware_keys();
   co_await delete_active({});
   co_await delete_stored();
-  // Also those of earlier deletions: when the client is gone, nobody repeats them.
+  // Requests earlier deletions again too: when the client is gone, nobody repeats them.
   auto answers = co_await device_deletions_.request_all();
   // The service cannot be told yet of a registration that the keychain does not give.
   if (state_.keychain_is_silent) answers.push_back(async::oneshot<bool>().receiver);

@@ -299,7 +299,7 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
 }
 
 // Brings the new keys into force with the registration as it is, because the service has answered.
-// What was in force stays a spare pair: it is not certain who has answered. Keys for another tunnel
+// The old keys become spare ones, as it is not certain who has answered. Keys for another tunnel
 // protocol need what the answer says of the edge; without that they stay spare ones.
 Task<> KeyRotation::use_keys_alone(std::shared_ptr<const Request> request,
                                    api_endpoints::VaylRegistrationResponse response) {

@@ -40,7 +40,8 @@ class VirtualNetworks {
   std::optional<registration::VirtualNetworkAnnouncement> announcement_;
 };
 
-// Not every answer of the device API repeats the networks, or their names.
+// Copies the virtual networks, or their names, from the old registration if the new one lacks them:
+// not every answer of the device API repeats them.
 void keep_stored_virtual_networks(const registration::Registration& old,
                                   registration::Registration& updated);
 

@@ -47,7 +47,7 @@ class VaylConnectionType {
  public:
   virtual ~VaylConnectionType() = default;
 
-  // Nothing when it was cancelled. Unless it succeeds, it has stopped what it had started.
+  // Empty when the start was cancelled. Unless it succeeds, it has stopped what it had begun.
   using Start = std::optional<connection_errors::StartupResult<>>;
   virtual async::Task<Start> start(async::CancellationToken cancelled) = 0;
   virtual async::Task<> stop() = 0;

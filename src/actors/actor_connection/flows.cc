@@ -307,7 +307,8 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall(ConnectionRules rules
   if (!wants_base_firewall(situation_)) co_return co_await firewall_.switch_off(rules);
 
   BaseFirewall::Wanted wanted{situation_, {}, std::nullopt};
-  // A connection that does without the firewall has no tunnel, whose plan would add the split.
+  // A tunnel adds the split tunnel's exceptions with its routing plan. There is no tunnel without a
+  // connection, nor with one that needs no firewall.
   if (!controller_.has_connection() || !firewall_.is_on())
     wanted.fallback_split = split_tunnel_cache_;
   // The look-up of the API's addresses takes seconds, in which nothing else may leave.
@@ -315,8 +316,8 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall(ConnectionRules rules
     wanted.api_ips = built_in_service_addresses();
     CO_TRY(co_await firewall_.switch_on(wanted, rules));
   }
-  // Consumers too: their requests take the tunnel's routes, but must find a way when no tunnel
-  // works, which may be because the service has another key by now.
+  // Consumers need these too. Their requests take the tunnel's routes, but must find a way when no
+  // tunnel works, which may be because the service has another key by now.
   wanted.api_ips = co_await host_->routable_api_ips(situation_.settings);
   co_return co_await firewall_.switch_on(std::move(wanted), rules);
 }

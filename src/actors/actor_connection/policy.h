@@ -63,11 +63,11 @@ daemon_status::DaemonStatus disconnected_reason(const Situation& situation,
                                                 const daemon_status::DaemonStatus& current,
                                                 const std::optional<DisconnectReason>& fallback);
 
-// Until when the firewall may be open for the login to a portal that was first seen then.
+// Until when the firewall may be open for the login to a portal that was first seen at that time.
 settings::EndTime captive_portal_fw_until(const registration::Registration& registration,
                                           const settings::GlobalConfiguration& settings,
                                           async::Instant first_seen = async::now());
-// The same while nobody knows the registration, but for whose device it is.
+// The same while the registration is still loading, and only its owner's kind is known.
 settings::EndTime portal_login_until(bool is_organizations,
                                      const settings::GlobalConfiguration& settings,
                                      async::Instant first_seen);

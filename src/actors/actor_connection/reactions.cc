@@ -177,8 +177,8 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
   network_info_channel_.send(update.info());
   if (outdates_split_tunnel_cache(update.changes, *situation_.settings))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
-  // Also during a start, which may take long: an interface that was allowed may be the way out by
-  // now.
+  // Does not wait for the end of a start, which may take long: an interface that was allowed may be
+  // the way out by now.
   if (update.changes.contains(
           network_info::NetworkChangeDisposition::NonPrimaryInterfacesChanged) &&
       situation_.settings->firewall_scope == settings::FirewallScope::DefaultRouteInterfaces)

@@ -123,7 +123,8 @@ void ConnectionRunLoop::log_state_change(std::string_view event) {
 Task<> ConnectionRunLoop::startup_reconcile() {
   if (auto aligned = co_await align_firewall(ConnectionRules::Keep); !aligned)
     LOG_WARN("Unable to align base firewall on startup").with("error", aligned.error());
-  // While the system takes its resolvers back, nothing has disconnected the device.
+  // The first start may have to wait for the system's resolvers. The status is Connecting then,
+  // since nobody has disconnected the device.
   DaemonStatus status = derived_daemon_status();
   const bool connects =
       situation_.always_on() && may_connect() && status == DaemonStatus(Disconnected{Manual{}});
