@@ -10,9 +10,15 @@ namespace actor_connection {
 // For how long the firewall may be opened for the login to a network's captive portal. An
 // organisation limits that (`captive_portal`), or a portal that nobody logs in to would keep it
 // open for good. The time runs from when the network's portal was first seen, through all attempts
-// that the daemon makes by itself. It begins anew in another network, for somebody who asks for the
-// connection, and where the portal wants another login some time after the last one. While the Mac
-// sleeps it stands still: nothing gets through the firewall, and nobody can log in.
+// that the daemon makes by itself. It begins anew
+//
+//   - in another network,
+//   - where the portal wants another login some time after the last one,
+//   - when somebody asks for the connection after the time is over,
+//   - when somebody switches off and on, or requests a reconnect.
+//
+// While the Mac sleeps, the time stands still: nothing gets through the firewall, and nobody can
+// log in.
 //
 // For the run loop only.
 class PortalLimit {
@@ -32,7 +38,7 @@ class PortalLimit {
   settings::EndTime until(const Situation& situation) const;
 
   std::optional<connect_attempt::PortalSighting> first_;
-  std::optional<platform::ContinuousClock::time_point> login_;  // the first after it
+  std::optional<platform::ContinuousClock::time_point> login_;  // the first connect after that
 };
 
 }  // namespace actor_connection
