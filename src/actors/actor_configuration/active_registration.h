@@ -51,8 +51,9 @@ class ActiveRegistration {
   // Removes the organisation from the user's preferences, unless a policy names one. Without a
   // registration, that preference would only keep the user from enrolling elsewhere.
   Task<> leave_organization() const;
-  // Deletes a registration that the service no longer accepts, also for want of its hardware key or
-  // certificate. The service is not told. The settings continue with `config`.
+  // Deletes a registration that the service no longer accepts, also because its hardware key is
+  // lost or its certificate has expired. The service is not told. The settings continue with
+  // `config`.
   Task<> handle_invalidated(registration::RegistrationSecrets secrets,
                             std::optional<settings::Config> config,
                             registration::RegistrationInvalidatedReason reason);

@@ -28,10 +28,10 @@ namespace actor_configuration {
 //   After an enrolment that has failed, the next waits until `next_attempt_`. Another network ends
 //   this pause.
 //
-//   A device whose registration was deleted enrols again at once. If the new one is soon deleted too,
-//   the next enrolment waits until `futile_until_`, because each makes the service another
-//   registration. This pause ends when the managed policy changes, and when somebody signs in or asks
-//   for an enrolment.
+//   A device whose registration was deleted enrols again at once. After two registrations in a row
+//   that did not last an hour, the next enrolment waits until `futile_until_`, because each adds a
+//   device at the service. This pause ends when the managed policy changes, and when somebody signs
+//   in or asks for an enrolment.
 class Enrolment {
  public:
   Enrolment(State& state, ApiRequests& api, ActiveRegistration& active,

@@ -12,7 +12,7 @@ class ActiveRegistration;
 // is sent, because the service may take it although its answer is lost: over WireGuard the new key
 // ends the tunnel through which the answer would come. The pair comes into force
 //
-//   with the answer                 also if nothing else of that can be read or stored
+//   with the answer                 also if nothing else in it can be read or stored
 //   with the next fetch             if the service names its key
 //
 // and until then the tunnel tries the spare keys when the edge refuses those in force. A consumer's

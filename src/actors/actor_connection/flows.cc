@@ -307,8 +307,8 @@ Task<firewall::Result<>> ConnectionRunLoop::align_firewall(ConnectionRules rules
   if (!wants_base_firewall(situation_)) co_return co_await firewall_.switch_off(rules);
 
   BaseFirewall::Wanted wanted{situation_, {}, std::nullopt};
-  // A tunnel adds the split tunnel's exceptions with its routing plan. There is no tunnel without a
-  // connection, nor with one that needs no firewall.
+  // A tunnel adds the split tunnel's exceptions with its routing plan. Without a tunnel, the base
+  // rules need them: there is no connection, or one that has needed no firewall.
   if (!controller_.has_connection() || !firewall_.is_on())
     wanted.fallback_split = split_tunnel_cache_;
   // The look-up of the API's addresses takes seconds, in which nothing else may leave.

@@ -14,7 +14,7 @@ namespace actor_connection {
 //
 //   - in another network,
 //   - where the portal wants another login some time after the last one,
-//   - when somebody asks for the connection after the time is over,
+//   - when somebody asks for the connection while no start runs, as after the time is over,
 //   - when somebody switches off and on, or requests a reconnect.
 //
 // While the Mac sleeps, the time stands still: nothing gets through the firewall, and nobody can

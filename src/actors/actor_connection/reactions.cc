@@ -177,8 +177,8 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
   network_info_channel_.send(update.info());
   if (outdates_split_tunnel_cache(update.changes, *situation_.settings))
     invalidate_dynamic_split_tunnel_cache(CacheInvalidationReason::NetworkChanged);
-  // Does not wait for the end of a start, which may take long: an interface that was allowed may be
-  // the way out by now.
+  // The firewall does not wait for the end of a start, which may take long: an interface that was
+  // allowed may be the way out by now.
   if (update.changes.contains(
           network_info::NetworkChangeDisposition::NonPrimaryInterfacesChanged) &&
       situation_.settings->firewall_scope == settings::FirewallScope::DefaultRouteInterfaces)
@@ -201,7 +201,7 @@ Task<> ConnectionRunLoop::on_network_info_changed(network_info::NetworkInfoChang
 Task<> ConnectionRunLoop::respond_while_connecting(network_info::NetworkChanges changes) {
   LOG_DEBUG("VAYL is connecting, skipping respond_to_network_changes");
   if (is_another_uplink(changes)) uplink_memory_.forget_after_start();
-  // The firewall is open for the login to a portal, and must not stay open in another network.
+  // If the firewall is open for the login to a portal, it must not stay open in another network.
   auto portal = attempt_context_.facts().captive_portal;
   const bool has_left_portal = portal && !is_same_network(portal->network, situation_.network);
   if (has_left_portal)

@@ -46,8 +46,8 @@ struct ConnectionActorArgs {
 // to Retry if the firewall refuses the base rules. Switching off leads to Down from every state.
 //
 // One start can make many attempts: it repeats those that time out or meet a captive portal, and
-// the state stays Connecting meanwhile (captive_retry/captive_retry.h). README.md says in each case
-// when the next attempt comes.
+// the state stays Connecting meanwhile (captive_retry/captive_retry.h). README.md says when the
+// next attempt comes.
 //
 // Whatever ends a connection goes the same way: stop it, put the base firewall in place of its
 // rules, publish why. The controller takes no new connection before the second step has succeeded.
