@@ -290,6 +290,35 @@ TEST_F(Screens, LeaveTheFeedbackByItsOwnButton) {
   EXPECT_TRUE(wait_until([&] { return count(device, t_.feedbackDialog_title()) == 0; }));
 }
 
+// With the test clock, for what takes minutes. No task goes on while Qt handles its events.
+class LongWait : public gui_testing::GuiTest {};
+
+async::Task<> wait_for_a_registration_that_does_not_load() {
+  Device device(Owner::organization);
+  device.window().show();
+  device.daemon().registration =
+      std::unexpected(vayl_ipc::IpcError::of(vayl_ipc::IpcStatus::StorageError));
+  const auto mentions = [&](const QString& text) {
+    QApplication::processEvents();  // shows what has been put into the window
+    return std::ranges::any_of(device.window().findChildren<QLabel*>(), [&](auto* shown) {
+      return shown->isVisible() && shown->text().contains(text);
+    });
+  };
+  co_await async::sleep(std::chrono::seconds(1));
+  device.daemon().tell(DaemonStatus(
+      daemon_status::Unable{daemon_status::RegistrationMissing{registration::DaemonStartup()}}));
+  const auto& t = texts::current();
+  co_await async::sleep(std::chrono::minutes(5));
+  EXPECT_TRUE(mentions(t.settingThingsUpOnlyTakesMoment()));
+  co_await async::sleep(std::chrono::minutes(2));
+  EXPECT_TRUE(mentions(t.startPage_registrationNotLoaded_message()));
+  EXPECT_FALSE(mentions(t.accountInformation())) << "there is no way to that page";
+}
+
+TEST_F(LongWait, EndsWithAdviceThatCanBeFollowed) {
+  async::Runtime({.test_clock = true}).block_on(wait_for_a_registration_that_does_not_load());
+}
+
 // With the long words of German.
 class NarrowScreens : public Screens {
  protected:

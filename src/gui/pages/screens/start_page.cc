@@ -52,8 +52,10 @@ QWidget* StartPage::make_content() {
   if (const auto& problem = *app_.manager.problem()) return make_service_problem(app_, *problem);
   const auto& reason = app_.trouble.state()->reason;
   if (!reason || !home::is_loading_registration(*reason)) return make_initializing_stage();
-  const auto error =
-      home::ErrorMapping::from_unable_reason(*reason, *app_.status.state(), texts::current());
+  const auto& t = texts::current();
+  auto error = home::ErrorMapping::from_unable_reason(*reason, *app_.status.state(), t);
+  // The home page's message points to the profile page, which cannot be opened yet.
+  error.message = t.startPage_registrationNotLoaded_message();
   return centred(new ErrorPanel(
       error, {.learn_more = [&app = app_, url = error.help_url()] { open_link(app.host, url); },
               .solve = [&app = app_] { app.orchestrator.log_in(); },
