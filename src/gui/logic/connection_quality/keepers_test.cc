@@ -192,7 +192,7 @@ ASYNC_TEST(ConnectionReport, TellsWhatThePageShows) {
   diagnostics.start();
   co_await async::sleep(milliseconds(1));
   const std::string report = connection_report(
-      {diagnostics, home::TunnelConnectionState(daemon_status::Connected()), {}, {}},
+      {diagnostics, home::TunnelConnectionState(daemon_status::Connected()), {}, {}, {}},
       timing::WallTime(milliseconds(5)));
   EXPECT_THAT(report, HasSubstr("00.005\nStatus: Connected\nTunnel: "));
   EXPECT_THAT(report, HasSubstr(" via ? · 40 ms · 0.00% loss\n\nPath:\n"));

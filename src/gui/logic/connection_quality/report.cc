@@ -122,7 +122,8 @@ std::string connection_report(const ReportFacts& facts, timing::WallTime now) {
 
   std::string report;
   add_line(report, "Quorvane Ovira connection report · {}", local_iso_time(now));
-  add_line(report, "Status: {}", std::string(status_line(facts.tunnel, facts.status, t)));
+  add_line(report, "Status: {}",
+           std::string(status_line(facts.tunnel, facts.status, facts.trouble, t)));
   add_connection(report, connection, t);
   report += "\nPath:\n";
   for (const PathNode& node : connection_path({connection, load.samples, tests, facts.mode})) {

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "connection_quality/diagnostics.h"
+#include "home/connection_trouble.h"
 #include "home/ui_status_message_keeper.h"
 
 namespace connection_quality {
@@ -11,6 +12,7 @@ struct ReportFacts {
   const Diagnostics& diagnostics;
   const home::TunnelConnectionState& tunnel;
   const home::UIStatusMessageState& status;
+  const home::TroubleState& trouble;
   std::optional<vayl_ipc::OperationMode> mode;
 };
 

@@ -8,7 +8,10 @@ using std::chrono::minutes;
 using std::chrono::seconds;
 
 Text status_line(const home::TunnelConnectionState& tunnel,
-                 const home::UIStatusMessageState& status, const Texts& t) {
+                 const home::UIStatusMessageState& status, const home::TroubleState& trouble,
+                 const Texts& t) {
+  if (trouble.is_loading && !status.daemon_connection_problem)
+    return t.settingThingsUpOnlyTakesMoment();  // as the home page says
   const Text reason = home::status_reason(tunnel, status, t);
   if (reason.empty()) return home::status_label(tunnel, status.daemon_connection_problem, t);
   if (tunnel.is<daemon_status::Unable>()) return t.diagnosticsPage_status_unableToConnect(reason);

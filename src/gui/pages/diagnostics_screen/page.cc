@@ -113,6 +113,7 @@ DiagnosticsPage::Content::Content(app_state::AppState& app)
          &Content::show_connection);
   follow(app.status.state(), &Content::show_status, &Content::show_speed_test,
          &Content::show_connection);
+  follow(app.trouble.state(), &Content::show_status);
   follow(app.settings.state(), &Content::show_status, &Content::show_path,
          &Content::show_speed_test);
   follow(app.captive_portal.state(), &Content::show_connection);
@@ -139,8 +140,9 @@ std::optional<bool> DiagnosticsPage::Content::has_captive_portal() const {
 void DiagnosticsPage::Content::show_status() {
   const auto& tunnel = *app_.tunnel.state();
   const auto& status = *app_.status.state();
-  summary_->show_status(connection_quality::status_line(tunnel, status, texts::current()),
-                        status.is_connected(tunnel));
+  summary_->show_status(
+      connection_quality::status_line(tunnel, status, *app_.trouble.state(), texts::current()),
+      status.is_connected(tunnel));
   summary_->show_timeline(uses_tunnel());
 }
 
@@ -187,7 +189,8 @@ void DiagnosticsPage::Content::show_speed_test() {
 
 std::string DiagnosticsPage::Content::report() const {
   return connection_quality::connection_report(
-      {diagnostics_, *app_.tunnel.state(), *app_.status.state(), mode()}, async::wall_now());
+      {diagnostics_, *app_.tunnel.state(), *app_.status.state(), *app_.trouble.state(), mode()},
+      async::wall_now());
 }
 
 void DiagnosticsPage::Content::copy_report() {

@@ -112,7 +112,12 @@ TEST_F(Screens, WaitWhileTheDaemonLoadsTheRegistration) {
       daemon_status::Unable{daemon_status::RegistrationMissing{registration::DaemonStartup()}});
   app_pictures::settle();
   EXPECT_FALSE(shows(device, t_.unableError_registrationMissing_title()));
-  EXPECT_TRUE(shows(device, t_.settingThingsUpOnlyTakesMoment()));
+  for (const QString& page :
+       {QString(t_.navigation_diagnostics_label()), QString(t_.navigation_home_label())}) {
+    ASSERT_EQ(app_pictures::go_to({"", Owner::consumer, {page}}, device.window()), "");
+    EXPECT_TRUE(wait_until([&] { return shows(device, t_.settingThingsUpOnlyTakesMoment()); }))
+        << page.toStdString();
+  }
   device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
   app_pictures::settle();
   EXPECT_FALSE(shows(device, t_.settingThingsUpOnlyTakesMoment()));
