@@ -6,6 +6,7 @@
 #include "registration/registration.h"
 #include "settings/global_configuration.h"
 #include "vayl_ipc/broadcast.h"
+#include "vayl_ipc/unregistered.h"
 
 namespace actor_reauth {
 
@@ -167,6 +168,8 @@ void ReauthActor::withdraw_guild_reauth() {
 
 Task<Outcome<uuid::Uuid>> ReauthActor::start() {
   if (state_.has_expired()) co_await handle_timeout();
+  if (!registration_.get_registration())
+    co_return std::unexpected(vayl_ipc::why_unregistered(registration_));
   auto id = state_.register_start();
   if (!id) co_return id;
   const async::TrySend sent = bus::try_send(vayl_ipc::BroadcastTransientUpdate{

@@ -166,5 +166,13 @@ ASYNC_TEST(Reauth, IsForgottenWhenThePolicyNoLongerAllowsIt) {
   EXPECT_EQ(started.value().get_if<IpcStatus>()->variant_name(), "SsoNotConfigured");
 }
 
+ASYNC_TEST(Reauth, CallsNoDeviceUnregisteredWhoseRegistrationIsLoading) {
+  Daemon daemon;
+  daemon.registration = registration::Missing{registration::DaemonStartup(), true};
+  daemon.start();
+  auto started = co_await bus::ask(StartSsoToken{});
+  EXPECT_EQ(started.value().get_if<IpcStatus>()->variant_name(), "StorageError");
+}
+
 }  // namespace
 }  // namespace actor_reauth
