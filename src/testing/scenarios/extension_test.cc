@@ -4,6 +4,7 @@
 #include "network_extension/system_extensions.h"
 #include "platform/paths.h"
 #include "product/packet_tunnel.h"
+#include "scenarios/patience.h"
 #include "scenarios/protected.h"
 #include "scenarios/updates.h"
 
@@ -72,6 +73,11 @@ TEST_P(Extension, ThatCrashesAtEachStartLeavesTheTunnelToTheDaemon) {
                     done)",
                                           platform::resolve("/Applications/.*/")});
   mac.cli({"connect"});
+  // The extension may connect before it first crashes, so a connection alone shows nothing. On a
+  // busy machine it crashes before it answers, and the daemon waits for it for more than a minute.
+  wait_patiently("the daemon to take over", [&] {
+    return mac.daemon_log().contains("The daemon carries the tunnel until the extension can start");
+  });
   wait_for_protection();
 }
 
