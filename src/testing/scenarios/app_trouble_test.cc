@@ -78,6 +78,17 @@ TEST_F(AppTellsOf, SomebodyWhoReadsTheTraffic) {
   person.see("Connected");
 }
 
+TEST_F(AppTellsOf, AFailureToSomebodyWhoUsesTheKeysAlone) {
+  enrol();
+  bed({"certificates", "untrusted"});
+  Person person(mac);
+  person.reach("Connect");
+  person.press_keys("space");
+  person.see("QZ_TLS_INTERCEPTION_");
+  person.press_keys("space");  // the same key tries again
+  person.see("Connection retry failed");
+}
+
 TEST_F(AppTellsOf, ACertificateThatTheMacMisses) {
   enrol();
   std::filesystem::remove_all(platform::resolve("/var/db/platform/trusted_roots"));

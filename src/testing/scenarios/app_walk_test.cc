@@ -45,7 +45,8 @@ class AppWalk : public Product {
   // The first of these that can be pressed, or nothing.
   static std::string find(const std::vector<std::string>& buttons, const Screen& screen) {
     for (const std::string& button : buttons)
-      if (std::ranges::find(screen, "+" + button) != screen.end()) return button;
+      for (const std::string& part : screen)
+        if (part == "+" + button || part.starts_with("+" + button + ": ")) return button;
     return "";
   }
   static bool shows(const Screen& screen, const std::string& text) {

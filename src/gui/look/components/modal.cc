@@ -9,6 +9,7 @@
 #include "components/behind_dialog.h"
 #include "components/divider.h"
 #include "components/flow.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/text.h"
@@ -210,7 +211,7 @@ void Modal::close() {
   appear_->leave([this] {
     const bool has_focus = window()->focusWidget() == this;  // and nothing else has taken it
     hide();
-    if (has_focus && had_focus_) had_focus_->setFocus();
+    if (has_focus) return_focus(had_focus_);
     deleteLater();
   });
 }

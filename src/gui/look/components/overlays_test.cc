@@ -39,6 +39,20 @@ TEST_F(Overlays, ADialogHoldsTheKeyboardAndGivesItBack) {
   EXPECT_EQ(window->focusWidget(), button);
 }
 
+TEST_F(Overlays, ADialogLeavesNoToastTheKeyboardWhenItsButtonIsNoLongerNeeded) {
+  auto* enter_code = new Button("Enter code");
+  auto* card = new QWidget;
+  card->setLayout(row({enter_code}));
+  show(card);
+  enter_code->setFocus();
+  const auto dialog = Modal::show_message(enter_code, "Code", "", {{"Disconnect"}});
+  press(Qt::Key_Escape);
+  enter_code->setEnabled(false);
+  Toast::show(button, {"Disconnected", ToastVariant::Success});
+  EXPECT_TRUE(wait_until([&] { return !dialog; }));
+  EXPECT_EQ(window->focusWidget(), card);
+}
+
 TEST_F(Overlays, ADialogIsAnsweredOnce) {
   int answers = 0;
   const auto dialog = Modal::show_message(

@@ -19,23 +19,23 @@ namespace {
 constexpr int widest = 520;
 constexpr int highest_message = 150;
 
-QLayout* make_actions(const home::ErrorMapping& error, const ErrorActions& actions) {
+std::vector<Button*> make_actions(const home::ErrorMapping& error, const ErrorActions& actions) {
   const auto& t = texts::current();
-  auto* line = new WrapRow(theme::spacing.space8, theme::spacing.space8, WrapRow::Lines::centred);
+  std::vector<Button*> buttons;
   if (actions.solve) {
     auto* solve = new Button(
         error.is_login_action ? t.homePage_logIn_button() : t.homePage_retryConnection_button(),
         ButtonVariant::Primary, ButtonSize::Lg);
     on_click(solve, actions.solve);
-    line->addWidget(solve);
+    buttons.push_back(solve);
   }
   if (actions.disconnect) {
     auto* disconnect =
         new Button(t.disconnect(), ButtonVariant::SecondaryDestructive, ButtonSize::Lg);
     on_click(disconnect, actions.disconnect);
-    line->addWidget(disconnect);
+    buttons.push_back(disconnect);
   }
-  return line;
+  return buttons;
 }
 
 }  // namespace
@@ -58,6 +58,13 @@ ErrorPanel::ErrorPanel(const home::ErrorMapping& error, const ErrorActions& acti
   help->addWidget(new ClipboardText(QString::fromStdString(error.code)));
   help->addWidget(learn_more);
 
+  const auto buttons = make_actions(error, actions);
+  auto* line = new WrapRow(theme::spacing.space8, theme::spacing.space8, WrapRow::Lines::centred);
+  for (Button* button : buttons) line->addWidget(button);
+  Button* first = buttons.empty() ? learn_more : buttons.front();
+  first->setAccessibleDescription(error.title);
+  setFocusProxy(first);
+
   auto* content = new QWidget;
   content->setMaximumWidth(widest);
   content->setLayout(
@@ -70,7 +77,7 @@ ErrorPanel::ErrorPanel(const home::ErrorMapping& error, const ErrorActions& acti
               Gap{8},
               new ScrollingText((new Paragraph(error.message, {}, theme::body16))->center(),
                                 highest_message),
-              Gap{16}, help, Gap{8}, attempt_, Gap{8}, make_actions(error, actions)}));
+              Gap{16}, help, Gap{8}, attempt_, Gap{8}, line}));
   setLayout(row({Stretch{}, Piece(content, 100), Stretch{}}));
 }
 

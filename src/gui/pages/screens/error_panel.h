@@ -14,7 +14,8 @@ struct ErrorActions {
   std::function<void()> disconnect;  // empty when the user may not
 };
 
-// Stands in the place of the connection when there is none to be had.
+// Stands in the place of the connection when there is none to be had. Whoever gives it the keyboard
+// gives it to the first action, with which a screen reader says what is wrong.
 class ErrorPanel : public QWidget {
  public:
   ErrorPanel(const home::ErrorMapping& error, const ErrorActions& actions);

@@ -6,6 +6,7 @@
 #include "components/appear.h"
 #include "components/discard.h"
 #include "components/flow.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/pill.h"
 #include "components/surface.h"
@@ -117,6 +118,7 @@ QWidget* HomePage::make_connection() {
 }
 
 void HomePage::show_state() {
+  const KeepFocus keep(place_);
   const auto& t = texts::current();
   const auto& tunnel = *app_.tunnel.state();
   const auto& status = *app_.status.state();
@@ -129,6 +131,9 @@ void HomePage::show_state() {
   note_->setVisible(note.has_value());
   post_quantum_->setVisible(uses_post_quantum_encryption());
   show_error(current_error());
+  QWidget* first = error_panel_;
+  if (!first && button_->isVisibleTo(place_)) first = button_;
+  place_->setFocusProxy(first);
 }
 
 // One button for all states, so that it keeps the keyboard.

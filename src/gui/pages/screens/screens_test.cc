@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QAccessible>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -65,6 +66,26 @@ class Screens : public gui_testing::GuiTest {
     QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
   }
 
+  // What a screen reader says of the control that has the keyboard.
+  static std::string focused(Device& device) {
+    QWidget* control = device.window().focusWidget();
+    if (!control) return "nothing";
+    if (!control->isVisible()) return "something hidden";
+    auto* accessible = QAccessible::queryAccessibleInterface(control);
+    const QString description = accessible->text(QAccessible::Description);
+    return (accessible->text(QAccessible::Name) + (description.isEmpty() ? "" : ": " + description))
+        .toStdString();
+  }
+  static void focus(Device& device, const QString& name) {
+    for (auto* button : device.window().findChildren<QAbstractButton*>())
+      if (button->isVisible() && button->text() == name) return button->setFocus();
+    FAIL() << "There is no " << name.toStdString();
+  }
+  static void press_key(Device& device, Qt::Key key) {
+    QTest::keyClick(device.window().focusWidget(), key);
+    app_pictures::settle();
+  }
+
   const texts::QuorvaneLocalizations& t_ = texts::current();
   desktop::TaskLoop tasks_;
 };
@@ -122,6 +143,39 @@ TEST_F(Screens, WaitWhileTheDaemonLoadsTheRegistration) {
   app_pictures::settle();
   EXPECT_FALSE(shows(device, t_.settingThingsUpOnlyTakesMoment()));
   EXPECT_TRUE(shows(device, t_.homePage_status_connecting()));
+}
+
+// A key that was meant for the connection must not change the mode, which comes next on the page.
+TEST_F(Screens, KeepTheKeyboardWhereTheConnectionIs) {
+  const DaemonStatus failed = daemon_status::Unable{daemon_status::HappyEyeballsFailed()};
+  const std::string retry =
+      t_.homePage_retryConnection_button() + ": " + t_.unableError_destinationUnreachable_title();
+  Device device(Owner::consumer);
+  open(device);
+  const auto after = [&](const DaemonStatus& status) {
+    device.tell(status);
+    app_pictures::settle();
+    return focused(device);
+  };
+  after(daemon_status::Connected());
+  focus(device, t_.disconnect());
+  EXPECT_EQ(after(failed), retry);
+  EXPECT_EQ(after(daemon_status::Unable{daemon_status::NoNetwork()}),
+            t_.homePage_retryConnection_button() + ": " + t_.unableError_noNetwork_title());
+  EXPECT_EQ(after(daemon_status::Connected()), t_.disconnect());
+
+  // While the daemon loads the registration, there is nothing to press.
+  after(daemon_status::Unable{daemon_status::RegistrationMissing{registration::DaemonStartup()}});
+  EXPECT_EQ(after(daemon_status::Disconnected()), t_.connect());
+
+  // In the meantime the user may have asked something else, or have gone elsewhere.
+  device.app().window.quit();
+  EXPECT_EQ(after(failed), t_.cancel());
+  press_key(device, Qt::Key_Escape);
+  EXPECT_EQ(focused(device), retry);
+  focus(device, t_.navigation_profile_label());
+  EXPECT_EQ(after(daemon_status::Connected()), t_.navigation_profile_label());
+  EXPECT_EQ(after(failed), t_.navigation_profile_label());
 }
 
 TEST_F(Screens, TakeADoubleClickForOne) {

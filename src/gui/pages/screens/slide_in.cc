@@ -4,6 +4,7 @@
 #include <QKeyEvent>
 #include <QPainter>
 
+#include "components/keep_focus.h"
 #include "theme/current.h"
 
 namespace screens {
@@ -67,7 +68,7 @@ void SlideIn::end() {
   while_open_.release()->deleteLater();  // one of the buttons may have led here
   hide();
   page_->setEnabled(true);
-  if (had_focus_) had_focus_->setFocus(Qt::OtherFocusReason);
+  components::return_focus(had_focus_);
 }
 
 void SlideIn::place() {

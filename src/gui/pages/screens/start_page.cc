@@ -1,6 +1,7 @@
 #include "screens/start_page.h"
 
 #include "components/discard.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "screens/error_panel.h"
 #include "screens/links.h"
@@ -15,6 +16,7 @@ namespace {
 QWidget* centred(QWidget* panel) {
   auto* page = new QWidget;
   page->setLayout(column({Stretch{}, panel, Stretch{}}));
+  page->setFocusProxy(panel);
   page->layout()->setContentsMargins(24, 24, 24, 24);
   return page;
 }
@@ -43,9 +45,11 @@ StartPage::StartPage(app_state::AppState& app) : app_(app) {
 }
 
 void StartPage::show_state() {
+  const KeepFocus keep(this);
   discard(content_);
   content_ = make_content();
   layout()->addWidget(content_);
+  setFocusProxy(content_);
 }
 
 QWidget* StartPage::make_content() {

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <QWidget>
+
+namespace components {
+
+// Gives the keyboard back to a control, or to the nearest part of the window around it that can
+// still be used: the control may have been hidden or disabled meanwhile. Does nothing while all of
+// the page is disabled, as behind a dialog.
+inline void return_focus(QWidget* control) {
+  const auto can_be_used = [](const QWidget& widget) {
+    return widget.isEnabled() && widget.isVisibleTo(widget.window());
+  };
+  while (control && !control->isWindow() && !can_be_used(*control))
+    control = control->parentWidget();
+  if (control && !control->isWindow()) control->setFocus(Qt::OtherFocusReason);
+}
+
+// Keeps the keyboard in a part of the window while this object lives and controls come and go
+// there. When the control that has the keyboard is hidden, Qt passes it on to the next one in the
+// window, where a key that was meant for the old one does something else. Here the focus proxy of
+// `place` gets it instead; without one the place itself does, where only Tab does anything.
+class KeepFocus {
+ public:
+  explicit KeepFocus(QWidget* place) : place_(place), had_focus_(owner() != nullptr) {}
+  ~KeepFocus() {
+    const QWidget* now = owner();
+    const bool is_kept = now && now != place_ && now->isVisibleTo(place_);
+    if (had_focus_ && !is_kept) return_focus(place_);
+  }
+  KeepFocus(const KeepFocus&) = delete;
+  KeepFocus& operator=(const KeepFocus&) = delete;
+
+ private:
+  // The widget of the place that has the keyboard.
+  const QWidget* owner() const {
+    const QWidget* focused = place_->window()->focusWidget();
+    return focused == place_ || place_->isAncestorOf(focused) ? focused : nullptr;
+  }
+
+  QWidget* place_;
+  bool had_focus_;
+};
+
+}  // namespace components
