@@ -88,6 +88,7 @@ TEST_F(AppSettings, AConsumerDecidesWhatTheTunnelCarriesAndWhere) {
   person.enter("Proxy Listener Port", "41000");
   wait_for_way("proxy", {"-x", "http://127.0.0.1:41000"});
   EXPECT_EQ(way(), "direct");
+  person.press("Mode: Local proxy");  // a screen reader hears what is chosen now
 }
 
 TEST_F(AppSettings, AnEmployeeDoesWhatTheOrganizationAllows) {

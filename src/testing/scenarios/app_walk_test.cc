@@ -34,9 +34,8 @@ const std::vector<std::string> ways_off = {"Disconnect", "Pause", "Cancel"};
 
 const std::string usual_network = "00000000-0000-0000-0000-00000000000a";
 const std::string other_network = "00000000-0000-0000-0000-00000000000b";
-// A picker tells its choice to this test's person only when the choice is too long to be shown.
-const std::string work = "The usual work in the office, at home and on the way";
-const std::string client = "A project at the client's, in whose network the Mac is a guest";
+const std::string work = "Office";
+const std::string client = "At the client's";
 
 class AppWalk : public Product {
  protected:

@@ -53,14 +53,16 @@ class AccessibleToggle : public QAccessibleWidget {
   QAbstractButton& button() const { return *static_cast<QAbstractButton*>(widget()); }
 };
 
-// Qt names a combobox after its value.
+// Qt names a combobox after its value. Here that is the description: of a control with this role no
+// desktop asks for the value, unless that is a number.
 class AccessibleCombobox : public QAccessibleWidget {
  public:
   explicit AccessibleCombobox(ComboboxField* field)
       : QAccessibleWidget(field, QAccessible::ComboBox) {}
 
   QString text(QAccessible::Text kind) const override {
-    return kind == QAccessible::Value ? field().currentText() : QAccessibleWidget::text(kind);
+    const bool is_choice = kind == QAccessible::Value || kind == QAccessible::Description;
+    return is_choice ? field().currentText() : QAccessibleWidget::text(kind);
   }
   QAccessible::State state() const override {
     QAccessible::State state = QAccessibleWidget::state();
