@@ -53,6 +53,7 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   setLayout(row({drawer_, Piece(page, 1)}));
   slide_in_ = new SlideIn(this, page);
   bar_->hide();
+  setFocusProxy(drawer_);
   go_to(home);
   tunnel_ = app.tunnel.state().follow([this](auto&) { update_attention(); });
   feedback_ = app.feedback.state().follow(
@@ -68,6 +69,7 @@ QWidget* AppPage::make_bar() {
   auto* line = row({button, Gap{8}, artwork::logo_view(), Stretch{}});
   line->setContentsMargins(12, 8, 12, 0);
   bar->setLayout(line);
+  bar->setFocusProxy(button);
   return bar;
 }
 
@@ -103,6 +105,8 @@ void AppPage::update_attention() {
 void AppPage::resizeEvent(QResizeEvent*) {
   const bool is_narrow = width() <= widest_without_drawer;
   if (is_narrow == (drawer_->parentWidget() == slide_in_)) return;
+  const QWidget* focused = window()->focusWidget();
+  const bool was_in_navigation = drawer_->isAncestorOf(focused) || bar_->isAncestorOf(focused);
   bar_->setVisible(is_narrow);
   drawer_->slide(is_narrow);
   if (is_narrow) {
@@ -113,6 +117,8 @@ void AppPage::resizeEvent(QResizeEvent*) {
     static_cast<QBoxLayout*>(layout())->insertWidget(0, drawer_);
     drawer_->lower();  // it comes before the page, also for a screen reader
   }
+  setFocusProxy(is_narrow ? bar_ : drawer_);
+  if (was_in_navigation) setFocus(Qt::OtherFocusReason);
 }
 
 }  // namespace screens

@@ -1,6 +1,7 @@
 #include "screens/main_view.h"
 
 #include "components/discard.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/modal.h"
 #include "components/toast.h"
@@ -38,6 +39,7 @@ MainView::MainView(app_state::AppState& app) : app_(app) {
 }
 
 void MainView::show_phase(onboarding::Phase phase) {
+  const KeepFocus keep(this);
   discard(face_);
   const bool was_onboarding = std::exchange(phase_, phase) == onboarding::Phase::onboarding;
   switch (phase) {
@@ -57,6 +59,9 @@ void MainView::show_phase(onboarding::Phase phase) {
       break;
   }
   layout()->addWidget(face_);
+  face_->show();
+  setFocusProxy(face_);
+  if (!window()->focusWidget()) setFocus(Qt::OtherFocusReason);
   window()->setWindowTitle(phase == onboarding::Phase::starting ? "Quorvane Ovira"
                                                                 : "Quorvane Ovira Client");
 }

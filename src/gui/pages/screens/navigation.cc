@@ -160,7 +160,9 @@ QSize NavigationDrawer::sizeHint() const {
 }
 
 void NavigationDrawer::select(int destination) {
-  entries_[static_cast<std::size_t>(destination)]->setChecked(true);
+  Entry* entry = entries_[static_cast<std::size_t>(destination)];
+  entry->setChecked(true);
+  setFocusProxy(entry);
 }
 
 void NavigationDrawer::show_action(const QString& label, artwork::Icon icon,

@@ -53,7 +53,7 @@ void OnboardingPage::show_stage(const onboarding::OnboardingState& state) {
   stage_ = std::visit(MakeStage{context}, state.stage);
   static_cast<QBoxLayout*>(layout())->insertWidget(3, stage_, 1);
   stage_->setVisible(!problem_);
-  focus_stage();
+  focus_shown();
   const auto* choice = std::get_if<onboarding::ConfigurationStage>(&state.stage);
   const bool was_activating = std::exchange(is_activating_, choice && choice->is_busy);
   if (was_activating && choice && choice->has_failed)
@@ -67,14 +67,14 @@ void OnboardingPage::show_problem(std::optional<ipc_manager::DaemonConnectionPro
     static_cast<QBoxLayout*>(layout())->insertWidget(3, problem_, 1);
   }
   stage_->setVisible(!problem_);
-  focus_stage();
+  focus_shown();
 }
 
-// Hidden controls get no keyboard.
-void OnboardingPage::focus_stage() {
-  if (problem_) return;
-  auto* first = stage_->findChild<QWidget*>("first");
-  (first ? first : stage_)->setFocus(Qt::OtherFocusReason);
+void OnboardingPage::focus_shown() {
+  QWidget* shown = problem_ ? problem_ : stage_;
+  auto* first = shown->findChild<QWidget*>("first");
+  setFocusProxy(first ? first : shown);
+  if (!isHidden()) setFocus(Qt::OtherFocusReason);  // else the next page has the keyboard already
 }
 
 }  // namespace screens

@@ -16,7 +16,7 @@ class OnboardingPage : public QWidget {
  private:
   void show_stage(const onboarding::OnboardingState& state);
   void show_problem(std::optional<ipc_manager::DaemonConnectionProblem> problem);
-  void focus_stage();
+  void focus_shown();
 
   app_state::AppState& app_;
   QWidget* stage_ = nullptr;

@@ -178,6 +178,21 @@ TEST_F(Screens, KeepTheKeyboardWhereTheConnectionIs) {
   EXPECT_EQ(after(failed), t_.navigation_profile_label());
 }
 
+TEST_F(Screens, GiveTheKeyboardToEachNewPage) {
+  Device device(Owner::nobody);
+  open(device);
+  const auto next = [&](const QString& button) {
+    focus(device, button);
+    press_key(device, Qt::Key_Return);
+    return focused(device);
+  };
+  EXPECT_EQ(next(t_.agreeTermsContinue()), t_.notificationsAllowLabel());
+  EXPECT_EQ(next(t_.notificationsAllowLabel()), t_.navigation_home_label());
+  device.window().resize(500, 680);
+  app_pictures::settle();
+  EXPECT_EQ(focused(device), t_.navigation_expandMenu_tooltip());
+}
+
 TEST_F(Screens, TakeADoubleClickForOne) {
   const int usual = QApplication::doubleClickInterval();
   QApplication::setDoubleClickInterval(2000);  // a busy machine takes long from click to click
