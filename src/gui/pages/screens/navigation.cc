@@ -1,6 +1,7 @@
 #include "screens/navigation.h"
 
 #include <QPainter>
+#include <algorithm>
 
 #include "artwork/pictures.h"
 #include "components/discard.h"
@@ -29,7 +30,8 @@ constexpr double dot_side = 9;
 
 class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
  public:
-  explicit Entry(const Destination& destination) : icon_(destination.icon) {
+  Entry(const NavigationDrawer& drawer, const Destination& destination)
+      : drawer_(drawer), icon_(destination.icon) {
     setText(destination.label);
     setCheckable(true);
     setAutoExclusive(true);
@@ -67,6 +69,14 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     return press_by_return(*this, event) || QAbstractButton::event(event);
   }
 
+  // An arrow key leads to the next entry. Qt would also choose that, and every choice closes a
+  // drawer that slides over the page.
+  void keyPressEvent(QKeyEvent* event) override {
+    const int step = event->key() == Qt::Key_Down ? 1 : event->key() == Qt::Key_Up ? -1 : 0;
+    if (!drawer_.slides_ || step == 0) return QAbstractButton::keyPressEvent(event);
+    if (Entry* next = drawer_.neighbour(this, step)) next->setFocus(Qt::TabFocusReason);
+  }
+
   void paintEvent(QPaintEvent*) override {
     const auto& colors = theme::colors();
     const bool is_consumer = theme::current().theme == theme::Theme::Vayl;
@@ -101,6 +111,7 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
   }
 
  private:
+  const NavigationDrawer& drawer_;
   artwork::Icon icon_;
   bool wants_attention_ = false;
   bool shows_label_ = true;
@@ -119,7 +130,7 @@ NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
   auto* list = column({row({logo_, Stretch{}, narrowing_, Gap{8}}), Gap{14}});
   list->setContentsMargins(8, 10, 8, 12);
   for (const Destination& destination : destinations) {
-    auto* entry = new Entry(destination);
+    auto* entry = new Entry(*this, destination);
     connect(entry, &QAbstractButton::toggled, this,
             [go_to, index = static_cast<int>(entries_.size())](bool is_chosen) {
               if (is_chosen) go_to(index);
@@ -131,6 +142,13 @@ NavigationDrawer::NavigationDrawer(const std::vector<Destination>& destinations,
   list->addStretch();
   setLayout(list);
   update_labels();
+}
+
+NavigationDrawer::Entry* NavigationDrawer::neighbour(const Entry* entry, int step) const {
+  std::vector<Entry*> all = entries_;
+  if (action_) all.push_back(action_);
+  const auto place = std::ranges::find(all, entry) - all.begin() + step;
+  return place < 0 || place >= std::ssize(all) ? nullptr : all[static_cast<std::size_t>(place)];
 }
 
 void NavigationDrawer::narrow(bool is_narrow) {
@@ -169,7 +187,7 @@ void NavigationDrawer::show_action(const QString& label, artwork::Icon icon,
                                    std::function<void()> press) {
   discard(std::exchange(action_, nullptr));
   if (label.isEmpty()) return;
-  action_ = new Entry({label, icon, nullptr});
+  action_ = new Entry(*this, {label, icon, nullptr});
   action_->setCheckable(false);
   action_->show_label(shows_labels());
   on_click(action_, std::move(press));

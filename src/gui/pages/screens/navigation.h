@@ -33,7 +33,8 @@ class NavigationDrawer : public QWidget {
   void on_narrowed(std::function<void(bool is_narrow)> callback) {
     narrowed_ = std::move(callback);
   }
-  // A drawer that slides over the page has its labels, and cannot be narrowed.
+  // A drawer that slides over the page has its labels, and cannot be narrowed. Arrow keys only lead
+  // to its entries, while beside the page they also open them.
   void slide(bool slides);
 
   QSize sizeHint() const override;
@@ -45,6 +46,8 @@ class NavigationDrawer : public QWidget {
   class Entry;
   bool shows_labels() const { return slides_ || !is_narrow_; }
   void update_labels();
+  // The entry that many places further down, if there is one.
+  Entry* neighbour(const Entry* entry, int step) const;
 
   std::vector<Entry*> entries_;
   Entry* action_ = nullptr;

@@ -193,6 +193,30 @@ TEST_F(Screens, GiveTheKeyboardToEachNewPage) {
   EXPECT_EQ(focused(device), t_.navigation_expandMenu_tooltip());
 }
 
+// Beside the page they also open what they lead to, as anybody can see at once.
+TEST_F(Screens, OpenNoPageForAnArrowInTheMenuThatCoversThem) {
+  Device device(Owner::consumer);
+  open(device);
+  const auto* pages = device.window().findChild<QStackedWidget*>();
+  focus(device, t_.navigation_home_label());
+  press_key(device, Qt::Key_Down);
+  EXPECT_EQ(focused(device), t_.navigation_connectivity_label());
+  EXPECT_EQ(pages->currentIndex(), 1);
+
+  device.window().resize(500, 680);
+  app_pictures::settle();
+  press_key(device, Qt::Key_Space);
+  EXPECT_EQ(focused(device), t_.navigation_connectivity_label());
+  for (int step = 0; step < 6; ++step) press_key(device, Qt::Key_Down);
+  EXPECT_EQ(focused(device), t_.navigation_shareFeedback_label());
+  for (const Qt::Key key : {Qt::Key_Up, Qt::Key_Left, Qt::Key_Right}) press_key(device, key);
+  EXPECT_EQ(focused(device), t_.navigation_about_label());
+  EXPECT_EQ(pages->currentIndex(), 1);
+  press_key(device, Qt::Key_Return);
+  EXPECT_EQ(pages->currentIndex(), 5);
+  EXPECT_EQ(focused(device), t_.navigation_expandMenu_tooltip()) << "the menu has closed";
+}
+
 TEST_F(Screens, TakeADoubleClickForOne) {
   const int usual = QApplication::doubleClickInterval();
   QApplication::setDoubleClickInterval(2000);  // a busy machine takes long from click to click
