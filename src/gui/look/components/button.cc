@@ -8,6 +8,7 @@
 
 #include "components/behind_dialog.h"
 #include "components/draw_text.h"
+#include "components/keep_focus.h"
 #include "components/paint.h"
 #include "theme/current.h"
 
@@ -101,7 +102,11 @@ void Button::set_loading(bool loading, const QString& label) {
   loading_label_ = label;
   loading_ = loading;
   if (loading) was_enabled_ = isEnabled();
+  const bool had_focus = window()->focusWidget() == this;
   setEnabled(!loading && was_enabled_);
+  if (loading && had_focus) return_focus(this);
+  if (loading) keeps_focus_ = had_focus ? window()->focusWidget() : nullptr;
+  if (!loading && keeps_focus_ && keeps_focus_ == window()->focusWidget()) return_focus(this);
   if (loading && isVisible()) {
     spin_.start(spin_frame_ms, this);
   } else {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QBasicTimer>
+#include <QPointer>
 #include <QPushButton>
 #include <functional>
 
@@ -37,7 +38,8 @@ class Button : public QPushButton, public HasFocusRing {
   enum class Side { Start, End };
   void set_icon(artwork::Icon icon, Side side = Side::Start);
 
-  // While it loads, the button turns a spinner, shows this label instead and cannot be pressed.
+  // While it loads, the button turns a spinner, shows this label instead and cannot be pressed. If
+  // it had the keyboard, it gets that back afterwards, unless the user has moved on.
   void set_loading(bool loading, const QString& label = {});
   bool is_loading() const { return loading_; }
 
@@ -77,7 +79,8 @@ class Button : public QPushButton, public HasFocusRing {
   std::optional<int> padding_;
   std::function<ButtonColors()> colors_;
   bool loading_ = false;
-  bool was_enabled_ = true;  // before it began to load
+  bool was_enabled_ = true;        // before it began to load
+  QPointer<QWidget> keeps_focus_;  // for the button while it loads
   QString loading_label_;
   QBasicTimer spin_;  // runs only while the button can be seen
 };

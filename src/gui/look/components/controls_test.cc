@@ -51,6 +51,23 @@ TEST_F(Controls, ALoadingButtonTakesNoPress) {
   EXPECT_FALSE(button->isEnabled()) << "loading must not enable what its owner had disabled";
 }
 
+TEST_F(Controls, AButtonThatHasLoadedGetsTheKeyboardBackUnlessTheUserHasMovedOn) {
+  auto* reset = new Button("Reset keys");
+  auto* card = new QWidget;
+  card->setLayout(row({reset}));
+  show(card);
+  auto* other = show(new Button("Help"));
+  for (const bool moves_on : {false, true}) {
+    reset->setFocus();
+    reset->set_loading(true, "Resetting…");
+    press(Qt::Key_Space);
+    EXPECT_EQ(window->focusWidget(), card) << "a second press must not press another button";
+    if (moves_on) press(Qt::Key_Tab);
+    reset->set_loading(false);
+    EXPECT_EQ(window->focusWidget(), moves_on ? other : reset);
+  }
+}
+
 TEST_F(Controls, TogglesWaitForTheirOwner) {
   for (QAbstractButton* toggle : std::initializer_list<QAbstractButton*>{
            new Switch("Connect"), new Checkbox("Share", "Why")}) {
