@@ -158,6 +158,24 @@ TEST_F(Controls, TheTabKeyLeadsToTheLinksOfAText) {
   EXPECT_EQ(opened, "tpp");
 }
 
+TEST_F(Controls, ALinkWithinATextIsALinkToScreenReaders) {
+  std::string opened;
+  auto* text = show(new Paragraph(
+      "Read the terms of Wi-Fi and the policy.",
+      {{"terms of Wi-Fi", [&] { opened += 't'; }}, {"policy", [&] { opened += 'p'; }}}));
+  auto* accessible = QAccessible::queryAccessibleInterface(text);
+  ASSERT_EQ(accessible->childCount(), 2);
+  for (const int number : {0, 1}) {
+    press(Qt::Key_Tab);
+    auto* link = accessible->focusChild();
+    ASSERT_EQ(link, accessible->child(number));
+    EXPECT_EQ(link->role(), QAccessible::Link);
+    EXPECT_EQ(link->text(QAccessible::Name), text->links().at(number).text);
+    link->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+  }
+  EXPECT_EQ(opened, "tp");
+}
+
 // The items of the menu that a click with the other mouse button opens.
 QStringList menu_of(QWidget* widget) {
   const QPoint middle = widget->rect().center();

@@ -1,11 +1,13 @@
 #include "components/link.h"
 
+#include <QAccessible>
 #include <QBuffer>
 #include <QClipboard>
 #include <QContextMenuEvent>
 #include <QGuiApplication>
 #include <QMenu>
 #include <QPainter>
+#include <algorithm>
 #include <cmath>
 
 #include "artwork/icon.h"
@@ -145,17 +147,20 @@ void Paragraph::changeEvent(QEvent* event) {
     write();
 }
 
+QString Paragraph::selected_words() const {
+  QString words = selectedText();
+  words.remove(QChar::ObjectReplacementCharacter);  // the icon of a link
+  words.replace(QChar(0x2011), '-');
+  return words;
+}
+
 // Qt's own menu offers to copy a link's address, of which a Paragraph knows nothing.
 void Paragraph::contextMenuEvent(QContextMenuEvent* event) {
   const auto& t = texts::current();
   auto* menu = new QMenu(this);
   menu->setAttribute(Qt::WA_DeleteOnClose);
-  auto* copy = menu->addAction(t.copy(), this, [this] {
-    QString words = selectedText();
-    words.remove(QChar::ObjectReplacementCharacter);  // the icon of a link
-    words.replace(QChar(0x2011), '-');
-    QGuiApplication::clipboard()->setText(words);
-  });
+  auto* copy = menu->addAction(t.copy(), this,
+                               [this] { QGuiApplication::clipboard()->setText(selected_words()); });
   copy->setEnabled(hasSelectedText());
   menu->addAction(t.selectAll(), this, [this] { setSelection(0, INT_MAX); });
   menu->popup(event->globalPos());
@@ -166,6 +171,25 @@ void Paragraph::focusInEvent(QFocusEvent* event) {
   QLabel::focusInEvent(event);
   const bool is_forward = event->reason() == Qt::TabFocusReason;
   if (is_forward || event->reason() == Qt::BacktabFocusReason) focusNextPrevChild(is_forward);
+}
+
+// Qt selects the link that has the keyboard.
+int Paragraph::focused_link() const {
+  const auto link = std::ranges::find(links_, selected_words(), &InlineLink::text);
+  return hasFocus() && link != links_.end() ? static_cast<int>(link - links_.begin()) : -1;
+}
+
+// Qt tells screen readers when the keyboard comes to the text, and not of the steps in it.
+bool Paragraph::focusNextPrevChild(bool next) {
+  if (!QLabel::focusNextPrevChild(next)) return false;
+  const auto tell = [this] {
+    if (focused_link() < 0) return;  // the keyboard has left the text
+    QAccessibleEvent event(this, QAccessible::Focus);
+    event.setChild(focused_link());
+    QAccessible::updateAccessibility(&event);
+  };
+  QMetaObject::invokeMethod(this, tell, Qt::QueuedConnection);  // after the text itself
+  return true;
 }
 
 }  // namespace components

@@ -39,7 +39,8 @@ struct InlineLink {
 };
 
 // A text that wraps and has links in it, each with the external-link icon. The rest of it is never
-// markup. Tab goes from link to link, Return opens one. The text can be selected.
+// markup. Tab goes from link to link, Return opens one. The text can be selected. Each link is a
+// child of the text to screen readers.
 class Paragraph : public QLabel {
  public:
   explicit Paragraph(const QString& text, std::vector<InlineLink> links = {},
@@ -50,13 +51,19 @@ class Paragraph : public QLabel {
   Paragraph* center();
   void align_to_end(bool at_end);
 
+  const std::vector<InlineLink>& links() const { return links_; }
+  // The number of the link that has the keyboard, or -1.
+  int focused_link() const;
+
  protected:
   void changeEvent(QEvent* event) override;
   void contextMenuEvent(QContextMenuEvent* event) override;
   void focusInEvent(QFocusEvent* event) override;
+  bool focusNextPrevChild(bool next) override;
 
  private:
   void write();
+  QString selected_words() const;
 
   QString content_;
   std::vector<InlineLink> links_;
