@@ -37,7 +37,10 @@ QWidget* make_tool(const QString& title, const QString& description, QWidget* ex
   }
   auto* buttons = row({});
   buttons->setSpacing(theme::spacing.space8);
-  for (Button* action : actions) buttons->addWidget(action, 0, Qt::AlignVCenter);
+  for (Button* action : actions) {
+    action->setAccessibleDescription(title);  // "Start" alone does not say what
+    buttons->addWidget(action, 0, Qt::AlignVCenter);
+  }
   auto* parts = row({{words, 1}, buttons});
   auto* tool = new QWidget;
   tool->setLayout(parts);

@@ -98,8 +98,11 @@ void AppPage::ask_for_help() {
 }
 
 void AppPage::update_attention() {
-  drawer_->show_attention(home, app_.tunnel.state()->is<daemon_status::Unable>() ||
-                                    app_.reauth.state()->reauth_required);
+  const auto& t = texts::current();
+  QString reason;
+  if (app_.reauth.state()->reauth_required) reason = t.sessionExpiredClickSignBack();
+  if (app_.tunnel.state()->is<daemon_status::Unable>()) reason = t.unableConnect();
+  drawer_->show_attention(home, reason);
 }
 
 void AppPage::resizeEvent(QResizeEvent*) {

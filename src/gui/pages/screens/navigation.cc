@@ -40,9 +40,10 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     setAttribute(Qt::WA_Hover);
   }
 
-  void show_attention(bool wants) {
-    if (wants_attention_ == wants) return;
-    wants_attention_ = wants;
+  void show_attention(const QString& reason) {
+    if (attention_ == reason) return;
+    attention_ = reason;
+    setAccessibleDescription(reason);
     update();
   }
 
@@ -51,6 +52,7 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     const bool left_to_right = layoutDirection() == Qt::LeftToRight;
     set_tooltip(this, is_shown ? QString() : text(),
                 {.side = left_to_right ? TooltipSide::Right : TooltipSide::Left});
+    setAccessibleDescription(attention_);  // in place of the tooltip, which is the name
     updateGeometry();
     update();
   }
@@ -97,7 +99,7 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     const QRectF icon = mirrored(
         {icon_start, (entry_height - artwork::icon_sm) / 2.0, artwork::icon_sm, artwork::icon_sm});
     artwork::paint(painter, icon_, icon, foreground, layoutDirection());
-    if (wants_attention_) {
+    if (!attention_.isEmpty()) {
       painter.setPen(QPen(QColor(background), 1));
       painter.setBrush(QColor(colors.bg.danger));
       painter.drawEllipse(QRectF(icon.right() + 2 - dot_side, icon.top() - 2, dot_side, dot_side));
@@ -113,7 +115,7 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
  private:
   const NavigationDrawer& drawer_;
   artwork::Icon icon_;
-  bool wants_attention_ = false;
+  QString attention_;  // why there is a dot
   bool shows_label_ = true;
 };
 
@@ -194,8 +196,8 @@ void NavigationDrawer::show_action(const QString& label, artwork::Icon icon,
   layout()->addWidget(action_);
 }
 
-void NavigationDrawer::show_attention(int destination, bool wants) {
-  entries_[static_cast<std::size_t>(destination)]->show_attention(wants);
+void NavigationDrawer::show_attention(int destination, const QString& reason) {
+  entries_[static_cast<std::size_t>(destination)]->show_attention(reason);
 }
 
 void NavigationDrawer::paintEvent(QPaintEvent*) {

@@ -25,8 +25,9 @@ class NavigationDrawer : public QWidget {
   void select(int destination);
   // An entry at the end that opens no page; empty when there is none.
   void show_action(const QString& label, artwork::Icon icon, std::function<void()> press);
-  // Puts a dot on it: something there wants the user.
-  void show_attention(int destination, bool wants);
+  // Puts a dot on it, of which a screen reader says the reason: something there wants the user.
+  // Without a reason there is none.
+  void show_attention(int destination, const QString& reason);
 
   void narrow(bool is_narrow);
   // Called when the user narrows or widens it.
