@@ -171,6 +171,30 @@ ASYNC_TEST(Switch, OutlastsATypoInThePolicyWithAllRegistrations) {
   EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
+ASYNC_TEST(Switch, OutlastsAStartWhileThePolicyHasATypo) {
+  const auto policy = configuration("work", "acme") + configuration("lab", "acme");
+  const auto stored = registration_with("acme");
+  std::shared_ptr<platform::TemporaryRoot> mac;
+  {
+    TestDevice device;
+    mac = device.root;
+    co_await offer(policy);
+    CO_ASSERT(co_await fs::async_::write(paths::app_settings_path(),
+                                         R"({"version": 1, "organization": "acme"})"));
+    co_await device.start_with(stored);
+    EXPECT_EQ(co_await device.status_of(switch_to("lab")), "Success");
+    co_await offer(policy + "<string>a&b</string>");
+  }
+  TestDevice device(mac);
+  co_await device.start();
+  co_await async::sleep(1h);
+  co_await offer(policy);
+  co_await async::sleep(1min);
+  CO_ASSERT(device.active());
+  EXPECT_EQ(device.output->settings.configuration().value()->config_name,
+            settings::Config(settings::NamedConfig{"lab"}));
+}
+
 ASYNC_TEST(Switch, LeavesNoRegistrationParkedThatANewOneHasReplaced) {
   TestDevice device;
   co_await offer(configuration("work", "acme", service_token));

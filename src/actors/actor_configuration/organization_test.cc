@@ -136,7 +136,8 @@ ASYNC_TEST(Organization, IsKeptWhileItsProfileIsAwayForHalfAMinute) {
 // Every Mac of a fleet may have such a file.
 ASYNC_TEST(Organization, IsKeptWhileItsPolicyFileHasATypo) {
   const std::string typo = "<key>support_url</key><string>https://a.example/?b&c</string>";
-  for (std::string_view next : {"the same policy", "another policy", "no policy"}) {
+  for (std::string_view next :
+       {"the same policy", "another policy", "an empty policy", "no policy"}) {
     SCOPED_TRACE(next);
     const bool is_same = next == "the same policy";
     TestDevice device;
@@ -154,6 +155,8 @@ ASYNC_TEST(Organization, IsKeptWhileItsPolicyFileHasATypo) {
 
     if (next == "no policy") {
       std::filesystem::remove(paths::mdm_path_override());
+    } else if (next == "an empty policy") {
+      co_await offer("");
     } else {
       co_await prescribe("acme", is_same ? service_token : "");
     }

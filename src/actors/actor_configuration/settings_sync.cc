@@ -8,6 +8,7 @@
 #include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
 #include "settings/queries.h"
+#include "settings_manager/local_policy.h"
 
 namespace actor_configuration {
 
@@ -39,10 +40,12 @@ std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistr
   return RegistrationInvalidatedReason::AccountMismatch;
 }
 
-// Whether there is a managed policy file that these settings know nothing of: its administrator has
+// Whether there is a managed policy of which these settings know nothing: its administrator has
 // mistyped something, or has just corrected it. What the settings lack then is nobody's decision.
-bool lacks_managed_policy(const GlobalConfiguration& settings) {
-  return !settings.config_name && managed_policy::mdm_file_exists();
+Task<bool> lack_managed_policy(settings::SharedConfiguration settings) {
+  if (settings->config_name) co_return false;
+  auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
+  co_return !policy || (*policy && !(**policy).empty());
 }
 
 }  // namespace
@@ -60,9 +63,15 @@ Task<> SettingsSync::sync_registration_state() {
   } else {
     LOG_INFO("New User Settings");
   }
-  api_hosts::EndpointManager::get().update_from_settings(*settings);
+  follow_api_hosts(*settings);
   co_await follow_tunnel_protocol(settings);
   before_ = settings;
+}
+
+Task<> SettingsSync::try_again() {
+  next_try_ = async::never;
+  if (!state_.is_frozen && !state_.is<registration::NewInProgress>())
+    co_await register_anew(state_.settings());
 }
 
 // An enrolment that has failed is followed up by Enrolment.
@@ -83,7 +92,7 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
       co_await active_.update_config_name(*settings->config_name);
     co_return;
   }
-  if (old && old->config.organization() && lacks_managed_policy(*settings)) {
+  if (old && old->config.organization() && co_await lack_managed_policy(settings)) {
     LOG_INFO("Keeping the registration, as the managed policy file has no effect yet")
         .with("reason", *reason);
     next_try_ = async::after(until_policy_is_compared_again);
@@ -138,6 +147,14 @@ bool SettingsSync::may_return(const registration::Registration& old) const {
   for (const auto& [name, its] : state_.manager.mdm_configs().value()) offered.push_back(its);
   LOG_INFO("mdm configs in update_settings").with("orgs_in_mdm_configs", offered);
   return std::ranges::count(offered, *organization) > 0;
+}
+
+// A registration that is kept without its policy stays in the environment that this has named.
+void SettingsSync::follow_api_hosts(GlobalConfiguration settings) const {
+  const auto active = state_.any_registration();
+  if (active && active->config.organization())
+    settings.compliance_environment = active->secrets.compliance_environment;
+  api_hosts::EndpointManager::get().update_from_settings(settings);
 }
 
 // Rotates the keys for another tunnel protocol, also when a change has been taken back: the

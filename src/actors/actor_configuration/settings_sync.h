@@ -28,19 +28,18 @@ class SettingsSync {
   // keychain, had to wait may be replaced now. This does nothing during an update or an enrolment,
   // whose end repeats it.
   auto next() {
-    return async::on(async::Sleep(next_try_), [this] {
-      next_try_ = async::never;
-      return sync_registration_state();
-    });
+    return async::on(async::Sleep(next_try_), [this] { return try_again(); });
   }
 
  private:
+  Task<> try_again();
   Task<> register_anew(settings::SharedConfiguration settings);
   // False if the registration should be parked and cannot be. It stays in force then, since another
   // one would overwrite its secrets.
   Task<bool> give_up(SharedRegistration old, registration::RegistrationInvalidatedReason reason);
   bool has_left_organization() const;
   bool may_return(const registration::Registration& old) const;
+  void follow_api_hosts(settings::GlobalConfiguration settings) const;
   Task<> follow_tunnel_protocol(settings::SharedConfiguration settings);
 
   State& state_;

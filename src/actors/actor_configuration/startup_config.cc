@@ -21,7 +21,9 @@ async::Task<std::optional<MdmConfig>> get_org_and_config_for_daemon_startup() {
   if (!policy || !*policy) {
     LOG_ERROR("Failed to read local MDM policy")
         .with("err", policy ? error::Error("there is no such file") : policy.error());
-    co_return std::nullopt;
+    // The user's choice holds again when the file comes back, or its mistake is corrected.
+    co_return stored->organization().transform(
+        [&](const auto& organization) { return MdmConfig(*name, organization); });
   }
   for (const MdmConfig& offered : managed_policy::enumerate_mdm_configs(**policy)) {
     if (offered.first == *name) co_return offered;

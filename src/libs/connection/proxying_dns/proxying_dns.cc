@@ -109,6 +109,14 @@ std::vector<ip::Address> upstream_addresses(const DnsStart& start) {
   return addresses;
 }
 
+// The organisation's resolver stands in the environment of the registration. The settings name
+// another one while the managed policy cannot be read.
+std::string upstream_name_of(settings::GlobalConfiguration settings,
+                             const registration::Registration& registration) {
+  settings.compliance_environment = registration.secrets.compliance_environment;
+  return settings::doh_resolvers(settings).hostname;
+}
+
 }  // namespace
 
 std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
@@ -139,7 +147,7 @@ std::vector<dns_proxy::FallbackDomain> fallback_domains_of(
 ProxyingDns::ProxyingDns(connection_config::SharedConnectionConfig config,
                          const registration::Registration& registration)
     : config_(std::move(config)),
-      upstream_name_(settings::doh_resolvers(*config_->settings).hostname),
+      upstream_name_(upstream_name_of(*config_->settings, registration)),
       fallback_domains_(fallback_domains_of(*config_->settings, config_->split_config)),
       jwt_cache_(std::make_shared<AccessJwtCache>(registration)),
       fallback_servers_(std::make_shared<async::WatchSender<system_dns::FallbackServers>>(

@@ -1,11 +1,18 @@
 #include "proxying_dns/proxying_dns.h"
 
+#include <gmock/gmock.h>
+
 #include "async/testing.h"
 #include "connection_config/test_surroundings.h"
+#include "events/capture.h"
+#include "product/service_addresses.h"
 #include "test_network/test_network.h"
 
 namespace proxying_dns {
 namespace {
+
+using testing::Contains;
+using testing::HasSubstr;
 
 struct NoRoutes final : split_tunnel::RouteManager {
   error::IoResult<> include_in_tunnel(const ip::Address&) override { return {}; }
@@ -38,6 +45,19 @@ NETWORK_TEST(ProxyingDns, FallsBackToTheResolversOfTheNetworkThatItStartsIn) {
   EXPECT_EQ(dns.default_fallbacks(),
             system_dns::FallbackServers(network.dns_servers.begin(), network.dns_servers.end()));
   co_await dns.stop();
+}
+
+// The policy that has named the environment may have a typo. Without names, nobody could send the
+// Mac a corrected one.
+ASYNC_TEST(ProxyingDns, AsksTheResolverOfTheEnvironmentThatTheDeviceIsRegisteredIn) {
+  connection_config::TestSurroundings daemon;
+  daemon.settings.gateway_id = "a1b2c3";
+  daemon.registration.secrets.compliance_environment = settings::ComplianceEnvironment::FedrampHigh;
+  events::Capture log("settings");
+  const ProxyingDns dns(daemon.config(), daemon.registration);
+  EXPECT_THAT(log.lines(),
+              Contains(HasSubstr("doh_suffix=" + std::string(product::fedramp_doh_domain))));
+  co_return;
 }
 
 }  // namespace
