@@ -126,7 +126,7 @@ Served Enrolment::on_new_registration(ConfigRequest<request::NewRegistration> me
   if (auto token = service_token()) {  // a consumer's registration would not fit the settings
     review_last_enrolment(*token);
     futile_until_ = {};  // whoever asks may just have removed the cause
-    co_await use_service_token();
+    co_await enrol_with_service_token();
     co_return StateRequestOutcome::deferred(outcome_of_enrolment(state_.registration.subscribe()));
   }
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
@@ -193,12 +193,8 @@ Task<> Enrolment::on_network_changed(network_info::NetworkInfoChanged) {
 }
 
 Task<> Enrolment::enrol_with_service_token() {
-  if (!state_.is_loading()) co_await use_service_token();
-}
-
-Task<> Enrolment::use_service_token() {
   auto token = service_token();
-  if (!token || state_.is_being_removed) co_return;
+  if (!token || state_.is_loading() || state_.is_being_removed) co_return;
   if (co_await next_chance() > async::now()) co_return;
   if (auto spawned = co_await spawn_service_token_registration(*std::move(token)); !spawned) {
     LOG_ERROR("Failed to spawn service token registration").with("err", spawned.error());

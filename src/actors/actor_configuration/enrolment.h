@@ -63,7 +63,6 @@ class Enrolment {
   Served on_guild_registration(ConfigRequest<request::GuildRegistration> message);
   Served on_connector_registration(ConfigRequest<request::VaylConnectorRegistration> message);
   Task<> on_network_changed(network_info::NetworkInfoChanged);
-  Task<> use_service_token();  // also in the place of a registration that is loading
   Task<Outcome<>> spawn_service_token_registration(api_session::ServiceTokenCredentials token);
   Task<IpcResponse> on_sign_in_token(
       Answered<api_endpoints::ServiceTokenRegistrationRequest> answered, Number number);

@@ -129,6 +129,7 @@ ASYNC_TEST(Loading, EndsWhenRootDeletesWhatNobodyCanRead) {
             stored.secrets.api_token);
 }
 
+// As after a restore onto another Mac, whose daemon the keychain's item does not admit.
 ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsWithANewRegistration) {
   struct Way {
     std::string_view name;
@@ -146,17 +147,19 @@ ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsWithANewRegistration) {
       CO_ASSERT(co_await device.storage.write_active(member_of("acme", way.may_leave)));
       damage_secrets();
       co_await device.start();
+      EXPECT_TRUE(co_await has_client_wait());
       co_await async::sleep(6min);
-      EXPECT_EQ(co_await has_client_wait(), !way.may_leave);
+      // The firewall would keep the page for the sign-in out of reach.
+      EXPECT_FALSE(device.state().is_loading());
+      EXPECT_FALSE(co_await has_client_wait());
       if (way.is_deleted) EXPECT_EQ(co_await delete_as_root(), "Success");
       if (!way.is_private)
-        EXPECT_EQ(co_await device.status_of(request::NewRegistration{}), "StorageError");
+        EXPECT_EQ(co_await device.status_of(request::NewRegistration{}), "NotAuthorized");
       auto enrolled = way.is_private ? device.client_asks(request::NewRegistration{})
                                      : device.client_asks(signed_in_to("acme"));
       co_await settle();
       accept(device.take<NewRegistrationRequest>(), made);
       EXPECT_EQ(co_await enrolled.wait(), "Success");
-      EXPECT_FALSE(device.state().is_loading());
     }
     TestDevice device(mac);
     co_await device.start();
@@ -165,19 +168,25 @@ ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsWithANewRegistration) {
   }
 }
 
-ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsUnattendedOnceRootHasDeletedThem) {
-  TestDevice device;
-  co_await prescribe("acme", service_token);
-  CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
-  damage_secrets();
-  co_await device.start();
-  co_await async::sleep(1h);
-  EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
-  EXPECT_EQ(co_await delete_as_root(), "Success");
-  co_await settle();
-  accept(co_await sign_in(&device), registration_by_token("acme"));
-  co_await settle();
-  EXPECT_TRUE(device.active());
+ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsUnattendedWithAServiceToken) {
+  for (bool is_deleted : {false, true}) {
+    TestDevice device;
+    co_await prescribe("acme", service_token);
+    CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
+    damage_secrets();
+    co_await device.start();
+    co_await async::sleep(4min);
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 0u);
+    if (is_deleted) {
+      EXPECT_EQ(co_await delete_as_root(), "Success");
+      co_await settle();
+    } else {
+      co_await async::sleep(2min);
+    }
+    accept(co_await sign_in(&device), registration_by_token("acme"));
+    co_await settle();
+    EXPECT_TRUE(device.active());
+  }
 }
 
 // Has the API refuse connections, so that a lost config cannot be fetched at the start.

@@ -20,8 +20,9 @@ using MissingConfigRequest = api_endpoints::GetConfigToSwitchRegistrationRequest
 //   has one                is lost            the device API is asked for the config until it has
 //                                             given that, at once in each new network
 //   does not answer                           it is read again, with pauses that grow
+//   works, but does not give this item        the same; after five minutes the device has none
 //
-// In the last two cases the registration is loading (registration_state.h), under the policy that
+// In the last three cases the registration is loading (registration_state.h), under the policy that
 // is stored beside it. That is overdue after five minutes in which the Mac was awake; the reading
 // and the search go on. An enrolment by a user interrupts the search for the config, and ends it by
 // succeeding.
@@ -48,7 +49,7 @@ class StartupLoad {
   async::Task<> go_on();
   async::Task<> read_again();
   void publish_loading();
-  void lose_patience();
+  async::Task<> lose_patience();
   async::Task<IpcResponse> end_search(int number, Answered<MissingConfigRequest> answered);
 
   Subjects* subjects_;

@@ -54,7 +54,9 @@ struct State {
 
   // Whether a registration is stored that cannot be used yet (registration_state.h). The device
   // does not enrol unattended then: that would overwrite the stored one.
-  bool is_loading() const { return (keychain_is_silent && !is_unread_deleted) || awaits_config; }
+  bool is_loading() const { return (may_have_unread() && !is_unreadable) || awaits_config; }
+  // Whether the keychain may hold a registration that it has not given.
+  bool may_have_unread() const { return keychain_is_silent && !is_unread_deleted; }
   void send_missing(registration::RegistrationMissingReason reason);
   void send_new_in_progress();
 
@@ -76,6 +78,7 @@ struct State {
   std::shared_ptr<const vayl_storage::SecretsWithoutConfig> awaits_config;
   bool keychain_is_silent = false;  // since the start, so nobody knows what it holds
   bool is_unread_deleted = false;   // somebody has had that deleted, which is done when it answers
+  bool is_unreadable = false;       // the keychain works, but has not given that for minutes
   bool is_overdue = false;          // what is loading, if anything is
   std::optional<std::string> alternate_network;  // the managed network that the device is in
   bool is_frozen = false;                        // an update of this software is being installed

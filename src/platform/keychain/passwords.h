@@ -11,7 +11,8 @@
 
 namespace keychain {
 
-// Creates the item or replaces its data; on failure it keeps what it had.
+// Creates the item or replaces its data, also where the item is damaged or does not admit this
+// program. On failure it keeps what it had.
 platform::Result<> set_password(std::string_view service, std::string_view account,
                                 std::string_view data);
 
