@@ -70,7 +70,7 @@ ASYNC_TEST(HardwareKey, ThatThisMacDoesNotHaveIsReplacedOnceAUserHasLoggedIn) {
   EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), 1u);
 }
 
-// Its user would have to sign in again.
+// Without it, the user would have to sign in again.
 ASYNC_TEST(HardwareKey, OutlastsATypoInThePolicyThatWantsIt) {
   const std::string wanted = "<key>hardware_backed_registration</key><true/>";
   TestDevice device;
