@@ -383,11 +383,6 @@ void World::deliver(Call call, VaylRegistrationResponse response,
 // ---- The walk ----
 
 Task<> World::begin(Event event) {
-  using enum Event;
-  has_ended_registration_ |=
-      event == ProfileGone || event == ProfileReplaced || event == DeviceRemoved ||
-      event == DeletionAsked || event == EnrolmentAsked || event == PrivateUseChosen ||
-      event == ConfigurationChosen || event == SecretsOfLaterVersion || event == SecretsDamaged;
   switch (event) {
     case Event::AnswersGoWrong:
       do_answers_go_wrong_ = true;
@@ -492,6 +487,11 @@ Task<> World::begin(Event event) {
       co_await start_daemon();
       break;
   }
+  using enum Event;
+  has_ended_registration_ |=
+      event == ProfileGone || event == ProfileReplaced || event == DeviceRemoved ||
+      event == DeletionAsked || event == EnrolmentAsked || event == PrivateUseChosen ||
+      event == ConfigurationChosen || event == SecretsOfLaterVersion || event == SecretsDamaged;
 }
 
 // The keychain has answered, but the daemon does not know that yet. Its user signs in and is
@@ -524,7 +524,9 @@ Task<> World::lose_secrets() {
 // The request of a user who wants out of the organisation, or into none.
 template <class R>
 Task<> World::try_to_leave(R request) {
-  const bool is_bound = !may_leave_ && (device_->active() || device_->state().is_loading());
+  // A silent keychain may have none any more.
+  const bool may_be_loading = device_->state().is_loading() && !has_ended_registration_;
+  const bool is_bound = !may_leave_ && (device_->active() || may_be_loading);
   auto asked = TestDevice::client_asks(std::move(request));
   co_await settle();
   if (!is_bound) co_return std::move(asked).detach();
