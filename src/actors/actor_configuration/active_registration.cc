@@ -155,8 +155,7 @@ ActiveRegistration::updated_by(api_endpoints::VaylRegistrationResponse response)
   Registration updated = *state_.any_registration();
   api_endpoints::VaylRegistrationResponseSecrets::from_response(response).apply_override_codes(
       updated.secrets);
-  updated.config =
-      TRY(std::move(response).into_registration_config(state_.settings()->config_name));
+  updated.config = TRY(std::move(response).into_registration_config(state_.config_name()));
   return updated;
 }
 

@@ -91,8 +91,7 @@ Deletion::Deletion(State& state, ActiveRegistration& active, DeviceDeletions& de
 Served Deletion::on_delete(ConfigRequest<request::DeleteRegistration> message) {
   CO_TRY(state_.ensure_not_frozen());
   CO_TRY(state_.ensure_unlocked(message.enforce_guild_lock));
-  if (!state_.is<registration::NewInProgress>() && !state_.is_loading() &&
-      !state_.may_have_unread())
+  if (!state_.is<registration::NewInProgress>() && !state_.awaits_stored())
     CO_TRY(state_.ensure_registration());
   auto active = state_.any_registration();
   auto delay = active && active->config.connector_config ? connector_delay : 0s;

@@ -351,8 +351,7 @@ bool Enrolment::is_current(Number number) const {
 Task<> Enrolment::end(Number number, registration::RegistrationMissingReason reason) {
   if (!is_current(number)) co_return;
   next_attempt_ = async::after(retries_.next().value());
-  // The settings must still fit a registration that is loading.
-  if (!state_.is_loading()) co_await active_.leave_organization();
+  if (!state_.awaits_stored()) co_await active_.leave_organization();
   state_.send_missing(reason);
   // SettingsSync leaves an enrolment alone, so nobody else follows what has changed meanwhile.
   if (!state_.is_frozen && service_token() != token_before_) co_await enrol_with_service_token();

@@ -278,7 +278,7 @@ Task<IpcStatus> KeyRotation::apply(std::shared_ptr<const Request> request,
   const auto as_read = response;
   auto pieces = VaylRegistrationResponseSecrets::from_response(response);
   std::visit([&](auto& account) { account.id = *account_id; }, response.account);
-  auto config = std::move(response).into_registration_config(state_.settings()->config_name);
+  auto config = std::move(response).into_registration_config(state_.config_name());
   if (!config) {
     LOG_ERROR("Failed to convert RotateKeys response to Registration").with("err", config.error());
     co_await use_keys_alone(std::move(request), as_read);

@@ -222,23 +222,45 @@ ASYNC_TEST(Loading, OutlastsASignInToAnOrganisationThatHasFailedMeanwhile) {
 // The organisation in the preferences is that of the registration. Without it, the registration
 // would not fit the settings when the keychain answers.
 ASYNC_TEST(Loading, OutlastsARefusedSignInAndAPressOfTheSwitch) {
-  TestDevice device;
-  CO_ASSERT(co_await device.storage.write_active(member_of("acme")));
-  std::optional<SilentKeychain> silence(std::in_place);
-  co_await device.start();
-  silence.reset();
-  auto enrolled = device.client_asks(signed_in_to("acme"));
-  co_await settle();
-  silence.emplace();
-  device.take<NewRegistrationRequest>().fail(api_request::ApiError{403, {}});
-  EXPECT_EQ(co_await enrolled.wait(), "ApiError");
-  EXPECT_TRUE(co_await device.output->settings.update_user_prefs_with(
-      settings_manager::set_always_on(true)));
-  co_await settle();
-  silence.reset();
-  co_await async::sleep(2min);
-  EXPECT_TRUE(device.active());
-  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+  for (bool is_late : {false, true}) {
+    TestDevice device;
+    CO_ASSERT(co_await device.storage.write_active(member_of("acme")));
+    const std::string secrets = keychain_item("VAYL") + "/VAYLSecret";
+    std::filesystem::rename(secrets, secrets + ".kept");
+    damage_secrets();
+    co_await device.start();
+    if (is_late) co_await async::sleep(6min);
+    auto enrolled = device.client_asks(signed_in_to("acme"));
+    co_await settle();
+    device.take<NewRegistrationRequest>().fail(api_request::ApiError{403, {}});
+    EXPECT_EQ(co_await enrolled.wait(), "ApiError");
+    EXPECT_TRUE(co_await device.output->settings.update_user_prefs_with(
+        settings_manager::set_always_on(true)));
+    co_await settle();
+    std::filesystem::rename(secrets + ".kept", secrets);
+    co_await async::sleep(2min);
+    EXPECT_TRUE(device.active());
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+  }
+}
+
+// The daemon gives up after five minutes, and asks the keychain once a minute by then.
+ASYNC_TEST(Loading, EndsAlsoWhenTheKeychainRecoversAroundTheEndOfThePatience) {
+  for (bool is_damaged : {false, true}) {
+    SCOPED_TRACE(is_damaged);
+    TestDevice device;
+    co_await prescribe("acme", service_token);
+    CO_ASSERT(co_await device.storage.write_active(registration_by_token("acme")));
+    if (is_damaged) damage_secrets();
+    std::optional<SilentKeychain> silence(std::in_place);
+    co_await device.start();
+    co_await async::sleep(is_damaged ? 5min + 10s : 4min + 50s);
+    silence.reset();
+    co_await async::sleep(2min);
+    EXPECT_FALSE(device.state().is_loading());
+    EXPECT_EQ(device.active() != nullptr, !is_damaged);
+    EXPECT_EQ(device.waiting<ServiceTokenRegistrationRequest>(), is_damaged ? 1u : 0u);
+  }
 }
 
 // An administrator's policy arrives while a consumer's config is fetched again.

@@ -185,9 +185,14 @@ ASYNC_TEST(Switch, OutlastsAStartWhileThePolicyHasATypo) {
     EXPECT_EQ(co_await device.status_of(switch_to("lab")), "Success");
     co_await offer(policy + "<string>a&b</string>");
   }
+  {
+    TestDevice device(mac);
+    co_await device.start();
+    answer(device.take<Fetch>(), response_for(stored));
+    co_await async::sleep(1h);
+  }
   TestDevice device(mac);
   co_await device.start();
-  co_await async::sleep(1h);
   co_await offer(policy);
   co_await async::sleep(1min);
   CO_ASSERT(device.active());

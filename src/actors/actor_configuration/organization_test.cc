@@ -166,6 +166,51 @@ ASYNC_TEST(Organization, IsKeptWhileItsPolicyFileHasATypo) {
   }
 }
 
+// Each look at the file may come just then.
+ASYNC_TEST(Organization, IsKeptWhileAPolicyFileWithATypoIsReplaced) {
+  const std::string typo = service_token + "<key>support_url</key><string>a&b</string>";
+  TestDevice device;
+  co_await prescribe("acme", service_token);
+  co_await device.start_with(registration_by_token("acme"));
+  co_await prescribe("acme", typo);
+  for (int i = 0; i < 13; ++i) {
+    co_await async::sleep(1min);
+    std::filesystem::remove(paths::mdm_path_override());
+    co_await async::sleep(5s);
+    co_await prescribe("acme", typo);
+  }
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+}
+
+// The system writes the file anew after a restart.
+ASYNC_TEST(Organization, IsKeptWhenAPolicyFileWithATypoAppearsAfterTheStart) {
+  const std::string typo = service_token + "<key>support_url</key><string>a&b</string>";
+  const auto stored = registration_by_token("acme");
+  std::shared_ptr<platform::TemporaryRoot> mac;
+  {
+    TestDevice device;
+    mac = device.root;
+    co_await prescribe("acme", service_token);
+    co_await device.start_with(stored);
+    co_await prescribe("acme", typo);
+    co_await async::sleep(1min);
+    co_await bus::send_update(registration::PullNewRegistrationConfig{});
+    co_await settle();
+    answer(device.take<Fetch>(), response_for(stored));
+    co_await settle();
+  }
+  TestDevice device(mac);
+  std::filesystem::remove(paths::mdm_path_override());
+  auto starting = async::spawn("start", device.start());
+  co_await async::sleep(3s);
+  co_await prescribe("acme", typo);
+  EXPECT_TRUE(co_await starting.wait());
+  co_await async::sleep(1h);
+  EXPECT_TRUE(device.active());
+  EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+}
+
 // As earlier versions left it.
 ASYNC_TEST(Organization, WithoutARegistrationIsForgottenByTheNextStart) {
   TestDevice device;

@@ -18,7 +18,8 @@ using settings::GlobalConfiguration;
 namespace {
 
 constexpr std::chrono::minutes until_keychain_is_tried_again{5};
-constexpr std::chrono::minutes until_policy_is_compared_again{1};
+constexpr std::chrono::minutes until_policy_is_read_again{1};
+constexpr std::chrono::seconds until_missing_policy_counts{20};
 
 // `active` is null when there is no registration, which settings with an organisation want.
 std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistration& active,
@@ -38,14 +39,6 @@ std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistr
       .with("settings_org", settings.organization);
   if (organization == settings.organization) return std::nullopt;
   return RegistrationInvalidatedReason::AccountMismatch;
-}
-
-// Whether there is a managed policy of which these settings know nothing: its administrator has
-// mistyped something, or has just corrected it. What the settings lack then is nobody's decision.
-Task<bool> lack_managed_policy(settings::SharedConfiguration settings) {
-  if (settings->config_name) co_return false;
-  auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
-  co_return !policy || (*policy && !(**policy).empty());
 }
 
 }  // namespace
@@ -92,10 +85,9 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
       co_await active_.update_config_name(*settings->config_name);
     co_return;
   }
-  if (old && old->config.organization() && co_await lack_managed_policy(settings)) {
+  if (old && old->config.organization() && co_await awaits_policy(settings)) {
     LOG_INFO("Keeping the registration, as the managed policy file has no effect yet")
         .with("reason", *reason);
-    next_try_ = async::after(until_policy_is_compared_again);
     co_return;
   }
   if (auto chance = old ? co_await enrolment_.next_chance() : async::Instant();
@@ -111,9 +103,26 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
     next_try_ = async::after(until_keychain_is_tried_again);
     co_return;
   }
-  if (!old && !state_.is_loading() && has_left_organization())
+  if (!old && !state_.awaits_stored() && has_left_organization())
     co_await active_.leave_organization();
   co_await enrolment_.enrol_with_service_token();
+}
+
+// Whether there is a managed policy of which these settings know nothing: its administrator has
+// mistyped something, or has just corrected it. What the settings lack then is nobody's decision.
+// While the file is being replaced, it may be missing for a moment.
+Task<bool> SettingsSync::awaits_policy(settings::SharedConfiguration settings) {
+  const bool had_file = std::exchange(has_idle_policy_, false);
+  if (settings->config_name) co_return false;
+  auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
+  if (policy && !*policy) {
+    if (had_file) next_try_ = async::after(until_missing_policy_counts);
+    co_return had_file;
+  }
+  if (policy && (**policy).empty()) co_return false;
+  has_idle_policy_ = true;
+  next_try_ = async::after(until_policy_is_read_again);
+  co_return true;
 }
 
 Task<bool> SettingsSync::give_up(SharedRegistration old, RegistrationInvalidatedReason reason) {

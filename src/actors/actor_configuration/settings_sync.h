@@ -34,6 +34,7 @@ class SettingsSync {
  private:
   Task<> try_again();
   Task<> register_anew(settings::SharedConfiguration settings);
+  Task<bool> awaits_policy(settings::SharedConfiguration settings);
   // False if the registration should be parked and cannot be. It stays in force then, since another
   // one would overwrite its secrets.
   Task<bool> give_up(SharedRegistration old, registration::RegistrationInvalidatedReason reason);
@@ -50,6 +51,7 @@ class SettingsSync {
   std::shared_ptr<const settings::GlobalConfiguration> before_;  // of the last call; null at first
   async::Instant next_try_ = async::never;
   bool was_enrolling_ = false;
+  bool has_idle_policy_ = false;  // a managed policy file had no effect when it was last looked at
 };
 
 }  // namespace actor_configuration

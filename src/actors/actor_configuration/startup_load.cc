@@ -1,7 +1,5 @@
 #include "actor_configuration/startup_load.h"
 
-#include <filesystem>
-
 #include "actor_configuration/subjects.h"
 #include "api_endpoints/network_defaults.h"
 #include "api_endpoints/registration_upkeep.h"
@@ -60,9 +58,7 @@ Task<bool> mdm_file_appears() {
       "Registration indicates VAYL was MDM controlled prior to service restart. Waiting the 1.5x "
       "debounce duration for macOS to generate Managed Preferences");
   std::ignore = co_await async::timeout(policy_patience, wait_for_mdm_file());
-  std::error_code ignored;
-  co_return std::filesystem::status(managed_policy::get_mdm_path(), ignored).type() !=
-      std::filesystem::file_type::not_found;
+  co_return managed_policy::mdm_file_exists();
 }
 
 // The lost file knew for which managed configuration the registration was made, and the settings
@@ -291,7 +287,12 @@ Task<> StartupLoad::read() {
   state.keychain_is_silent = !loaded && loaded.error().is_silence();
   state.is_unread_deleted = state.keychain_is_silent && co_await state.storage.is_unread_deleted();
   next_read_ = state.keychain_is_silent ? async::after(*pauses_.next()) : async::never;
-  if (state.keychain_is_silent && was_silent) co_return;
+  // If only the registration's own item cannot be read, there may never be an answer. After a while
+  // the device is without a registration then, and can enrol again, by itself or when its user has
+  // signed in: the firewall would keep the page for that out of reach while the switch is locked.
+  state.is_unreadable = state.keychain_is_silent && state.is_overdue &&
+                        (state.is_unreadable || co_await state.storage.can_store());
+  if (state.keychain_is_silent && was_silent) co_return publish_loading();
   if (!state.keychain_is_silent) co_await subjects_->device_deletions.request_all();
   if (loaded) loaded = co_await verify(subjects_, *std::move(loaded));
   if (loaded) {
@@ -325,23 +326,18 @@ void StartupLoad::publish_loading() {
   }
 }
 
-// If only the registration's own item cannot be read, there may never be an answer. The device is
-// without a registration then, so that it can enrol again, by itself or when its user has signed
-// in: the firewall would keep the page for that out of reach while the switch is locked.
-async::Task<> StartupLoad::lose_patience() {
-  State& state = subjects_->state;
+void StartupLoad::lose_patience() {
   patience_end_ = async::never;
-  if (!state.is_loading()) co_return;
-  state.is_overdue = true;
-  state.is_unreadable = state.keychain_is_silent && co_await state.storage.can_store();
+  if (!subjects_->state.is_loading()) return;
+  subjects_->state.is_overdue = true;
+  if (subjects_->state.keychain_is_silent) next_read_ = async::now();  // which may end that
   LOG_WARN("The stored registration cannot be read, so the device goes on without it")
-      .with("is_switch_locked", state.settings()->switch_locked)
-      .with("is_unreadable", state.is_unreadable);
+      .with("is_switch_locked", subjects_->state.settings()->switch_locked);
   publish_loading();
 }
 
 Task<> StartupLoad::go_on() {
-  if (patience_end_ <= async::now()) co_await lose_patience();
+  if (patience_end_ <= async::now()) lose_patience();
   if (next_search_ <= async::now()) fetch_missing_config();
   if (next_read_ <= async::now()) co_await read_again();
 }

@@ -49,7 +49,7 @@ class StartupLoad {
   async::Task<> go_on();
   async::Task<> read_again();
   void publish_loading();
-  async::Task<> lose_patience();
+  void lose_patience();
   async::Task<IpcResponse> end_search(int number, Answered<MissingConfigRequest> answered);
 
   Subjects* subjects_;

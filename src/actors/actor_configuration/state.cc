@@ -3,6 +3,7 @@
 #include "bus/send.h"
 #include "error/try.h"
 #include "events/log.h"
+#include "managed_policy/policy_file.h"
 #include "settings/global_configuration.h"
 #include "tpm/messages.h"
 #include "vayl_ipc/broadcast.h"
@@ -91,6 +92,13 @@ Outcome<api_session::GuildSessionContext> State::get_session_details_for_gf() co
   auto session = api_session::GuildSessionContext::try_from(api_session::session_of(*active));
   if (!session) return std::unexpected(IpcStatus::InvalidAccountType);
   return *std::move(session);
+}
+
+std::optional<settings::Config> State::config_name() const {
+  const auto name = settings()->config_name;
+  const auto active = any_registration();
+  if (name || !active || !managed_policy::mdm_file_exists()) return name;
+  return active->config.config_name();
 }
 
 void State::send_missing(registration::RegistrationMissingReason reason) {

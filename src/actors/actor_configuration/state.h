@@ -51,12 +51,16 @@ struct State {
   Outcome<SharedRegistration> ensure_registration() const;
   Outcome<> ensure_no_registration() const;  // nor one under way
   Outcome<api_session::GuildSessionContext> get_session_details_for_gf() const;
+  // The managed configuration that a new copy of the active registration belongs to. The settings
+  // name none while the policy file has a typo; then it is the one from before.
+  std::optional<settings::Config> config_name() const;
 
   // Whether a registration is stored that cannot be used yet (registration_state.h). The device
   // does not enrol unattended then: that would overwrite the stored one.
-  bool is_loading() const { return (may_have_unread() && !is_unreadable) || awaits_config; }
-  // Whether the keychain may hold a registration that it has not given.
-  bool may_have_unread() const { return keychain_is_silent && !is_unread_deleted; }
+  bool is_loading() const { return awaits_stored() && !is_unreadable; }
+  // Whether a stored registration may still be read or completed, also if the device goes on
+  // without it meanwhile. The preferences have to fit it until then.
+  bool awaits_stored() const { return (keychain_is_silent && !is_unread_deleted) || awaits_config; }
   void send_missing(registration::RegistrationMissingReason reason);
   void send_new_in_progress();
 

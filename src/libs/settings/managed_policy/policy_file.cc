@@ -111,6 +111,12 @@ std::optional<std::string> mdm_override_file_exists() {
   return std::filesystem::exists(path, ignored) ? std::optional(std::move(path)) : std::nullopt;
 }
 
+bool mdm_file_exists() {
+  std::error_code ignored;
+  return std::filesystem::status(get_mdm_path(), ignored).type() !=
+         std::filesystem::file_type::not_found;
+}
+
 error::Result<std::vector<LocalPolicySettings>> get_unique_mdm_configs(
     std::span<const std::uint8_t> file) {
   auto list = plist::parse(file);

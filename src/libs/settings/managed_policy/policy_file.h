@@ -21,6 +21,7 @@ namespace managed_policy {
 // installs, which may be missing.
 std::string get_mdm_path();
 std::optional<std::string> mdm_override_file_exists();  // its path
+bool mdm_file_exists();  // at get_mdm_path(), whether or not it can be read
 
 // Further configurations are ignored.
 inline constexpr std::size_t most_configurations = 100;
