@@ -32,7 +32,9 @@ TEST_P(Update, HappensByItselfOnceThePolicyNamesTheNextVersion) {
   EXPECT_EQ(registration_id(), registration);
   EXPECT_THAT(mac.cli({"--version"}), HasSubstr(next));
   mac.wait_for_log("Update completed successfully");
-  EXPECT_THAT(ask(request::GetStats{vayl_ipc::OutputFormat::Text}), HasSubstr("deploy_status"));
+  bed::wait_until("the update to be counted", [&] {
+    return ask(request::GetStats{vayl_ipc::OutputFormat::Text}).contains("deploy_status");
+  });
   bed::wait_until("the updater to rest", [&] {
     return mac.run({"pgrep", "--full", mac.program("vayl-updater")}).status != 0;
   });
