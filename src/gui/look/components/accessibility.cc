@@ -91,6 +91,8 @@ class AccessibleParagraph : public QAccessibleWidget {
     return -1;
   }
   QAccessibleInterface* focusChild() const override { return child(paragraph().focused_link()); }
+  // Whoever points at the text hears the text: Qt does not tell where in it the links are.
+  QAccessibleInterface* childAt(int, int) const override { return nullptr; }
 
  private:
   Paragraph& paragraph() const { return *static_cast<Paragraph*>(widget()); }

@@ -165,6 +165,8 @@ TEST_F(Controls, ALinkWithinATextIsALinkToScreenReaders) {
       {{"terms of Wi-Fi", [&] { opened += 't'; }}, {"policy", [&] { opened += 'p'; }}}));
   auto* accessible = QAccessible::queryAccessibleInterface(text);
   ASSERT_EQ(accessible->childCount(), 2);
+  const QPoint middle = accessible->rect().center();
+  EXPECT_FALSE(accessible->childAt(middle.x(), middle.y())) << "who points at it hears the text";
   for (const int number : {0, 1}) {
     press(Qt::Key_Tab);
     auto* link = accessible->focusChild();
