@@ -103,8 +103,9 @@ void Button::set_loading(bool loading, const QString& label) {
   loading_ = loading;
   if (loading) was_enabled_ = isEnabled();
   const bool had_focus = window()->focusWidget() == this;
+  // Before it is disabled: Qt would pass the keyboard on, and scroll to wherever that comes.
+  if (loading && had_focus) return_focus(parentWidget());
   setEnabled(!loading && was_enabled_);
-  if (loading && had_focus) return_focus(this);
   if (loading) keeps_focus_ = had_focus ? window()->focusWidget() : nullptr;
   if (!loading && keeps_focus_ && keeps_focus_ == window()->focusWidget()) return_focus(this);
   if (loading && isVisible()) {

@@ -14,6 +14,7 @@
 #include <QClipboard>
 #include <QContextMenuEvent>
 #include <QMenu>
+#include <QScrollArea>
 #include <QScrollBar>
 
 namespace components {
@@ -66,6 +67,18 @@ TEST_F(Controls, AButtonThatHasLoadedGetsTheKeyboardBackUnlessTheUserHasMovedOn)
     reset->set_loading(false);
     EXPECT_EQ(window->focusWidget(), moves_on ? other : reset);
   }
+}
+
+TEST_F(Controls, AButtonThatLoadsDoesNotScrollThePage) {
+  auto* reset = new Button("Reset keys");
+  auto* page = new QWidget;
+  page->setLayout(column({reset, Gap{2000}, new Button("Help")}));
+  auto* area = new QScrollArea;
+  area->setWidget(page);
+  show(area);
+  reset->setFocus();
+  reset->set_loading(true, "Resetting…");
+  EXPECT_EQ(area->verticalScrollBar()->value(), 0);
 }
 
 TEST_F(Controls, TogglesWaitForTheirOwner) {
