@@ -46,9 +46,9 @@ class ProxyPortCard : public Surface {
         edit_(new Button(artwork::Icon::EditOutline, texts::current().modify(),
                          ButtonVariant::Ghost, ButtonSize::Base)),
         save_(new Button(texts::current().save())),
+        cancel_(new Button(texts::current().cancel(), ButtonVariant::Ghost)),
         buttons_(new QWidget) {
-    auto* cancel = new Button(texts::current().cancel(), ButtonVariant::Ghost);
-    buttons_->setLayout(row({Stretch{}, cancel, Gap{theme::spacing.space8}, save_}));
+    buttons_->setLayout(row({Stretch{}, cancel_, Gap{theme::spacing.space8}, save_}));
     buttons_->layout()->setContentsMargins(0, theme::spacing.space12, 0, 0);
     auto* line = row({{port_, 1}});
     line->setSpacing(theme::spacing.space8);
@@ -62,7 +62,7 @@ class ProxyPortCard : public Surface {
       port_->field().setFocus();
       port_->field().selectAll();
     });
-    on_click(cancel, [this] { stop_editing(); });
+    on_click(cancel_, [this] { stop_editing(); });
     on_click(save_, [this] { save(); });
     port_->on_submit([this](const QString&) { save(); });
     show_editing(false);
@@ -100,9 +100,9 @@ class ProxyPortCard : public Surface {
   async::Task<> change(std::uint16_t port) {
     const auto& t = texts::current();
     save_->set_loading(true, t.save());
-    buttons_->setEnabled(false);
+    cancel_->setEnabled(false);
     const bool is_done = co_await app_.settings.update_proxy_port(port);
-    buttons_->setEnabled(true);
+    cancel_->setEnabled(true);
     save_->set_loading(false);
     if (!isVisible()) co_return show_editing(false);
     if (is_done) stop_editing();
@@ -115,6 +115,7 @@ class ProxyPortCard : public Surface {
   Input* port_;
   Button* edit_;
   Button* save_;
+  Button* cancel_;
   QWidget* buttons_;
   bool is_editing_ = false;
   async::TaskHandle<> saving_;

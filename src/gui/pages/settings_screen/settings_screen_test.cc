@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <QAbstractButton>
 #include <QLineEdit>
 #include <QPointer>
 
@@ -71,6 +72,25 @@ TEST_F(SettingsScreen, SendsOnlyPorts) {
   EXPECT_EQ(problem_with("65535"), "");
   ASSERT_TRUE(wait_until([&] { return !sent.empty(); }));
   EXPECT_THAT(sent, ElementsAre(65535));
+}
+
+TEST_F(SettingsScreen, LeavesTheKeyboardOnSaveWhenThePortCannotBeSaved) {
+  Device device(Owner::consumer);
+  int asked = 0;
+  device.daemon().calls.set_vayl_proxy_port = [&](std::uint16_t) {
+    ++asked;
+    return answer<void>(std::unexpected(vayl_ipc::IpcError(vayl_ipc::Timeout())));
+  };
+  open(device, {"Settings", "Modify"});
+  field_->setText("41000");
+  QAbstractButton* save = nullptr;
+  for (auto* button : device.window().findChildren<QAbstractButton*>())
+    if (button->isVisible() && button->text() == "Save") save = button;
+  ASSERT_TRUE(save);
+  save->setFocus();
+  QTest::keyClick(save, Qt::Key_Return);
+  EXPECT_TRUE(wait_until([&] { return asked == 1 && save->isEnabled(); }));
+  EXPECT_EQ(device.window().focusWidget(), save);
 }
 
 TEST_F(SettingsScreen, GivesUpAPortThatWasNotSaved) {
