@@ -186,6 +186,8 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
     return;
   }
   const bool was_error = !shown_error_.empty();
+  const auto* focused = qobject_cast<QAbstractButton*>(window()->focusWidget());
+  const bool was_in_panel = error_panel_ && error_panel_->isAncestorOf(focused);
   shown_error_ = shown;
   discard(std::exchange(error_panel_, nullptr));
   if (error) {
@@ -203,6 +205,9 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
     }
     error_panel_ = new ErrorPanel(*error, actions);
     error_panel_->show_attempt(is_trying);
+    // Keep the keyboard on the same action: a key meant for "Disconnect" must not connect.
+    for (auto* button : error_panel_->findChildren<QAbstractButton*>())
+      if (was_in_panel && button->text() == focused->text()) error_panel_->setFocusProxy(button);
     place_->layout()->addWidget(error_panel_);
   }
   if (was_error == error.has_value() || !isVisible()) return;

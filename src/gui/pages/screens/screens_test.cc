@@ -162,6 +162,8 @@ TEST_F(Screens, KeepTheKeyboardWhereTheConnectionIs) {
   EXPECT_EQ(after(failed), retry);
   EXPECT_EQ(after(daemon_status::Unable{daemon_status::NoNetwork()}),
             t_.homePage_retryConnection_button() + ": " + t_.unableError_noNetwork_title());
+  focus(device, t_.disconnect());
+  EXPECT_EQ(after(failed), t_.disconnect()) << "another error, and the same buttons";
   EXPECT_EQ(after(daemon_status::Connected()), t_.disconnect());
 
   // While the daemon loads the registration, there is nothing to press.
