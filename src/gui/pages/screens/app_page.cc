@@ -55,7 +55,7 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   bar_->hide();
   setFocusProxy(drawer_);
   go_to(home);
-  tunnel_ = app.tunnel.state().follow([this](auto&) { update_attention(); });
+  trouble_ = app.trouble.state().follow([this](auto&) { update_attention(); });
   feedback_ = app.feedback.state().follow(
       [this](const feedback::FeedbackState& state) { show_feedback_entry(state); });
   reauth_ = app.reauth.state().follow_changes([this](auto&) { update_attention(); });
@@ -101,7 +101,7 @@ void AppPage::update_attention() {
   const auto& t = texts::current();
   QString reason;
   if (app_.reauth.state()->reauth_required) reason = t.sessionExpiredClickSignBack();
-  if (app_.tunnel.state()->is<daemon_status::Unable>()) reason = t.unableConnect();
+  if (app_.trouble.state()->reason) reason = t.unableConnect();
   drawer_->show_attention(home, reason);
 }
 

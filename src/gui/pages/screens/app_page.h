@@ -31,7 +31,7 @@ class AppPage : public QWidget {
   QWidget* bar_;       // opens the drawer in narrow windows
   SlideIn* slide_in_;  // has the drawer there
   QStackedWidget* pages_;
-  state::Following tunnel_, reauth_, feedback_;
+  state::Following trouble_, reauth_, feedback_;
   QString feedback_label_;  // empty when the user has nobody to turn to
 };
 

@@ -123,6 +123,8 @@ TEST_F(Screens, KeepAnErrorWhileTheDaemonTriesAgain) {
   app_pictures::settle();
   EXPECT_TRUE(shows(device, t_.unableError_destinationUnreachable_title()));
   EXPECT_TRUE(shows(device, t_.homePage_status_connecting()));
+  focus(device, t_.navigation_home_label());
+  EXPECT_EQ(focused(device), t_.navigation_home_label() + ": " + t_.unableConnect());
 }
 
 // As after an update: nobody needs to log in again.
@@ -139,6 +141,8 @@ TEST_F(Screens, WaitWhileTheDaemonLoadsTheRegistration) {
     EXPECT_TRUE(wait_until([&] { return shows(device, t_.settingThingsUpOnlyTakesMoment()); }))
         << page.toStdString();
   }
+  focus(device, t_.navigation_home_label());
+  EXPECT_EQ(focused(device), t_.navigation_home_label()) << "nothing there wants the user";
   device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
   app_pictures::settle();
   EXPECT_FALSE(shows(device, t_.settingThingsUpOnlyTakesMoment()));
