@@ -166,7 +166,7 @@ ASYNC_TEST(Organization, IsKeptWhileItsPolicyFileHasATypo) {
   }
 }
 
-// Each look at the file may come just then.
+// Each look at the file may come just then, also because somebody presses the switch.
 ASYNC_TEST(Organization, IsKeptWhileAPolicyFileWithATypoIsReplaced) {
   const std::string typo = service_token + "<key>support_url</key><string>a&b</string>";
   TestDevice device;
@@ -176,7 +176,11 @@ ASYNC_TEST(Organization, IsKeptWhileAPolicyFileWithATypoIsReplaced) {
   for (int i = 0; i < 13; ++i) {
     co_await async::sleep(1min);
     std::filesystem::remove(paths::mdm_path_override());
-    co_await async::sleep(5s);
+    for (bool is_on : {true, false}) {
+      EXPECT_TRUE(co_await device.output->settings.update_user_prefs_with(
+          settings_manager::set_always_on(is_on)));
+      co_await async::sleep(2500ms);
+    }
     co_await prescribe("acme", typo);
   }
   EXPECT_TRUE(device.active());

@@ -524,8 +524,9 @@ Task<> World::lose_secrets() {
 // The request of a user who wants out of the organisation, or into none.
 template <class R>
 Task<> World::try_to_leave(R request) {
-  // A silent keychain may have none any more.
-  const bool may_be_loading = device_->state().is_loading() && !has_ended_registration_;
+  // A silent keychain may have no registration.
+  const bool may_be_loading =
+      device_->state().is_loading() && !has_ended_registration_ && !devices_.empty();
   const bool is_bound = !may_leave_ && (device_->active() || may_be_loading);
   auto asked = TestDevice::client_asks(std::move(request));
   co_await settle();

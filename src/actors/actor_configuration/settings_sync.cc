@@ -76,6 +76,7 @@ Task<> SettingsSync::on_registration_changed() {
 
 Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
   next_try_ = async::never;
+  if (settings->config_name) missing_policy_counts_at_ = {};
   auto old = state_.any_registration();
   auto reason = why_out_of_date(old, *settings);
   if (!reason) {
@@ -112,15 +113,17 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
 // mistyped something, or has just corrected it. What the settings lack then is nobody's decision.
 // While the file is being replaced, it may be missing for a moment.
 Task<bool> SettingsSync::awaits_policy(settings::SharedConfiguration settings) {
-  const bool had_file = std::exchange(has_idle_policy_, false);
   if (settings->config_name) co_return false;
   auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
   if (policy && !*policy) {
-    if (had_file) next_try_ = async::after(until_missing_policy_counts);
-    co_return had_file;
+    if (missing_policy_counts_at_ == async::never)
+      missing_policy_counts_at_ = async::after(until_missing_policy_counts);
+    if (missing_policy_counts_at_ <= async::now()) co_return false;
+    next_try_ = missing_policy_counts_at_;
+    co_return true;
   }
   if (policy && (**policy).empty()) co_return false;
-  has_idle_policy_ = true;
+  missing_policy_counts_at_ = async::never;
   next_try_ = async::after(until_policy_is_read_again);
   co_return true;
 }

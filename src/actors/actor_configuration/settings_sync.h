@@ -51,7 +51,9 @@ class SettingsSync {
   std::shared_ptr<const settings::GlobalConfiguration> before_;  // of the last call; null at first
   async::Instant next_try_ = async::never;
   bool was_enrolling_ = false;
-  bool has_idle_policy_ = false;  // a managed policy file had no effect when it was last looked at
+  // When a missing managed policy file counts as gone; in the past: at once. Never while there is a
+  // file without effect, which may be about to be replaced.
+  async::Instant missing_policy_counts_at_{};
 };
 
 }  // namespace actor_configuration
