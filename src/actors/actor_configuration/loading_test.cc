@@ -189,21 +189,22 @@ ASYNC_TEST(Loading, OfSecretsThatNobodyCanReadAgainEndsUnattendedWithAServiceTok
   }
 }
 
-// Has the API refuse connections, so that a lost config cannot be fetched at the start.
-Task<> close_api() {
+// Starts with only the secrets of that registration. The API refuses connections, so that the start
+// itself cannot fetch the config.
+Task<> start_without_config(TestDevice* device, registration::Registration stored) {
   EXPECT_TRUE(co_await fs::async_::write(
       paths::mdm_path_override(),
       "<dict><key>override_api_endpoint</key><string>127.0.0.1</string></dict>"));
+  EXPECT_TRUE(co_await device->storage.write_active(stored));
+  EXPECT_TRUE(std::filesystem::remove(paths::system_reg_config_path()));
+  co_await device->start();
 }
 
 // A consumer would be without protection after the next change of any setting.
 ASYNC_TEST(Loading, OutlastsASignInToAnOrganisationThatHasFailedMeanwhile) {
   TestDevice device;
   const auto stored = registration_with("");
-  co_await close_api();
-  CO_ASSERT(co_await device.storage.write_active(stored));
-  CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
-  co_await device.start();
+  co_await start_without_config(&device, stored);
   co_await async::sleep(6min);
   auto enrolled = device.client_asks(signed_in_to("acme"));
   co_await settle();
@@ -267,10 +268,7 @@ ASYNC_TEST(Loading, EndsAlsoWhenTheKeychainRecoversAroundTheEndOfThePatience) {
 ASYNC_TEST(Loading, EndsWithTheRegistrationThatThePolicyWantsByNow) {
   TestDevice device;
   const auto stored = registration_with("");
-  co_await close_api();
-  CO_ASSERT(co_await device.storage.write_active(stored));
-  CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
-  co_await device.start();
+  co_await start_without_config(&device, stored);
   co_await prescribe("acme", service_token);
   co_await async::sleep(1min);
   answer(device.take<GetConfigToSwitchRegistrationRequest>(), response_for(stored));
@@ -283,10 +281,7 @@ ASYNC_TEST(Loading, EndsWithTheRegistrationThatThePolicyWantsByNow) {
 ASYNC_TEST(Loading, LetsNobodyLeaveAnOrganisationWhosePolicyIsLost) {
   for (std::string organization : {"acme", ""}) {
     TestDevice device;
-    co_await close_api();
-    CO_ASSERT(co_await device.storage.write_active(registration_with(organization)));
-    CO_ASSERT(std::filesystem::remove(paths::system_reg_config_path()));
-    co_await device.start();
+    co_await start_without_config(&device, registration_with(organization));
     CO_ASSERT(device.state().is_loading());
     EXPECT_EQ(co_await device.status_of(request::DeleteRegistration{}),
               organization.empty() ? "Success" : "NotAuthorized");

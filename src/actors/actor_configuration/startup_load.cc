@@ -330,7 +330,7 @@ void StartupLoad::lose_patience() {
   patience_end_ = async::never;
   if (!subjects_->state.is_loading()) return;
   subjects_->state.is_overdue = true;
-  if (subjects_->state.keychain_is_silent) next_read_ = async::now();  // which may end that
+  if (subjects_->state.keychain_is_silent) next_read_ = async::now();  // may end the loading
   LOG_WARN("The stored registration cannot be read, so the device goes on without it")
       .with("is_switch_locked", subjects_->state.settings()->switch_locked);
   publish_loading();

@@ -168,9 +168,9 @@ void ReauthActor::withdraw_guild_reauth() {
 
 Task<Outcome<uuid::Uuid>> ReauthActor::start() {
   if (state_.has_expired()) co_await handle_timeout();
-  if (!registration_.get_registration())
-    co_return std::unexpected(vayl_ipc::why_unregistered(registration_));
   auto id = state_.register_start();
+  if (!id && id.error() == IpcStatus::MissingRegistration)
+    co_return std::unexpected(vayl_ipc::why_unregistered(registration_));
   if (!id) co_return id;
   const async::TrySend sent = bus::try_send(vayl_ipc::BroadcastTransientUpdate{
       vayl_ipc::update::RequestSsoToken{*state_.identity().provider, id->to_text()}});

@@ -19,6 +19,7 @@ std::string_view to_text(SsoCompletionError error) {
 
 std::expected<uuid::Uuid, IpcStatus> ReauthState::register_start() {
   if (phase_ != Phase::Idle) return std::unexpected(IpcStatus::SsoTokenAlreadyInProgress);
+  if (!identity_.registration_id) return std::unexpected(IpcStatus::MissingRegistration);
   if (!identity_.provider) return std::unexpected(IpcStatus::SsoNotConfigured);
   phase_ = Phase::Pending;
   id_ = uuid::Uuid::random();

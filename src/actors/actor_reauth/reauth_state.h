@@ -32,7 +32,7 @@ class ReauthState {
  public:
   explicit ReauthState(SsoIdentity identity) : identity_(std::move(identity)) {}
 
-  // The id of the new request. The device is registered.
+  // The id of the new request.
   std::expected<uuid::Uuid, vayl_ipc::IpcStatus> register_start();
   // Ends the wait for the tokens of that request. Changes nothing when it fails.
   std::expected<void, SsoCompletionError> complete(const uuid::Uuid& id);

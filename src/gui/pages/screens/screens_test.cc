@@ -66,7 +66,8 @@ class Screens : public gui_testing::GuiTest {
     QTest::mouseClick(device.window().windowHandle(), Qt::LeftButton, {}, place);
   }
 
-  // What a screen reader says of the control that has the keyboard.
+  // Returns the name and the description that a screen reader says of the control with the
+  // keyboard.
   static std::string focused(Device& device) {
     QWidget* control = device.window().focusWidget();
     if (!control) return "nothing";
