@@ -171,6 +171,20 @@ TEST_F(Controls, TheTabKeyLeadsToTheLinksOfAText) {
   EXPECT_EQ(opened, "tpp");
 }
 
+TEST_F(Controls, TheTabKeyLeavesATextThatBeginsWithALink) {
+  auto* before = show(new Button("Before"));
+  auto* text = show(new Paragraph("Terms and policy", {{"Terms", {}}, {"policy", {}}}));
+  show(new Button("After"))->setFocus();
+  for (const int link : {1, 0}) {
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(text->focused_link(), link);
+  }
+  press(Qt::Key_Backtab, Qt::ShiftModifier);
+  EXPECT_TRUE(before->hasFocus());
+  press(Qt::Key_Tab);
+  EXPECT_EQ(text->focused_link(), 0);
+}
+
 TEST_F(Controls, ALinkWithinATextIsALinkToScreenReaders) {
   std::string opened;
   auto* text = show(new Paragraph(

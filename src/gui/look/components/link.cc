@@ -179,9 +179,11 @@ int Paragraph::focused_link() const {
   return hasFocus() && link != links_.end() ? static_cast<int>(link - links_.begin()) : -1;
 }
 
-// Qt tells screen readers when the keyboard comes to the text, and not of the steps in it.
+// Going backwards, Qt would stay at a link with which the text begins. Screen readers are told by
+// Qt when the keyboard comes to the text, but not of the steps in it.
 bool Paragraph::focusNextPrevChild(bool next) {
-  if (!QLabel::focusNextPrevChild(next)) return false;
+  const bool leaves = !next && focused_link() == 0;
+  if (!(leaves ? QFrame::focusNextPrevChild(next) : QLabel::focusNextPrevChild(next))) return false;
   const auto tell = [this] {
     if (focused_link() < 0) return;  // the keyboard has left the text
     QAccessibleEvent event(this, QAccessible::Focus);
