@@ -1,8 +1,32 @@
 #pragma once
 
+#include <QPointer>
+#include <QVariant>
 #include <QWidget>
 
 namespace components {
+
+inline constexpr const char* main_control_property = "main_control";
+
+// Names the control that gets the keyboard when focus_main_control() gives it to a part of the
+// window. A focus proxy of Qt would do that too, but makes the part itself a stop of the Tab key,
+// which then goes on from the proxy and never comes to the controls before it.
+inline void set_main_control(QWidget* part, QWidget* control) {
+  part->setProperty(main_control_property, QVariant::fromValue(QPointer<QWidget>(control)));
+}
+
+// The main control may be a part that has a main control, too. A part whose main control is missing
+// or disabled gets the keyboard itself.
+inline void focus_main_control(QWidget* part) {
+  const auto main_control = [](const QWidget& of) {
+    return of.property(main_control_property).value<QPointer<QWidget>>();
+  };
+  while (const auto control = main_control(*part)) {
+    if (!control->isEnabled()) break;
+    part = control;
+  }
+  part->setFocus(Qt::OtherFocusReason);
+}
 
 // Gives the keyboard back to a control, or to the nearest part of the window around it that can
 // still be used: the control may have been hidden or disabled meanwhile. Does nothing while all of
@@ -13,12 +37,12 @@ inline void return_focus(QWidget* control) {
   };
   while (control && !control->isWindow() && !can_be_used(*control))
     control = control->parentWidget();
-  if (control && !control->isWindow()) control->setFocus(Qt::OtherFocusReason);
+  if (control && !control->isWindow()) focus_main_control(control);
 }
 
 // Keeps the keyboard in a part of the window while this object lives and controls come and go
 // there. When the control that has the keyboard is hidden, Qt passes it on to the next one in the
-// window, where a key that was meant for the old one does something else. Here the focus proxy of
+// window, where a key that was meant for the old one does something else. Here the main control of
 // `place` gets it instead; without one the place itself does, where only Tab does anything.
 class KeepFocus {
  public:

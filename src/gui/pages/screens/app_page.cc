@@ -4,6 +4,7 @@
 
 #include "artwork/pictures.h"
 #include "components/button.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "diagnostics_screen/page.h"
 #include "screens/about_page.h"
@@ -53,7 +54,7 @@ AppPage::AppPage(app_state::AppState& app) : app_(app), pages_(new QStackedWidge
   setLayout(row({drawer_, Piece(page, 1)}));
   slide_in_ = new SlideIn(this, page);
   bar_->hide();
-  setFocusProxy(drawer_);
+  set_main_control(this, drawer_);
   go_to(home);
   trouble_ = app.trouble.state().follow([this](auto&) { update_attention(); });
   feedback_ = app.feedback.state().follow(
@@ -69,7 +70,7 @@ QWidget* AppPage::make_bar() {
   auto* line = row({button, Gap{8}, artwork::logo_view(), Stretch{}});
   line->setContentsMargins(12, 8, 12, 0);
   bar->setLayout(line);
-  bar->setFocusProxy(button);
+  set_main_control(bar, button);
   return bar;
 }
 
@@ -120,8 +121,8 @@ void AppPage::resizeEvent(QResizeEvent*) {
     static_cast<QBoxLayout*>(layout())->insertWidget(0, drawer_);
     drawer_->lower();  // it comes before the page, also for a screen reader
   }
-  setFocusProxy(is_narrow ? bar_ : drawer_);
-  if (was_in_navigation) setFocus(Qt::OtherFocusReason);
+  set_main_control(this, is_narrow ? bar_ : drawer_);
+  if (was_in_navigation) focus_main_control(this);
 }
 
 }  // namespace screens

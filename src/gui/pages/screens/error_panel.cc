@@ -3,6 +3,7 @@
 #include "components/button.h"
 #include "components/copy_text.h"
 #include "components/flow.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/link.h"
 #include "components/scrolling_text.h"
@@ -63,7 +64,7 @@ ErrorPanel::ErrorPanel(const home::ErrorMapping& error, const ErrorActions& acti
   for (Button* button : buttons) line->addWidget(button);
   Button* first = buttons.empty() ? learn_more : buttons.front();
   first->setAccessibleDescription(error.title);
-  setFocusProxy(first);
+  set_main_control(this, first);
 
   auto* content = new QWidget;
   content->setMaximumWidth(widest);

@@ -133,7 +133,7 @@ void HomePage::show_state() {
   show_error(current_error());
   QWidget* first = error_panel_;
   if (!first && button_->isVisibleTo(place_)) first = button_;
-  place_->setFocusProxy(first);
+  set_main_control(place_, first);
 }
 
 // One button for all states, so that it keeps the keyboard.
@@ -207,8 +207,13 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
     error_panel_->show_attempt(is_trying);
     // Keep the keyboard on the same action: a key meant for "Disconnect" must not connect.
     for (auto* button : error_panel_->findChildren<QAbstractButton*>())
-      if (was_in_panel && button->text() == focused->text()) error_panel_->setFocusProxy(button);
+      if (was_in_panel && button->text() == focused->text()) set_main_control(error_panel_, button);
     place_->layout()->addWidget(error_panel_);
+    // Tab comes to the panel where it would come to the connection.
+    QWidget* last = button_;
+    for (auto* control : error_panel_->findChildren<QWidget*>()) {
+      if (control->focusPolicy() != Qt::NoFocus) setTabOrder(std::exchange(last, control), control);
+    }
   }
   if (was_error == error.has_value() || !isVisible()) return;
   (new Appear(error ? error_panel_ : is_loading ? loading_ : connection_))->enter();

@@ -60,8 +60,8 @@ void MainView::show_phase(onboarding::Phase phase) {
   }
   layout()->addWidget(face_);
   face_->show();
-  setFocusProxy(face_);
-  if (!window()->focusWidget()) setFocus(Qt::OtherFocusReason);
+  set_main_control(this, face_);
+  if (!window()->focusWidget()) focus_main_control(this);
   window()->setWindowTitle(phase == onboarding::Phase::starting ? "Quorvane Ovira"
                                                                 : "Quorvane Ovira Client");
 }

@@ -6,6 +6,7 @@
 #include "artwork/pictures.h"
 #include "components/discard.h"
 #include "components/focus_ring.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/press.h"
@@ -77,6 +78,12 @@ class NavigationDrawer::Entry : public QAbstractButton, public HasFocusRing {
     const int step = event->key() == Qt::Key_Down ? 1 : event->key() == Qt::Key_Up ? -1 : 0;
     if (!drawer_.slides_ || step == 0) return QAbstractButton::keyPressEvent(event);
     if (Entry* next = drawer_.neighbour(this, step)) next->setFocus(Qt::TabFocusReason);
+  }
+
+  // When the keyboard comes to an entry that opens no page, Qt lets Tab stop at all the others.
+  void focusInEvent(QFocusEvent* event) override {
+    QAbstractButton::focusInEvent(event);
+    if (!isCheckable()) drawer_.stop_tab_at_open_page();
   }
 
   void paintEvent(QPaintEvent*) override {
@@ -182,7 +189,15 @@ QSize NavigationDrawer::sizeHint() const {
 void NavigationDrawer::select(int destination) {
   Entry* entry = entries_[static_cast<std::size_t>(destination)];
   entry->setChecked(true);
-  setFocusProxy(entry);
+  stop_tab_at_open_page();
+  set_main_control(this, entry);
+}
+
+// From there arrow keys lead to the entries of the other pages.
+void NavigationDrawer::stop_tab_at_open_page() const {
+  constexpr auto without_tab = static_cast<Qt::FocusPolicy>(Qt::StrongFocus & ~Qt::TabFocus);
+  for (Entry* entry : entries_)
+    entry->setFocusPolicy(entry->isChecked() ? Qt::StrongFocus : without_tab);
 }
 
 void NavigationDrawer::show_action(const QString& label, artwork::Icon icon,

@@ -45,6 +45,7 @@ class NavigationDrawer : public QWidget {
 
  private:
   class Entry;
+  void stop_tab_at_open_page() const;
   bool shows_labels() const { return slides_ || !is_narrow_; }
   void update_labels();
   // The entry that many places further down, if there is one.

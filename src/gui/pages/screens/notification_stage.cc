@@ -1,4 +1,5 @@
 #include "async/spawn.h"
+#include "components/keep_focus.h"
 #include "screens/footer.h"
 #include "screens/stage_parts.h"
 
@@ -39,7 +40,7 @@ class NotificationStage : public QWidget {
                          make_footer()});
     page->setContentsMargins(24, 20, 24, 16);
     setLayout(page);
-    setFocusProxy(allow);
+    set_main_control(this, allow);
   }
 
  private:

@@ -3,6 +3,7 @@
 #include "artwork/pictures.h"
 #include "components/banner.h"
 #include "components/discard.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/toast.h"
 #include "screens/footer.h"
@@ -73,8 +74,8 @@ void OnboardingPage::show_problem(std::optional<ipc_manager::DaemonConnectionPro
 void OnboardingPage::focus_shown() {
   QWidget* shown = problem_ ? problem_ : stage_;
   auto* first = shown->findChild<QWidget*>("first");
-  setFocusProxy(first ? first : shown);
-  if (!isHidden()) setFocus(Qt::OtherFocusReason);  // else the next page has the keyboard already
+  set_main_control(this, first ? first : shown);
+  if (!isHidden()) focus_main_control(this);  // else the next page has the keyboard already
 }
 
 }  // namespace screens

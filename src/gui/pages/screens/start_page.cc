@@ -16,7 +16,7 @@ namespace {
 QWidget* centred(QWidget* panel) {
   auto* page = new QWidget;
   page->setLayout(column({Stretch{}, panel, Stretch{}}));
-  page->setFocusProxy(panel);
+  set_main_control(page, panel);
   page->layout()->setContentsMargins(24, 24, 24, 24);
   return page;
 }
@@ -49,7 +49,7 @@ void StartPage::show_state() {
   discard(content_);
   content_ = make_content();
   layout()->addWidget(content_);
-  setFocusProxy(content_);
+  set_main_control(this, content_);
 }
 
 QWidget* StartPage::make_content() {

@@ -4,6 +4,7 @@
 #include "components/flow.h"
 #include "components/follow.h"
 #include "components/input.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/modal.h"
 #include "components/pill.h"
@@ -185,7 +186,7 @@ class CodeForm : public QWidget {
     code_->on_submit([this](const QString&) { submit(); });
     on_click(cancel_button, [this] { Modal::containing(this).close(); });
     on_click(disconnect_, [this] { submit(); });
-    setFocusProxy(code_);
+    set_main_control(this, code_);
   }
 
  private:
@@ -233,7 +234,7 @@ class OverrideCard : public TemporaryCard {
       changing_ = async::spawn_local("override code", disconnect(code));
     });
     Modal::show(this, texts::current().overrideClientConnection(), form);
-    form->setFocus();
+    focus_main_control(form);
   }
 
   async::Task<> disconnect(std::uint32_t code) {
