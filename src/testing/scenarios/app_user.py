@@ -185,7 +185,11 @@ def try_to_click(name):
 
 
 def press(name):
-    wait_until(f"{name!r} has not come, or cannot be pressed", lambda: try_to_press(name))
+    problem = f"{name!r} has not come, or cannot be pressed"
+    wait_until(problem, lambda: find("", lambda node: is_meant(node, name)))
+    # As long as a person takes to see it. The home page takes an earlier press for one of the button before.
+    time.sleep(0.5)
+    wait_until(problem, lambda: try_to_press(name))
 
 
 def xdotool(*words, check=True):

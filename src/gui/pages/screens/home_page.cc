@@ -104,6 +104,7 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
 
 QWidget* HomePage::make_connection() {
   on_click(button_, [this] {
+    if (clicks_ignored_.isActive()) return;  // only the mouse is kept from the button itself
     const auto button =
         home::connection_button(*app_.tunnel.state(), *app_.status.state(), texts::current());
     if (!button) return;

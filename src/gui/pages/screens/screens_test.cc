@@ -224,24 +224,52 @@ TEST_F(Screens, OpenNoPageForAnArrowInTheMenuThatCoversThem) {
   EXPECT_EQ(focused(device), t_.navigation_expandMenu_tooltip()) << "the menu has closed";
 }
 
-TEST_F(Screens, TakeADoubleClickForOne) {
-  const int usual = QApplication::doubleClickInterval();
-  QApplication::setDoubleClickInterval(2000);  // a busy machine takes long from click to click
-  std::vector<bool> asked;
+// The page ignores presses for a moment after its buttons have changed.
+class HastyPresses : public Screens {
+ protected:
+  HastyPresses() { QApplication::setDoubleClickInterval(2000); }  // for busy machines
+  ~HastyPresses() override { QApplication::setDoubleClickInterval(usual_); }
+
+  void open(Device& device) {
+    device.daemon().calls.set_always_on = [this](bool on) {
+      asked_.push_back(on);
+      return ipc_manager::done();
+    };
+    Screens::open(device);
+  }
+
+  std::vector<bool> asked_;  // of the daemon
+
+ private:
+  const int usual_ = QApplication::doubleClickInterval();
+};
+
+TEST_F(HastyPresses, OfADoubleClickCountOnce) {
   Device device(Owner::consumer);
-  device.daemon().calls.set_always_on = [&](bool on) {
-    asked.push_back(on);
-    return ipc_manager::done();
-  };
   open(device);
   double_click(device, t_.connect());
   app_pictures::settle();
-  ASSERT_EQ(asked, std::vector{true});  // and not cancelled
+  ASSERT_EQ(asked_, std::vector{true});  // and not cancelled
   device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
   double_click(device, t_.cancel());
   app_pictures::settle();
-  EXPECT_FALSE(asked.back());
-  QApplication::setDoubleClickInterval(usual);
+  EXPECT_FALSE(asked_.back());
+}
+
+// The keyboard comes to "Disconnect" when the connection comes back by itself.
+TEST_F(HastyPresses, OfAKeyThatWasMeantToRetryDoNotDisconnect) {
+  Device device(Owner::consumer);
+  open(device);
+  device.tell(daemon_status::Unable{daemon_status::HappyEyeballsFailed()});
+  app_pictures::settle();
+  focus(device, t_.homePage_retryConnection_button());
+  device.tell(daemon_status::Connected());
+  ASSERT_TRUE(wait_until([&] { return focused(device) == t_.disconnect(); }));
+  press_key(device, Qt::Key_Return);
+  EXPECT_EQ(asked_, std::vector<bool>());
+  ASSERT_TRUE(wait_until([&] { return takes_clicks(device.window().focusWidget()); }));
+  press_key(device, Qt::Key_Return);
+  EXPECT_EQ(asked_, std::vector{false});
 }
 
 TEST_F(Screens, SayThatAnAdministratorHasRemovedTheDevice) {
