@@ -215,6 +215,27 @@ ASYNC_TEST(Organization, IsKeptWhenAPolicyFileWithATypoAppearsAfterTheStart) {
   EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
 }
 
+// Its user has signed in before there was a policy.
+ASYNC_TEST(Organization, IsKeptAfterAPolicyThatWasOnlyTried) {
+  for (auto until_restart : {0s, 60s}) {
+    std::shared_ptr<platform::TemporaryRoot> mac;
+    {
+      TestDevice device;
+      mac = device.root;
+      co_await device.start_with(registration_with("acme"));
+      co_await prescribe("acme");
+      co_await async::sleep(15s);
+      EXPECT_TRUE(device.output->settings.configuration().value()->config_name);
+      std::filesystem::remove(paths::mdm_path_override());
+      co_await async::sleep(until_restart);
+    }
+    TestDevice device(mac);
+    co_await device.start();
+    EXPECT_TRUE(device.active());
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+  }
+}
+
 // As earlier versions left it.
 ASYNC_TEST(Organization, WithoutARegistrationIsForgottenByTheNextStart) {
   TestDevice device;

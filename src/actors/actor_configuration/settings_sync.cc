@@ -41,6 +41,19 @@ std::optional<RegistrationInvalidatedReason> why_out_of_date(const SharedRegistr
   return RegistrationInvalidatedReason::AccountMismatch;
 }
 
+// Whether the registration gets the name of the configuration in force at once. An answer that came
+// while the policy file was away has taken the name from it, and without one the next start would
+// begin with the first configuration.
+//
+// The only configuration of a file is not chosen by its name. A registration without one may have
+// been made before there was a policy, which perhaps is only tried: the next start would delete the
+// registration for its name if the file is gone by then.
+bool needs_name(const registration::RegistrationConfig& registered,
+                const std::optional<settings::Config>& name) {
+  if (!registered.organization() || !name) return false;
+  return registered.config_name() || !std::holds_alternative<settings::SingleConfig>(*name);
+}
+
 }  // namespace
 
 Task<> SettingsSync::sync_registration_state() {
@@ -80,9 +93,7 @@ Task<> SettingsSync::register_anew(settings::SharedConfiguration settings) {
   auto old = state_.any_registration();
   auto reason = why_out_of_date(old, *settings);
   if (!reason) {
-    // An answer that came while the policy file was away has taken the name from the registration.
-    // Without it, the next start would begin with the first configuration.
-    if (old && old->config.organization() && settings->config_name)
+    if (old && needs_name(old->config, settings->config_name))
       co_await active_.update_config_name(*settings->config_name);
     co_return;
   }
