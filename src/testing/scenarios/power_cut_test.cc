@@ -45,20 +45,33 @@ class BrokenRelease : public PowerCut {
     wait_for_protection();
     EXPECT_THAT(mac.cli({"--version"}), testing::HasSubstr(version));
   }
+
+  // So late that the system has started the daemon again, which it does every ten seconds.
+  static void unload_jobs_late() {
+    const std::string tool = platform::resolve("/bin/launchctl"),
+                      real = platform::resolve("/bin/real/launchctl");
+    std::filesystem::create_directory(platform::resolve("/bin/real"));
+    std::filesystem::rename(tool, real);
+    std::ofstream(tool) << "#!/bin/sh\n[ $1 != bootout ] || sleep 11\nexec '" << real
+                        << "' \"$@\"\n";
+    std::filesystem::permissions(tool, std::filesystem::perms(0755));
+  }
 };
 
 // Without a daemon the Mac has no network by which a mended release could come.
 TEST_F(BrokenRelease, GivesWayToTheVersionBefore) {
   mac.leave_daemon_to_launchd();
-  enrol_for_carrier();
-  connect();
+  enrol_connect_and_watch();
   const std::string before = installed_version();
   const std::string broken = pack_broken("2026.9.3928.0");
   const std::string mended = pack("2026.9.3929.0");
+  unload_jobs_late();
+  from_now_on(Terms::between_tunnels);
   bed::Process refused = start_installer(mac, broken);
   wait_patiently("the installer", [&] { return !refused.running(); });
   EXPECT_NE(refused.wait().status, 0);
   wait_for_return_of(before);
+  stop_watching();
 
   // The power fails before anybody has seen that the daemon does not start.
   bed::Process interrupted = start_installer(mac, broken);
