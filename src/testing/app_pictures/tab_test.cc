@@ -24,13 +24,14 @@ std::set<QWidget*> tab_stops(const QWidget& window) {
 }
 
 // Presses the key until it must have gone round, and returns the names of the controls that have
-// never had the keyboard.
+// never had the keyboard, or only out of sight.
 std::vector<std::string> missed_by(Qt::Key key, Qt::KeyboardModifiers modifiers, QWidget& window) {
   std::set<QWidget*> reached;
   for (std::size_t presses = 0; presses < 2 * tab_stops(window).size() + 20; ++presses) {
     QWidget* focused = window.focusWidget();
     QTest::keyClick(focused ? focused : &window, key, modifiers);
-    reached.insert(window.focusWidget());
+    focused = window.focusWidget();
+    if (focused && !focused->visibleRegion().isEmpty()) reached.insert(focused);
   }
   std::vector<std::string> missed;
   for (QWidget* stop : tab_stops(window)) {

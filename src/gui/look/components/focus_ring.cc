@@ -2,7 +2,9 @@
 
 #include <QAbstractScrollArea>
 #include <QApplication>
+#include <QFocusEvent>
 #include <QPointer>
+#include <QScrollArea>
 
 #include "components/paint.h"
 #include "theme/current.h"
@@ -68,7 +70,8 @@ class FocusFollower : public QObject {
   bool eventFilter(QObject* object, QEvent* event) override {
     switch (event->type()) {
       case QEvent::FocusIn:
-        if (object->isWidgetType()) focus_came(static_cast<QWidget*>(object));
+        if (object->isWidgetType())
+          focus_came(static_cast<QWidget*>(object), static_cast<QFocusEvent*>(event)->reason());
         break;
       case QEvent::FocusOut:
         if (ring_ && ring_->carries(object)) delete ring_;
@@ -93,11 +96,19 @@ class FocusFollower : public QObject {
   }
 
  private:
-  // The event's reason cannot be used: Qt also reports the Tab key when a clicked button is
-  // disabled and the focus moves on.
-  void focus_came(QWidget* widget) {
+  // The reason alone does not tell whether keys are used: Qt also reports the Tab key when a
+  // clicked button is disabled and the focus moves on.
+  void focus_came(QWidget* widget, Qt::FocusReason reason) {
     delete ring_;
-    if (keys_used_last_ && dynamic_cast<HasFocusRing*>(widget)) ring_ = new Ring(widget);
+    if (!keys_used_last_) return;
+    if (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason) scroll_to(*widget);
+    if (dynamic_cast<HasFocusRing*>(widget)) ring_ = new Ring(widget);
+  }
+
+  // Qt scrolls a page when Tab leads on within it, but not when Tab comes from outside.
+  static void scroll_to(QWidget& control) {
+    for (QWidget* around = control.parentWidget(); around; around = around->parentWidget())
+      if (auto* area = qobject_cast<QScrollArea*>(around)) area->ensureWidgetVisible(&control);
   }
 
   bool keys_used_last_ = false;
