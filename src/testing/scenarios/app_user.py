@@ -184,11 +184,15 @@ def try_to_click(name):
         xdotool("mousemove", *point, "click", "1", "mousemove", "0", "0")
 
 
+def react():
+    # As long as a person takes to see what is new. The home page ignores earlier presses.
+    time.sleep(0.5)
+
+
 def press(name):
     problem = f"{name!r} has not come, or cannot be pressed"
     wait_until(problem, lambda: find("", lambda node: is_meant(node, name)))
-    # As long as a person takes to see it. The home page takes an earlier press for one of the button before.
-    time.sleep(0.5)
+    react()
     wait_until(problem, lambda: try_to_press(name))
 
 
@@ -198,6 +202,11 @@ def xdotool(*words, check=True):
 
 def press_keys(names):
     xdotool("key", "--delay", "50", *names.split())
+
+
+def use_keys(names):
+    react()
+    press_keys(names)
 
 
 def write(text):
@@ -305,7 +314,7 @@ def main():
     pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = start(sys.argv[1:])
-    actions = {"press": press, "try": try_to_press, "click": try_to_click, "see": wait_for, "miss": miss, "reach": reach, "keys": press_keys, "type": write,
+    actions = {"press": press, "try": try_to_press, "click": try_to_click, "see": wait_for, "miss": miss, "reach": reach, "keys": use_keys, "type": write,
                "leave": leave, "look": look, "close": close, "icon": click_icon, "quit": choose_quit, "launch": launch,
                "end": lambda: app.wait(PATIENCE), "crash": lambda: crash(app)}
     for number, line in enumerate(sys.stdin):

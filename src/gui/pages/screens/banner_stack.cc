@@ -5,6 +5,7 @@
 #include "components/banner.h"
 #include "components/button.h"
 #include "components/discard.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 
 namespace screens {
@@ -43,6 +44,7 @@ BannerStack::BannerStack(shell::BannerKeeper& keeper, std::vector<Banner::Kind> 
 }
 
 void BannerStack::show_banners(std::vector<Banner> banners) {
+  const KeepFocus keep(this);
   discard(content_);
   content_ = new QWidget;
   auto* stack = column({});

@@ -3,6 +3,7 @@
 #include "components/button.h"
 #include "components/copy_text.h"
 #include "components/follow.h"
+#include "components/keep_focus.h"
 #include "components/page.h"
 #include "components/pill.h"
 #include "components/surface.h"
@@ -148,6 +149,7 @@ QWidget* make_tunnel_section(app_state::AppState& app) {
   follow(list, app.tunnel.state(), [=](const auto&) { show_status(); });
   follow(list, app.status.state(), [=](const auto&) { show_status(); });
   follow(list, app.connectivity.state(), [=](const connectivity::ConnectivityState& state) {
+    const KeepFocus keep(list);
     protocol.text->setText(or_missing(state.tunnel_protocol_display_name));
     data_center.text->setText(or_missing(state.colo));
     data_center.view->setVisible(state.colo.has_value());

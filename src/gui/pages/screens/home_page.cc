@@ -103,13 +103,12 @@ HomePage::HomePage(app_state::AppState& app, std::function<void()> open_settings
 }
 
 QWidget* HomePage::make_connection() {
-  on_click(button_, [this] {
-    if (clicks_ignored_.isActive()) return;  // only the mouse is kept from the button itself
-    const auto button =
-        home::connection_button(*app_.tunnel.state(), *app_.status.state(), texts::current());
-    if (!button) return;
-    button->connects ? app_.tunnel.connect() : app_.tunnel.disconnect();
-  });
+  on_click(button_, unless_ignored([this] {
+             const auto button = home::connection_button(*app_.tunnel.state(), *app_.status.state(),
+                                                         texts::current());
+             if (!button) return;
+             button->connects ? app_.tunnel.connect() : app_.tunnel.disconnect();
+           }));
   auto* words = new QWidget;
   words->setLayout(column({label_, Gap{4}, subtitle_}));
   auto* view = new QWidget;
@@ -163,6 +162,13 @@ void HomePage::ignore_clicks_for_a_moment() {
   clicks_ignored_.start(QApplication::doubleClickInterval());
 }
 
+// Only the mouse is kept from the buttons themselves: they need the keyboard meanwhile.
+std::function<void()> HomePage::unless_ignored(std::function<void()> press) const {
+  return [this, press = std::move(press)] {
+    if (!clicks_ignored_.isActive()) press();
+  };
+}
+
 std::optional<home::ErrorMapping> HomePage::current_error() const {
   const auto& t = texts::current();
   const auto& status = *app_.status.state();
@@ -192,17 +198,17 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
   shown_error_ = shown;
   discard(std::exchange(error_panel_, nullptr));
   if (error) {
-    ErrorActions actions{
-        .learn_more = [this, url = error->help_url()] { open_link(app_.host, url); },
-        .solve = {},
-        .disconnect = {}};
+    ErrorActions actions{.learn_more = unless_ignored(
+                             [this, url = error->help_url()] { open_link(app_.host, url); }),
+                         .solve = {},
+                         .disconnect = {}};
     if (!status.daemon_connection_problem) {
       if (error->is_login_action) {
-        actions.solve = [this] { app_.orchestrator.log_in(); };
+        actions.solve = unless_ignored([this] { app_.orchestrator.log_in(); });
       } else {
-        actions.solve = [this] { app_.tunnel.connect(), app_.sysex.retry(); };
+        actions.solve = unless_ignored([this] { app_.tunnel.connect(), app_.sysex.retry(); });
       }
-      if (can_disconnect) actions.disconnect = [this] { app_.tunnel.disconnect(); };
+      if (can_disconnect) actions.disconnect = unless_ignored([this] { app_.tunnel.disconnect(); });
     }
     error_panel_ = new ErrorPanel(*error, actions);
     error_panel_->show_attempt(is_trying);

@@ -27,6 +27,7 @@ class HomePage : public QWidget {
   void show_error(const std::optional<home::ErrorMapping>& error);
   std::optional<home::ErrorMapping> current_error() const;
   void ignore_clicks_for_a_moment();
+  std::function<void()> unless_ignored(std::function<void()> press) const;
   bool uses_post_quantum_encryption() const;
 
   app_state::AppState& app_;

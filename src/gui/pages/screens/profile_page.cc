@@ -4,6 +4,7 @@
 #include "components/copy_text.h"
 #include "components/flow.h"
 #include "components/follow.h"
+#include "components/keep_focus.h"
 #include "components/modal.h"
 #include "components/page.h"
 #include "components/surface.h"
@@ -34,7 +35,10 @@ Button* make_action(const QString& label, std::function<void()> act) {
   return button;
 }
 
-void show_action(Button* button, Action action) {
+// A button that can no longer be pressed leaves the keyboard to its card. Qt would pass it on to
+// the next button, which may log the user out.
+void show_action(Button* button, Action action, QWidget* card) {
+  if (action != Action::enabled && button->window()->focusWidget() == button) return_focus(card);
   button->setVisible(action != Action::hidden);
   button->setEnabled(action == Action::enabled);
 }
@@ -63,8 +67,8 @@ QWidget* make_team_section(app_state::AppState& app) {
     const QString team_name = QString::fromStdString(state.team_name.value_or(""));
     name->setText(state.team_name ? team_name : QString(texts::current().notAvailable()));
     set_tooltip(name, team_name, {.side = TooltipSide::Bottom, .wide = true});
-    show_action(re_authenticate, state.re_authenticate);
-    show_action(log_out, state.log_out);
+    show_action(re_authenticate, state.re_authenticate, card);
+    show_action(log_out, state.log_out, card);
     const bool has_both =
         state.re_authenticate != Action::hidden && state.log_out != Action::hidden;
     QLayout* place = has_both ? static_cast<QLayout*>(below) : beside;

@@ -201,6 +201,36 @@ TEST_F(Screens, GiveTheKeyboardToEachNewPage) {
 }
 
 // Beside the page they also open what they lead to, as anybody can see at once.
+async::Task<vayl_ipc::IpcResult<>> never_answer() {
+  co_await async::sleep_until(async::never);
+  co_return {};
+}
+
+TEST_F(Screens, DoNotEndAnEnrolmentForASecondReturn) {
+  Device device(Owner::nobody);
+  device.daemon().calls.create_consumer_registration = [] { return never_answer(); };
+  open(device);
+  focus(device, t_.agreeTermsContinue());
+  for (int press = 0; press < 2; ++press) press_key(device, Qt::Key_Return);
+  EXPECT_TRUE(shows(device, t_.settingThingsUpOnlyTakesMoment()));
+}
+
+// "Re-authenticate" needs a connection, and "Logout" is next to it.
+TEST_F(Screens, LogNobodyOutForAKeyThatWasMeantForAnother) {
+  Device device(Owner::organization);
+  open(device);
+  device.tell(daemon_status::Connected());
+  ASSERT_EQ(app_pictures::go_to({"", Owner::organization, {t_.navigation_profile_label()}},
+                                device.window()),
+            "");
+  app_pictures::settle();
+  focus(device, t_.reAuthenticate());
+  ASSERT_EQ(focused(device), t_.reAuthenticate());
+  device.tell(daemon_status::Unable{daemon_status::HappyEyeballsFailed()});
+  app_pictures::settle();
+  EXPECT_EQ(focused(device), "") << "the card has the keyboard, on which keys do nothing";
+}
+
 TEST_F(Screens, OpenNoPageForAnArrowInTheMenuThatCoversThem) {
   Device device(Owner::consumer);
   open(device);
@@ -256,17 +286,23 @@ TEST_F(HastyPresses, OfADoubleClickCountOnce) {
   EXPECT_FALSE(asked_.back());
 }
 
-// The keyboard comes to "Disconnect" when the connection comes back by itself.
-TEST_F(HastyPresses, OfAKeyThatWasMeantToRetryDoNotDisconnect) {
+// The keyboard comes to "Disconnect" when the connection comes back by itself, and to "Retry
+// connection" when it fails.
+TEST_F(HastyPresses, OfAKeyThatWasMeantForAnotherButtonDoNothing) {
   Device device(Owner::consumer);
   open(device);
-  device.tell(daemon_status::Unable{daemon_status::HappyEyeballsFailed()});
-  app_pictures::settle();
-  focus(device, t_.homePage_retryConnection_button());
+  const auto press_return_at = [&](const QString& button) {
+    ASSERT_TRUE(wait_until([&] { return focused(device).starts_with(button.toStdString()); }));
+    press_key(device, Qt::Key_Return);
+    EXPECT_EQ(asked_, std::vector<bool>());
+  };
   device.tell(daemon_status::Connected());
-  ASSERT_TRUE(wait_until([&] { return focused(device) == t_.disconnect(); }));
-  press_key(device, Qt::Key_Return);
-  EXPECT_EQ(asked_, std::vector<bool>());
+  app_pictures::settle();
+  focus(device, t_.disconnect());
+  device.tell(daemon_status::Unable{daemon_status::HappyEyeballsFailed()});
+  press_return_at(t_.homePage_retryConnection_button());
+  device.tell(daemon_status::Connected());
+  press_return_at(t_.disconnect());
   ASSERT_TRUE(wait_until([&] { return takes_clicks(device.window().focusWidget()); }));
   press_key(device, Qt::Key_Return);
   EXPECT_EQ(asked_, std::vector{false});

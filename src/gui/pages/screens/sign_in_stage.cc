@@ -82,9 +82,12 @@ QWidget* make_setting_up(const std::vector<Button*>& buttons) {
 QWidget* make_registering(const StageContext& context, const SignInStage& stage) {
   const auto& t = texts::current();
   if (!stage.can_be_left) return make_setting_up({});
-  return make_setting_up({make_stage_button(
-      stage.is_service_token ? t.backLabel() : t.cancel(), ButtonVariant::Secondary,
-      [&keeper = context.keeper] { keeper.cancel_sign_in(); })});
+  auto* leave = make_stage_button(stage.is_service_token ? t.backLabel() : t.cancel(),
+                                  ButtonVariant::Secondary,
+                                  [&keeper = context.keeper] { keeper.cancel_sign_in(); });
+  QWidget* page = make_setting_up({leave});
+  leave->setObjectName({});  // a second Return must not end what the first has just begun
+  return page;
 }
 
 }  // namespace
