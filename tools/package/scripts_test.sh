@@ -100,6 +100,15 @@ program "$mac/tools/mv" <<<"[ \"\$1\" != '$app' ] && PATH=${PATH#*:} exec mv \"\
 [ ! -e "$app/previous" ] || fail "One version has been moved into the other."
 rm -r "$kept" "$mac/tools/mv" "$mac/network_of_its_own"
 
+# The power has failed when the broken version was gone and the one before had not come back yet.
+version before <<<"exit 0"
+"$scripts/preinstall" new.pkg / "$mac"
+rm -r "$app"
+start=$(cat "$clock")
+"$kept/settle" && fail "A version that is gone counts as installed."
+expect_version before "A power cut between two versions"
+[ $(($(cat "$clock") - start)) -lt 100 ] || fail "The Mac waits for a version that is gone."
+
 # Runs a script until the power is cut, before the step to which $steps counts down. Fails from then on.
 for tool in cat cp ln mkdir mv rm touch; do
   program "$mac/cut/$tool" <<END
