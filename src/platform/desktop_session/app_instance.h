@@ -26,8 +26,9 @@ class AppInstance {
   std::unique_ptr<Service> service_;
 };
 
-// Replaces this process by a new start of its program, of which an update may have brought another
-// version; with one argument, or with none if that is null. Returns only if that fails.
+// Replaces this process by a new start of the installed program, of which an update may have
+// brought another version; with one argument, or with none if that is null. `program` is the path
+// by which this process was started. Returns only if that fails.
 void start_anew(const char* program, const char* argument);
 
 }  // namespace desktop_session

@@ -77,6 +77,8 @@ void start_anew(const char* program, const char* argument) {
   constexpr std::string_view replaced = " (deleted)";
   if (file.ends_with(replaced)) file.resize(file.size() - replaced.size());
   ::execl(file.c_str(), program, argument, nullptr);
+  // A version that does not work is moved away with its file. The one before is back in its place.
+  ::execl(program, program, argument, nullptr);
 }
 
 }  // namespace desktop_session

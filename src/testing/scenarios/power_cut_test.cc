@@ -61,6 +61,7 @@ class BrokenRelease : public PowerCut {
 // Without a daemon the Mac has no network by which a mended release could come.
 TEST_F(BrokenRelease, GivesWayToTheVersionBefore) {
   mac.leave_daemon_to_launchd();
+  log_in_as_nobody();
   enrol_connect_and_watch();
   const std::string before = installed_version();
   const std::string broken = pack_broken("2026.9.3928.0");
@@ -68,10 +69,20 @@ TEST_F(BrokenRelease, GivesWayToTheVersionBefore) {
   unload_jobs_late();
   from_now_on(Terms::between_tunnels);
   bed::Process refused = start_installer(mac, broken);
+  bed::wait_until("all of the release", [&] {
+    return std::filesystem::exists(paths::app_data_path() + "/postinstall.log");
+  });
+  const std::string app = mac.program("../MacOS/Quorvane Vayl");
+  const bed::Process opened = mac.start({"--nobody", "env", "QT_QPA_PLATFORM=offscreen", app});
   wait_patiently("the installer", [&] { return !refused.running(); });
   EXPECT_NE(refused.wait().status, 0);
   wait_for_return_of(before);
   stop_watching();
+  wait_patiently("the app to start anew", [&] {
+    std::error_code ended;
+    const std::string id = mac.run({"pgrep", "--newest", "--full", app}).output;
+    return std::filesystem::equivalent("/proc/" + id.substr(0, id.find('\n')) + "/exe", app, ended);
+  });
 
   // The power fails before anybody has seen that the daemon does not start.
   bed::Process interrupted = start_installer(mac, broken);
