@@ -215,7 +215,7 @@ ASYNC_TEST(Organization, IsKeptWhenAPolicyFileWithATypoAppearsAfterTheStart) {
   EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
 }
 
-// Its user has signed in before there was a policy.
+// The user has signed in before there was a policy.
 ASYNC_TEST(Organization, IsKeptAfterAPolicyThatWasOnlyTried) {
   for (auto until_restart : {0s, 60s}) {
     std::shared_ptr<platform::TemporaryRoot> mac;

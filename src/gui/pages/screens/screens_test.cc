@@ -200,7 +200,6 @@ TEST_F(Screens, GiveTheKeyboardToEachNewPage) {
   EXPECT_EQ(focused(device), t_.navigation_expandMenu_tooltip());
 }
 
-// Beside the page they also open what they lead to, as anybody can see at once.
 async::Task<vayl_ipc::IpcResult<>> never_answer() {
   co_await async::sleep_until(async::never);
   co_return {};
@@ -231,6 +230,7 @@ TEST_F(Screens, LogNobodyOutForAKeyThatWasMeantForAnother) {
   EXPECT_EQ(focused(device), "") << "the card has the keyboard, on which keys do nothing";
 }
 
+// Beside the page they also open what they lead to, as anybody can see at once.
 TEST_F(Screens, OpenNoPageForAnArrowInTheMenuThatCoversThem) {
   Device device(Owner::consumer);
   open(device);

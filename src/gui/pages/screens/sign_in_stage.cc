@@ -87,6 +87,7 @@ QWidget* make_registering(const StageContext& context, const SignInStage& stage)
                                   [&keeper = context.keeper] { keeper.cancel_sign_in(); });
   QWidget* page = make_setting_up({leave});
   leave->setObjectName({});  // a second Return must not end what the first has just begun
+  page->setAccessibleName(t.settingThingsUpOnlyTakesMoment());  // it has the keyboard instead
   return page;
 }
 
