@@ -14,7 +14,7 @@ class HasFocusRing {
 };
 
 // Draws the ring around whichever such control has the focus, if it got it by keys: a click leaves
-// none.
+// none. A control to which Tab leads is also scrolled into sight.
 void install_focus_ring(QApplication& application);
 
 // For what marks the keyboard's place in another way, as links in a text and cells of a table do.

@@ -22,11 +22,13 @@ QWidget* make_form(std::initializer_list<Piece> pieces) {
   return form;
 }
 
-QWidget* make_stage(QWidget* header, QWidget* form, QWidget* help) {
+QWidget* make_stage(QWidget* header, QWidget* form, QWidget* help, QWidget* main_control) {
   auto* stage = new QWidget;
   stage->setLayout(
       column({header, Gap{40}, row({Stretch{}, Piece(form, 100), Stretch{}}), Gap{32}, help}));
-  return make_centred_page(stage, widest_stage);
+  auto* page = make_centred_page(stage, widest_stage);
+  set_main_control(page, main_control);
+  return page;
 }
 
 }  // namespace
@@ -42,7 +44,6 @@ QWidget* make_team_stage(const StageContext& context, const onboarding::TeamStag
   });
   name->field().setInputMethodHints(Qt::ImhNoPredictiveText | Qt::ImhNoAutoUppercase);
   name->setFocusProxy(&name->field());
-  name->setObjectName("first");
 
   auto submit = [name, &keeper = context.keeper] {
     if (!name->text().trimmed().isEmpty() && name->validate())
@@ -68,7 +69,7 @@ QWidget* make_team_stage(const StageContext& context, const onboarding::TeamStag
       make_stage_header(artwork::Picture::TeamName, t.enrollDeviceQuorvaneOviraClient(),
                         t.enterTeamNameToAccessResources()),
       make_form({name, Gap{24}, buttons}),
-      make_learn_more(context.host, t.findTeamNameQuorvaneOviraDashboard()));
+      make_learn_more(context.host, t.findTeamNameQuorvaneOviraDashboard()), name);
 }
 
 QWidget* make_configuration_stage(const StageContext& context,
@@ -97,14 +98,13 @@ QWidget* make_configuration_stage(const StageContext& context,
                                  [&keeper] { keeper.submit_configuration(); });
   next->setEnabled(stage.selected.has_value());
   if (stage.is_busy) next->set_loading(true, label);
-  // After a choice the keyboard is where it is wanted next.
-  (stage.selected ? static_cast<QWidget*>(next) : picker)->setObjectName("first");
-
   return make_stage(
       make_stage_header(artwork::Picture::Enroll, t.enrollDeviceQuorvaneOviraClient(),
                         t.selectAdminConfiguration()),
       make_form({picker, Gap{24}, row({next, Stretch{}})}),
-      make_learn_more(context.host, t.questionsRegardingConfigurationsAccountReachOut()));
+      make_learn_more(context.host, t.questionsRegardingConfigurationsAccountReachOut()),
+      // After a choice the keyboard is where it is wanted next.
+      stage.selected ? static_cast<QWidget*>(next) : picker);
 }
 
 }  // namespace screens

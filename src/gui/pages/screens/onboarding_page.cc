@@ -72,9 +72,7 @@ void OnboardingPage::show_problem(std::optional<ipc_manager::DaemonConnectionPro
 }
 
 void OnboardingPage::focus_shown() {
-  QWidget* shown = problem_ ? problem_ : stage_;
-  auto* first = shown->findChild<QWidget*>("first");
-  set_main_control(this, first ? first : shown);
+  set_main_control(this, problem_ ? problem_ : stage_);
   if (!isHidden()) focus_main_control(this);  // else the next page has the keyboard already
 }
 

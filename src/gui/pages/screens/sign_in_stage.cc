@@ -26,7 +26,6 @@ QWidget* make_message_page(QWidget* leading, QWidget* spinner, const texts::Text
   layout->addSpacing(32);
   auto* line = new WrapRow(8, 8, WrapRow::Lines::centred);
   for (Button* button : buttons) line->addWidget(button);
-  if (!buttons.empty()) buttons.back()->setObjectName("first");
   layout->addLayout(line);
   auto* page = new QWidget;
   page->setLayout(layout);
@@ -36,15 +35,19 @@ QWidget* make_message_page(QWidget* leading, QWidget* spinner, const texts::Text
 QWidget* make_waiting(const StageContext& context, const SignInStage& stage) {
   const auto& t = texts::current();
   auto& keeper = context.keeper;
-  return make_message_page(
+  auto* relaunch =
+      make_stage_button(t.externalLogin_relaunchBrowser_button(), ButtonVariant::Primary,
+                        [&keeper] { keeper.relaunch_browser(); });
+  auto* page = make_message_page(
       artwork::picture_view(Picture::ExternalLogin, {256, 146}), make_spinner(),
       t.externalLogin_awaiting_title(),
       stage.team_name ? t.externalLogin_completeInBrowserForTeam_message(*stage.team_name)
                       : t.externalLogin_completeInBrowser_message(),
       {make_stage_button(t.externalLogin_cancel_button(), ButtonVariant::Secondary,
                          [&keeper] { keeper.cancel_sign_in(); }),
-       make_stage_button(t.externalLogin_relaunchBrowser_button(), ButtonVariant::Primary,
-                         [&keeper] { keeper.relaunch_browser(); })});
+       relaunch});
+  set_main_control(page, relaunch);
+  return page;
 }
 
 QWidget* make_ended(const StageContext& context, const SignInStage& stage) {
@@ -59,8 +62,10 @@ QWidget* make_ended(const StageContext& context, const SignInStage& stage) {
   buttons.push_back(make_stage_button(is_login ? t.retryLogin() : t.retry(), ButtonVariant::Primary,
                                       [&keeper] { keeper.retry(); }));
   const auto show = [&](Picture picture, const texts::Text& title, const texts::Text& message) {
-    return make_message_page(artwork::picture_view(picture, {180, 180}), nullptr, title, message,
-                             buttons);
+    auto* page = make_message_page(artwork::picture_view(picture, {180, 180}), nullptr, title,
+                                   message, buttons);
+    set_main_control(page, buttons.back());
+    return page;
   };
   if (stage.step == SignInStage::cancelled)
     return show(Picture::ExternalLoginCancelled, t.externalLogin_cancelled_title(),
@@ -78,16 +83,15 @@ QWidget* make_setting_up(const std::vector<Button*>& buttons) {
                            {}, texts::current().settingThingsUpOnlyTakesMoment(), buttons);
 }
 
-// Without a network this may take most of a minute.
+// Without a network this may take most of a minute. The page has the keyboard, and not its button:
+// a second Return must not end what the first has just begun.
 QWidget* make_registering(const StageContext& context, const SignInStage& stage) {
   const auto& t = texts::current();
   if (!stage.can_be_left) return make_setting_up({});
-  auto* leave = make_stage_button(stage.is_service_token ? t.backLabel() : t.cancel(),
-                                  ButtonVariant::Secondary,
-                                  [&keeper = context.keeper] { keeper.cancel_sign_in(); });
-  QWidget* page = make_setting_up({leave});
-  leave->setObjectName({});  // a second Return must not end what the first has just begun
-  page->setAccessibleName(t.settingThingsUpOnlyTakesMoment());  // it has the keyboard instead
+  auto* page = make_setting_up({make_stage_button(
+      stage.is_service_token ? t.backLabel() : t.cancel(), ButtonVariant::Secondary,
+      [&keeper = context.keeper] { keeper.cancel_sign_in(); })});
+  page->setAccessibleName(t.settingThingsUpOnlyTakesMoment());
   return page;
 }
 

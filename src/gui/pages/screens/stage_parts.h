@@ -6,6 +6,7 @@
 
 #include "artwork/pictures.h"
 #include "components/button.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/link.h"
 #include "components/text.h"
