@@ -83,6 +83,8 @@ TEST_P(Names, OfAnOfficeComeFromItsServerBesideTheTunnelAndAllElseThroughIt) {
   bed.set_policy(R"({"exclude": null, "include": [{"address": "10.0.0.0/8"}]})");
   ask(request::RefreshRegistration{});
   bed::wait_until("the new policy", [&] { return way_to("203.0.113.10", {"-m2"}) == "direct"; });
+  // Until then the status can still be that of the tunnel before.
+  bed::wait_until("its tunnel", [&] { return way_to("10.9.9.9", {"-m2"}) == "tunnel"; });
   wait_for_status("Connected");
   expect_both();
 
