@@ -101,7 +101,15 @@ TEST_F(ModifiableTables, AnEntryIsAdded) {
   press(Qt::Key_Return);
   EXPECT_EQ(log.size(), 1) << "it is being saved";
   answer(false);
-  EXPECT_TRUE(table->is_editing()) << "a refused entry can be corrected";
+  press(Qt::Key_Tab);
+  press(Qt::Key_Tab);
+  press(Qt::Key_Space);
+  ASSERT_EQ(log.size(), 2) << "the keyboard was at its button";
+  answer(false);
+  type("2");
+  press(Qt::Key_Return);
+  EXPECT_EQ(log.back(), "add d2, new") << "a refused entry can be corrected";
+  answer(false);
   press(Qt::Key_Escape);
   EXPECT_FALSE(table->is_editing());
 }

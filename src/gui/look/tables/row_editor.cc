@@ -69,6 +69,8 @@ void RowEditor::begin(const QString& first, const QString& second, Validator che
 
 void RowEditor::set_saving(bool saving) {
   saving_ = saving;
+  // Qt would pass the keyboard on to a button below the table, where a key begins another entry.
+  if (!can_save() && save_button_->hasFocus()) first_->field().setFocus();
   save_button_->setEnabled(can_save());
 }
 
