@@ -33,8 +33,16 @@ TEST_P(Crash, WhileConnectingDoesSoToo) {
   enrol_connect_and_watch();
   from_now_on(Terms::between_tunnels);
   bed({"script", "tunnel", "--delay", "1m", "--times", "0"});
+  const std::size_t old_log = mac.daemon_log().size();
   ask(request::Reconnect{});
   wait_for_status("Connecting");
+  // At first the daemon looks for a login page, for which a consumer's filter is open to root.
+  if (GetParam().organization == "consumer") {
+    bed::wait_until("the filter to be closed again", [&] {
+      return mac.daemon_log().find("captive portal detection expired", old_log) !=
+             std::string::npos;
+    });
+  }
   mac.stop_daemon(SIGKILL);
   EXPECT_FALSE(can_bypass());
 
