@@ -26,10 +26,12 @@ Task<std::optional<managed_policy::LocalPolicySettings>> read_policy(std::option
   co_return policy ? *std::move(policy) : std::nullopt;
 }
 
-// False also if nobody can say, because the file cannot be read.
+// False also if nobody can say, because the file cannot be read, or its configurations lack a name.
 Task<bool> is_without_organizations() {
   auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
-  co_return policy && (!*policy || managed_policy::enumerate_mdm_configs(**policy).empty());
+  if (!policy) co_return false;
+  if (!*policy) co_return true;
+  co_return !(**policy).empty() && managed_policy::enumerate_mdm_configs(**policy).empty();
 }
 
 }  // namespace

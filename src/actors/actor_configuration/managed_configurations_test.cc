@@ -141,63 +141,73 @@ ASYNC_TEST(Switch, FindsTheParkedRegistrationOfTheConfigurationInForce) {
   EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
-ASYNC_TEST(Switch, OutlastsATypoInThePolicyWithAllRegistrations) {
-  const auto policy = configuration("work", "acme") + configuration("client", "globex");
-  const auto acme = registration_with("acme"), globex = registration_with("globex");
-  std::shared_ptr<platform::TemporaryRoot> mac;
-  {
-    TestDevice device;
-    mac = device.root;
-    co_await offer(policy);
-    co_await park(&device, globex);
-    co_await device.start_with(acme);
-    co_await switch_over(&device, "client", response_for(globex));
+// The second is a list of configurations without names.
+constexpr std::string_view typos[] = {"<string>a&b</string>",
+                                      "<dict><key>organization</key><string>acme</string></dict>"};
 
-    co_await offer(policy + "<string>a&b</string>");
-    co_await async::sleep(1h);
-    co_await bus::send_update(PullNewRegistrationConfig{});
-    co_await settle();
-    while (device.waiting<Fetch>() > 0) answer(device.take<Fetch>(), response_for(globex));
-    co_await async::sleep(1min);
-    co_await offer(policy);
-    co_await async::sleep(1min);
+ASYNC_TEST(Switch, OutlastsATypoInThePolicyWithAllRegistrations) {
+  for (std::string_view typo : typos) {
+    SCOPED_TRACE(typo);
+    const auto policy = configuration("work", "acme") + configuration("client", "globex");
+    const auto acme = registration_with("acme"), globex = registration_with("globex");
+    std::shared_ptr<platform::TemporaryRoot> mac;
+    {
+      TestDevice device;
+      mac = device.root;
+      co_await offer(policy);
+      co_await park(&device, globex);
+      co_await device.start_with(acme);
+      co_await switch_over(&device, "client", response_for(globex));
+
+      co_await offer(std::string(typo));
+      co_await async::sleep(1h);
+      co_await bus::send_update(PullNewRegistrationConfig{});
+      co_await settle();
+      while (device.waiting<Fetch>() > 0) answer(device.take<Fetch>(), response_for(globex));
+      co_await async::sleep(1min);
+      co_await offer(policy);
+      co_await async::sleep(1min);
+      EXPECT_TRUE(device.state().matches_org({"globex"}));
+      EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+    }
+    TestDevice device(mac);
+    co_await device.start();
     EXPECT_TRUE(device.state().matches_org({"globex"}));
-    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), 0u);
+    co_await switch_over(&device, "work", response_for(acme));
+    EXPECT_TRUE(device.state().matches_org({"acme"}));
   }
-  TestDevice device(mac);
-  co_await device.start();
-  EXPECT_TRUE(device.state().matches_org({"globex"}));
-  co_await switch_over(&device, "work", response_for(acme));
-  EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
 ASYNC_TEST(Switch, OutlastsAStartWhileThePolicyHasATypo) {
-  const auto policy = configuration("work", "acme") + configuration("lab", "acme");
-  const auto stored = registration_with("acme");
-  std::shared_ptr<platform::TemporaryRoot> mac;
-  {
-    TestDevice device;
-    mac = device.root;
-    co_await offer(policy);
-    CO_ASSERT(co_await fs::async_::write(paths::app_settings_path(),
-                                         R"({"version": 1, "organization": "acme"})"));
-    co_await device.start_with(stored);
-    EXPECT_EQ(co_await device.status_of(switch_to("lab")), "Success");
-    co_await offer(policy + "<string>a&b</string>");
-  }
-  {
+  for (std::string_view typo : typos) {
+    SCOPED_TRACE(typo);
+    const auto policy = configuration("work", "acme") + configuration("lab", "acme");
+    const auto stored = registration_with("acme");
+    std::shared_ptr<platform::TemporaryRoot> mac;
+    {
+      TestDevice device;
+      mac = device.root;
+      co_await offer(policy);
+      CO_ASSERT(co_await fs::async_::write(paths::app_settings_path(),
+                                           R"({"version": 1, "organization": "acme"})"));
+      co_await device.start_with(stored);
+      EXPECT_EQ(co_await device.status_of(switch_to("lab")), "Success");
+      co_await offer(std::string(typo));
+    }
+    {
+      TestDevice device(mac);
+      co_await device.start();
+      answer(device.take<Fetch>(), response_for(stored));
+      co_await async::sleep(1h);
+    }
     TestDevice device(mac);
     co_await device.start();
-    answer(device.take<Fetch>(), response_for(stored));
-    co_await async::sleep(1h);
+    co_await offer(policy);
+    co_await async::sleep(1min);
+    CO_ASSERT(device.active());
+    EXPECT_EQ(device.output->settings.configuration().value()->config_name,
+              settings::Config(settings::NamedConfig{"lab"}));
   }
-  TestDevice device(mac);
-  co_await device.start();
-  co_await offer(policy);
-  co_await async::sleep(1min);
-  CO_ASSERT(device.active());
-  EXPECT_EQ(device.output->settings.configuration().value()->config_name,
-            settings::Config(settings::NamedConfig{"lab"}));
 }
 
 ASYNC_TEST(Switch, LeavesNoRegistrationParkedThatANewOneHasReplaced) {

@@ -137,9 +137,10 @@ ASYNC_TEST(Organization, IsKeptWhileItsProfileIsAwayForHalfAMinute) {
 ASYNC_TEST(Organization, IsKeptWhileItsPolicyFileHasATypo) {
   const std::string typo = "<key>support_url</key><string>https://a.example/?b&c</string>";
   for (std::string_view next :
-       {"the same policy", "another policy", "an empty policy", "no policy"}) {
+       {"the same policy", "another policy", "a list without names", "no policy"}) {
     SCOPED_TRACE(next);
     const bool is_same = next == "the same policy";
+    const bool is_kept = is_same || next == "a list without names";
     TestDevice device;
     auto stored = registration_by_token("acme");
     co_await prescribe("acme", service_token);
@@ -155,14 +156,14 @@ ASYNC_TEST(Organization, IsKeptWhileItsPolicyFileHasATypo) {
 
     if (next == "no policy") {
       std::filesystem::remove(paths::mdm_path_override());
-    } else if (next == "an empty policy") {
-      co_await offer("");
+    } else if (next == "a list without names") {
+      co_await offer("<dict><key>organization</key><string>acme</string></dict>");
     } else {
       co_await prescribe("acme", is_same ? service_token : "");
     }
     co_await async::sleep(1min);
-    EXPECT_EQ(device.active() != nullptr, is_same);
-    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), is_same ? 0u : 1u);
+    EXPECT_EQ(device.active() != nullptr, is_kept);
+    EXPECT_EQ(device.waiting<DeleteRegistrationRequest>(), is_kept ? 0u : 1u);
   }
 }
 

@@ -133,7 +133,6 @@ Task<bool> SettingsSync::awaits_policy(settings::SharedConfiguration settings) {
     next_try_ = missing_policy_counts_at_;
     co_return true;
   }
-  if (policy && (**policy).empty()) co_return false;
   missing_policy_counts_at_ = async::never;
   next_try_ = async::after(until_policy_is_read_again);
   co_return true;

@@ -18,9 +18,9 @@ async::Task<std::optional<MdmConfig>> get_org_and_config_for_daemon_startup() {
   if (!name || !std::holds_alternative<settings::NamedConfig>(*name)) co_return std::nullopt;
 
   auto policy = co_await settings_manager::read_policy_file(managed_policy::get_mdm_path());
-  if (!policy || !*policy) {
+  if (!policy || !*policy || (**policy).empty()) {
     LOG_ERROR("Failed to read local MDM policy")
-        .with("err", policy ? error::Error("there is no such file") : policy.error());
+        .with("err", policy ? error::Error("there is none") : policy.error());
     // The user's choice holds again when the file comes back, or its mistake is corrected.
     co_return stored->organization().transform(
         [&](const auto& organization) { return MdmConfig(*name, organization); });
