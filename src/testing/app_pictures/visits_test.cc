@@ -75,8 +75,11 @@ TEST_F(Visits, NothingElseIsAWindow) {
     const StrayWindows strays(device.window());
     device.window().resize(900, 680);
     device.window().show();
-    ASSERT_EQ(go_to(visit, device.window()), "");
     using namespace daemon_status;
+    device.tell(Connected());
+    device.daemon().tell(vayl_ipc::update::CaptivePortalDetected{"http://portal.example"});
+    for (int step = 0; step < 10; ++step) QApplication::processEvents();
+    ASSERT_EQ(go_to(visit, device.window()), "");
     for (const DaemonStatus& state : {DaemonStatus(Unable{ConnectivityCheckFailed{}}),
                                       DaemonStatus(Disconnected()), DaemonStatus(Connected())}) {
       device.tell(state);

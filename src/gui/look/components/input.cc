@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QPainter>
+#include <QScrollArea>
 #include <QStyle>
 
 #include "components/behind_dialog.h"
@@ -258,7 +259,24 @@ InputArea::InputArea(const QString& label, QPlainTextEdit* area, QWidget* parent
     fit_height();
     text_changed();
   });
+  // Once the area has its new height.
+  connect(
+      area_, &QPlainTextEdit::cursorPositionChanged, this, [this] { show_cursor(); },
+      Qt::QueuedConnection);
   fit_height();
+}
+
+// The area is as high as its text, so what scrolls is the page around it. Shows no more than the
+// line, since a click must not move the text under the mouse.
+void InputArea::show_cursor() {
+  if (!area_->hasFocus()) return;
+  const QRect cursor = area_->cursorRect();
+  for (QWidget* around = parentWidget(); around; around = around->parentWidget()) {
+    if (auto* page = qobject_cast<QScrollArea*>(around)) {
+      const QPoint place = area_->viewport()->mapTo(page->widget(), cursor.center());
+      page->ensureVisible(place.x(), place.y(), 0, cursor.height() / 2 + 1);
+    }
+  }
 }
 
 void InputArea::fit_height() {

@@ -75,6 +75,7 @@ class InputArea : public InputBase {
  private:
   InputArea(const QString& label, QPlainTextEdit* area, QWidget* parent);
   void fit_height();
+  void show_cursor();
 
   QPlainTextEdit* area_;
 };

@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <QVariant>
 #include <QWidget>
+#include <utility>
 
 namespace components {
 
@@ -26,6 +27,22 @@ inline void focus_main_control(QWidget* part) {
     part = control;
   }
   part->setFocus(Qt::OtherFocusReason);
+}
+
+// Has Tab come to the controls of a part right after `last`. What is added to a window later comes
+// at its end otherwise.
+inline void order_after(QWidget* last, const QWidget* part) {
+  for (auto* control : part->findChildren<QWidget*>())
+    if (control->focusPolicy() != Qt::NoFocus)
+      QWidget::setTabOrder(std::exchange(last, control), control);
+}
+
+// The same for what has just been added to a part that has long had its place in the window.
+inline void order_in_place(QWidget* part) {
+  QWidget* last = part->previousInFocusChain();
+  while (last != part && (part->isAncestorOf(last) || last->focusPolicy() == Qt::NoFocus))
+    last = last->previousInFocusChain();
+  if (last != part) order_after(last, part);
 }
 
 // Gives the keyboard back to a control, or to the nearest part of the window around it that can

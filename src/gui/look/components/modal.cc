@@ -170,14 +170,14 @@ Modal& Modal::containing(QWidget* part) {
 }
 
 Modal::Modal(QWidget* window, QWidget* card, const ModalLook& look)
-    : QWidget(window),
-      card_(card),
-      look_(look),
-      appear_(new Appear(card, 0.95)),
-      had_focus_(window->focusWidget()) {
+    : QWidget(window), card_(card), look_(look), appear_(new Appear(card, 0.95)) {
   // One dialog may lead to another: the keyboard returns to where it was before both.
-  if (auto* last = dynamic_cast<Modal*>(had_focus_.data()); last && last->appear_->is_leaving())
+  QWidget* focused = window->focusWidget();
+  if (auto* last = dynamic_cast<Modal*>(focused); last && last->appear_->is_leaving()) {
     had_focus_ = last->had_focus_;
+  } else {
+    for (; focused; focused = focused->parentWidget()) had_focus_.emplace_back(focused);
+  }
   card->setParent(this);
   setFocusPolicy(Qt::StrongFocus);
   window->installEventFilter(this);
@@ -211,7 +211,8 @@ void Modal::close() {
   appear_->leave([this] {
     const bool has_focus = window()->focusWidget() == this;  // and nothing else has taken it
     hide();
-    if (has_focus) return_focus(had_focus_);
+    std::erase(had_focus_, nullptr);
+    if (has_focus && !had_focus_.empty()) return_focus(had_focus_.front());
     deleteLater();
   });
 }

@@ -64,7 +64,9 @@ class Modal : public QWidget {
   QWidget* card_;
   ModalLook look_;
   Appear* appear_;
-  QPointer<QWidget> had_focus_;
+  // The control that had the keyboard, and all parts around it: the page may replace some
+  // meanwhile.
+  std::vector<QPointer<QWidget>> had_focus_;
   std::vector<QPointer<QWidget>> disabled_;  // by this dialog
   std::function<void()> closed_;
 };

@@ -53,6 +53,19 @@ TEST_F(Overlays, ADialogLeavesNoToastTheKeyboardWhenItsButtonIsNoLongerNeeded) {
   EXPECT_EQ(window->focusWidget(), card);
 }
 
+TEST_F(Overlays, ADialogGivesTheKeyboardToWhatIsLeftAroundItsButton) {
+  auto* retry = new Button("Retry");
+  auto* card = new QWidget;
+  card->setLayout(row({retry}));
+  show(card);
+  retry->setFocus();
+  const auto dialog = Modal::show_message(button, "Quit?", "", {{"Quit"}});
+  delete retry;  // the page shows something else by now
+  press(Qt::Key_Escape);
+  EXPECT_TRUE(wait_until([&] { return !dialog; }));
+  EXPECT_EQ(window->focusWidget(), card);
+}
+
 TEST_F(Overlays, ADialogIsAnsweredOnce) {
   int answers = 0;
   const auto dialog = Modal::show_message(

@@ -5,6 +5,7 @@
 #include "components/disclosure.h"
 #include "components/divider.h"
 #include "components/flow.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/surface.h"
 #include "components/text.h"
@@ -170,6 +171,7 @@ void DexTestList::show_tests(const std::vector<DexTest>& tests, timing::WallTime
       longest = std::max(longest, static_cast<double>(http->timing->total()));
   }
   for (std::size_t i = 0; i < tests.size(); ++i) rows_[i]->show_test(tests[i], longest, now);
+  order_in_place(this);  // a row takes the keyboard once it has a result
 }
 
 }  // namespace diagnostics_screen

@@ -4,6 +4,7 @@
 #include "components/banner.h"
 #include "components/discard.h"
 #include "components/flow.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/modal.h"
 #include "components/spinner.h"
@@ -143,10 +144,12 @@ TroubleshootingBanner::TroubleshootingBanner(TroubleshootingKeeper& keeper,
 }
 
 void TroubleshootingBanner::update_banner() {
+  const KeepFocus keep(this);
   discard(banner_);
   banner_ = make_banner();
   if (banner_) layout()->addWidget(banner_);
-  setVisible(banner_);
+  order_in_place(this);
+  if (parentWidget() || !banner_) setVisible(banner_);  // else it opens as a window
 }
 
 QWidget* TroubleshootingBanner::make_banner() {

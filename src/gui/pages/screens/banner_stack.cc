@@ -53,7 +53,8 @@ void BannerStack::show_banners(std::vector<Banner> banners) {
   for (const Banner& banner : banners) stack->addWidget(make_banner(banner));
   content_->setLayout(stack);
   layout()->addWidget(content_);
-  setVisible(!banners.empty());
+  order_in_place(this);
+  if (parentWidget() || banners.empty()) setVisible(!banners.empty());  // else it opens as a window
   shown_ = std::move(banners);
 }
 

@@ -1,5 +1,8 @@
 #include "screens/feedback_dialog.h"
 
+#include <algorithm>
+#include <array>
+
 #include "components/flow.h"
 #include "components/input.h"
 #include "components/layout.h"
@@ -143,9 +146,11 @@ void FeedbackForm::read_fields() {
 }
 
 void FeedbackForm::submit() {
-  // All of them, so that each shows what it lacks.
-  const bool is_email_right = email_->validate(), has_subject = subject_->validate();
-  if (!description_->validate() || !is_email_right || !has_subject) return;
+  // All of them, so that each shows what it lacks. The first wrong one may have to be scrolled to.
+  const std::array<InputBase*, 3> fields = {email_, subject_, description_};
+  for (InputBase* field : fields) field->validate();
+  const auto wrong = std::ranges::find_if(fields, &InputBase::has_error);
+  if (wrong != fields.end()) return (*wrong)->setFocus();
   read_fields();  // another form may have changed the draft
   const std::string_view locale = texts::current().locale_name();
   logic_.submit(std::string(locale.substr(0, locale.find('_'))));

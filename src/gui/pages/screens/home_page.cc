@@ -217,10 +217,7 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
       if (was_in_panel && button->text() == focused->text()) set_main_control(error_panel_, button);
     place_->layout()->addWidget(error_panel_);
     // Tab comes to the panel where it would come to the connection.
-    QWidget* last = button_;
-    for (auto* control : error_panel_->findChildren<QWidget*>()) {
-      if (control->focusPolicy() != Qt::NoFocus) setTabOrder(std::exchange(last, control), control);
-    }
+    order_after(button_, error_panel_);
   }
   if (was_error == error.has_value() || !isVisible()) return;
   (new Appear(error ? error_panel_ : is_loading ? loading_ : connection_))->enter();

@@ -3,6 +3,7 @@
 #include <QAccessible>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QStackedWidget>
@@ -449,6 +450,42 @@ TEST_F(Screens, KeepTheButtonsOfTheFeedbackInSight) {
     return;
   }
   FAIL() << "there is no such button";
+}
+
+TEST_F(Screens, ShowWhatIsBeingWrittenInTheFeedback) {
+  for (const QSize size : {QSize(900, 680), QSize(380, 520)}) {
+    Device device(Owner::consumer);
+    open(device);
+    device.window().resize(size);
+    screens::show_feedback_dialog(&device.window(), device.app().feedback);
+    app_pictures::settle();
+    auto& area = *device.window().findChild<QPlainTextEdit*>();
+    area.setFocus();
+    for (int line = 1; line <= 12; ++line) {
+      QTest::keyClicks(&area, "words");
+      for (int step = 0; step < 5; ++step) QApplication::processEvents();
+      const QRect cursor = area.cursorRect().translated(area.viewport()->pos());
+      EXPECT_EQ(area.visibleRegion() & cursor, QRegion(cursor)) << "in line " << line;
+      QTest::keyClick(&area, Qt::Key_Return);
+    }
+
+    for (auto* field : device.window().findChildren<QLineEdit*>()) field->setText("no address");
+    focus(device, t_.submitFeedback());
+    press_key(device, Qt::Key_Return);
+    EXPECT_EQ(focused(device), "Email: Valid email required");
+    EXPECT_FALSE(device.window().focusWidget()->visibleRegion().isEmpty());
+  }
+}
+
+TEST_F(Screens, HaveTabComeToABannerWhereItStands) {
+  Device device(Owner::organization);
+  open(device);
+  device.tell(daemon_status::Connected());
+  device.daemon().tell(vayl_ipc::update::GuildReauth{});
+  app_pictures::settle();
+  focus(device, t_.navigation_home_label());
+  press_key(device, Qt::Key_Tab);
+  EXPECT_EQ(focused(device), "Re-authenticate");
 }
 
 TEST_F(Screens, LeaveTheFeedbackByItsOwnButton) {

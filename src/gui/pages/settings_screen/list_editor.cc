@@ -5,6 +5,7 @@
 
 #include "components/flow.h"
 #include "components/follow.h"
+#include "components/keep_focus.h"
 #include "components/layout.h"
 #include "components/modal.h"
 #include "components/toast.h"
@@ -144,6 +145,7 @@ void edit_list(QWidget* context, const ListLook& look, const EditorWords& words,
 ListView::ListView() { setLayout(column({})); }
 
 void ListView::show_list(const ListLook& look, const std::vector<Entry>& entries) {
+  const KeepFocus keep(this);  // without the keyboard, Escape would not close the dialog
   delete content_;
   auto* table = new Table(look.columns);
   table->set_most_height(look.most_height);
@@ -155,6 +157,7 @@ void ListView::show_list(const ListLook& look, const std::vector<Entry>& entries
                                      : column({new Text(note, theme::body14_secondary),
                                                Gap{theme::spacing.space16}, table}));
   layout()->addWidget(content_);
+  set_main_control(this, &table->view());
 }
 
 void ListView::open(QWidget* context, const QString& title) { open_dialog(context, title, this); }

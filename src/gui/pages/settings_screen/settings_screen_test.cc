@@ -8,6 +8,7 @@
 #include "components/text.h"
 #include "desktop/task_loop.h"
 #include "gui_testing/fixture.h"
+#include "settings_screen/list_editor.h"
 
 namespace settings_screen {
 namespace {
@@ -100,6 +101,21 @@ TEST_F(SettingsScreen, GivesUpAPortThatWasNotSaved) {
   ASSERT_EQ(app_pictures::go_to({"", Owner::consumer, {"Home", "Settings"}}, device.window()), "");
   EXPECT_EQ(field_->text(), "40000");
   EXPECT_TRUE(field_->isReadOnly());
+}
+
+TEST_F(SettingsScreen, KeepsTheKeyboardInAListThatTheOrganizationChanges) {
+  const ListLook look = {
+      .title = "Split Tunnel", .note = [](auto) { return QString(); }, .columns = {{"Address"}}};
+  auto* list = new ListView;
+  list->show_list(look, {{"192.0.2.1", ""}});
+  list->open(show(new QWidget), look.title);
+  press(Qt::Key_Tab);
+  ASSERT_TRUE(list->isAncestorOf(window->focusWidget()));
+  list->show_list(look, {{"192.0.2.2", ""}});
+  EXPECT_TRUE(list->isAncestorOf(window->focusWidget()));
+  const QPointer<ListView> shown = list;
+  press(Qt::Key_Escape);
+  EXPECT_TRUE(wait_until([&] { return !shown; }));
 }
 
 }  // namespace
