@@ -1,9 +1,13 @@
 #include "components/input.h"
 
+#include <QAbstractTextDocumentLayout>
 #include <QEvent>
 #include <QPainter>
 #include <QScrollArea>
 #include <QStyle>
+#include <QTextBlock>
+#include <QTimer>
+#include <cmath>
 
 #include "components/behind_dialog.h"
 #include "components/focus_ring.h"
@@ -263,7 +267,21 @@ InputArea::InputArea(const QString& label, QPlainTextEdit* area, QWidget* parent
   connect(
       area_, &QPlainTextEdit::cursorPositionChanged, this, [this] { show_cursor(); },
       Qt::QueuedConnection);
+  area_->installEventFilter(this);
   fit_height();
+}
+
+// The lines also change with the width, and with what an input method composes. That moves the
+// cursor without a signal.
+bool InputArea::eventFilter(QObject* object, QEvent* event) {
+  const bool is_composed = event->type() == QEvent::InputMethod;
+  if (is_composed || event->type() == QEvent::Resize) {
+    QTimer::singleShot(0, this, [this, is_composed] {  // once the area knows of it
+      fit_height();
+      if (is_composed) QTimer::singleShot(0, this, [this] { show_cursor(); });
+    });
+  }
+  return InputBase::eventFilter(object, event);
 }
 
 // The area is as high as its text, so what scrolls is the page around it. Shows no more than the
@@ -282,9 +300,13 @@ void InputArea::show_cursor() {
 void InputArea::fit_height() {
   constexpr int least_lines = 8;
   const QFontMetricsF metrics(area_->font());
-  const double lines = std::max(area_->document()->size().height(), double{least_lines});
-  const int padding = 2 * theme::spacing.space12;
-  area_->setMinimumHeight(static_cast<int>(lines * metrics.lineSpacing()) + padding);
+  const QTextDocument& text = *area_->document();
+  // Qt counts a paragraph as one line until it has been laid out.
+  for (QTextBlock block = text.begin(); block.isValid(); block = block.next())
+    text.documentLayout()->blockBoundingRect(block);
+  const double lines = std::max(text.size().height(), double{least_lines});
+  const int padding = 2 * theme::spacing.space12 + 1;  // with less the area would scroll by a pixel
+  area_->setMinimumHeight(static_cast<int>(lines * std::ceil(metrics.lineSpacing())) + padding);
 }
 
 }  // namespace components

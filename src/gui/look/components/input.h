@@ -74,6 +74,7 @@ class InputArea : public InputBase {
 
  private:
   InputArea(const QString& label, QPlainTextEdit* area, QWidget* parent);
+  bool eventFilter(QObject* object, QEvent* event) override;
   void fit_height();
   void show_cursor();
 

@@ -39,10 +39,10 @@ inline void order_after(QWidget* last, const QWidget* part) {
 
 // The same for what has just been added to a part that has long had its place in the window.
 inline void order_in_place(QWidget* part) {
-  QWidget* last = part->previousInFocusChain();
-  while (last != part && (part->isAncestorOf(last) || last->focusPolicy() == Qt::NoFocus))
-    last = last->previousInFocusChain();
-  if (last != part) order_after(last, part);
+  const Qt::FocusPolicy policy = part->focusPolicy();
+  part->setFocusPolicy(Qt::StrongFocus);  // Qt orders nothing after a part without
+  order_after(part, part);
+  part->setFocusPolicy(policy);
 }
 
 // Gives the keyboard back to a control, or to the nearest part of the window around it that can

@@ -6,6 +6,7 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QStackedWidget>
 
 #include "app_pictures/visits.h"
@@ -466,8 +467,13 @@ TEST_F(Screens, ShowWhatIsBeingWrittenInTheFeedback) {
       for (int step = 0; step < 5; ++step) QApplication::processEvents();
       const QRect cursor = area.cursorRect().translated(area.viewport()->pos());
       EXPECT_EQ(area.visibleRegion() & cursor, QRegion(cursor)) << "in line " << line;
+      EXPECT_EQ(area.verticalScrollBar()->maximum(), 0) << "only the form scrolls";
       QTest::keyClick(&area, Qt::Key_Return);
     }
+    area.insertPlainText(QString("words ").repeated(200));
+    device.window().resize(size - QSize(40, 0));
+    app_pictures::settle();
+    EXPECT_EQ(area.verticalScrollBar()->maximum(), 0) << "also when it becomes narrower";
 
     for (auto* field : device.window().findChildren<QLineEdit*>()) field->setText("no address");
     focus(device, t_.submitFeedback());
