@@ -3,6 +3,7 @@
 #include "actor_ipc/dispatcher.h"
 #include "actor_ipc/topics.h"
 #include "managed_policy/policy_file.h"
+#include "registration/registration.h"
 #include "settings/configuration_with_sources.h"
 #include "settings/global_configuration.h"
 #include "settings_manager/local_policy.h"
@@ -30,9 +31,20 @@ Task<Outcome<>> set_mode(request::SetMode request, Call call) {
           : call.manager().update_consumer_prefs_with(mutators::set_mode(mode)));
 }
 
+// A registration that is kept without its policy stays in the environment that this has named.
+settings::SharedConfiguration settings_of(const Call& call) {
+  const auto& active = call.registration;
+  if (!active || !active->config.organization() ||
+      active->secrets.compliance_environment == call.settings->compliance_environment)
+    return call.settings;
+  auto settings = std::make_shared<settings::GlobalConfiguration>(*call.settings);
+  settings->compliance_environment = active->secrets.compliance_environment;
+  return settings;
+}
+
 settings::ConfigurationWithSources get_settings_and_sources(request::GetSettingsAndSources,
                                                             const Call& call) {
-  return {call.settings, call.manager().sources().value()};
+  return {settings_of(call), call.manager().sources().value()};
 }
 
 vayl_ipc::MdmConfigurations get_mdm_configurations(request::GetMDMConfigurations,
@@ -58,7 +70,7 @@ Task<Outcome<>> refresh_mdm(request::RefreshMdm, Call call) {
 
 void add_settings_requests(Dispatcher& dispatcher) {
   using namespace request;
-  dispatcher.on<GetAppSettings>([](auto, const Call& call) { return call.settings; });
+  dispatcher.on<GetAppSettings>([](auto, const Call& call) { return settings_of(call); });
   dispatcher.on<GetSettingsAndSources>(get_settings_and_sources);
   dispatcher.on<GetSupportUrl>(
       [](auto, const Call& call) { return call.settings->support_url.value_or(""); });

@@ -107,5 +107,26 @@ TEST_F(Feedback, NeverLeavesAnEnvironmentThatForbidsIt) {
   EXPECT_THAT(bed.requests("help_desk_ticket"), IsEmpty());
 }
 
+// The registration stays, and its environment with it. The settings no longer know of that.
+TEST_F(Feedback, NeverLeavesItEitherWhileThePolicyHasATypo) {
+  const std::string in_fedramp = "<key>environment</key><string>fedramp_high</string>";
+  const std::string policy = paths::mdm_path_override();
+  enrol_unattended(in_fedramp +
+                   "<key>mdm_file_debounce_secs</key><integer>1</integer>"
+                   "<key>mdm_file_unavailable_debounce_secs</key><integer>0</integer>");
+  for (const std::string& typo :
+       {std::string("<string>a&b</string>"), "<array><dict>" + in_fedramp + "</dict></array>"}) {
+    std::ofstream(policy) << typo;
+    bed::wait_until("the typo to count",
+                    [&] { return !mac.cli({"settings"}).contains("(local policy)"); });
+    EXPECT_THAT(give(texts_).output, HasSubstr("Cannot submit feedback in FedRAMP High mode"));
+  }
+  mac.stop_daemon();
+  std::filesystem::permissions(policy, std::filesystem::perms(0644));
+  EXPECT_THAT(give(texts_).output,
+              HasSubstr("the managed policy, which says whether that is allowed"));
+  EXPECT_THAT(bed.requests("help_desk_ticket"), IsEmpty());
+}
+
 }  // namespace
 }  // namespace scenarios

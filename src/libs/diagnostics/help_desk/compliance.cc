@@ -18,6 +18,7 @@ error::Result<bool> policy_wants_fedramp_high() {
   const auto file = fs::read_nofollow(managed_policy::get_mdm_path(), largest_policy);
   if (!file && file.error().kind() == error::IoKind::not_found) return false;
   const auto policies = TRY(managed_policy::get_unique_mdm_configs(TRY(file)));
+  if (policies.empty()) return std::unexpected(error::Error("no configuration has a display_name"));
   return std::ranges::count(policies, settings::ComplianceEnvironment::FedrampHigh,
                             &managed_policy::LocalPolicySettings::compliance_environment) > 0;
 }
