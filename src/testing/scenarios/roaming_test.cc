@@ -43,6 +43,7 @@ TELL_WITH(NarrowPath, (std::vector<Carrier>{{"wireguard", "daemon"}, {"h3", "dae
 
 TEST_P(NarrowPath, CarriesLargePackets) {
   bed({"mtu", "1300"});
+  bed({"block", "2001:db8:40::1"});  // over IPv6 the tunnel would end, and begin again over IPv4
   enrol_for_carrier();
   connect();
   EXPECT_TRUE(mac.uploads(300'000, {"--max-time", "20"}));
