@@ -180,10 +180,10 @@ class StartStorm : public ProtectedMac, public testing::WithParamInterface<Seed>
     const std::string item =
         platform::resolve("/var/db/platform/keychain/passwords/VAYL/VAYLSecret");
     files::rename(item, item + ".kept");
-    files::create_directory(item);
+    // It cannot be read, but replaced: a moment without the item would say that there is none.
+    files::create_symlink("/dev/null", item);
     return {"the keychain is silent", [=, pause = any_pause()] {
               std::this_thread::sleep_for(pause);
-              files::remove(item);
               files::rename(item + ".kept", item);
             }};
   }
