@@ -173,6 +173,11 @@ TEST_F(ModifiableTables, ColumnsStayInTheirPlacesBesideTheScrollBar) {
   EXPECT_EQ(view.columnViewportPosition(0), 0);
 }
 
+TEST_F(ModifiableTables, TheKeyboardComesToTheFirstCell) {
+  table->table().setFocus();
+  EXPECT_EQ(table->table().view().currentIndex(), table->table().model().index(0, 0));
+}
+
 TEST_F(ModifiableTables, ACellIsCopied) {
   table->table().setFocus();
   table->table().view().setCurrentIndex(table->table().model().index(2, 1));

@@ -211,6 +211,14 @@ void RowsView::keyPressEvent(QKeyEvent* event) {
   }
 }
 
+// Qt does so only until it has been told of a current cell, or that there is none. A click makes
+// the cell under the pointer the current one.
+void RowsView::focusInEvent(QFocusEvent* event) {
+  QTableView::focusInEvent(event);
+  if (event->reason() != Qt::MouseFocusReason && !currentIndex().isValid())
+    setCurrentIndex(model_.index(0, 0));
+}
+
 void RowsView::timerEvent(QTimerEvent* event) {
   if (event->timerId() != copied_time_.timerId()) return QTableView::timerEvent(event);
   copied_time_.stop();

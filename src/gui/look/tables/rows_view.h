@@ -42,6 +42,7 @@ class RowsView : public components::PressedRows<QTableView> {
   void mouseReleaseEvent(QMouseEvent* event) override;
   void wheelEvent(QWheelEvent* event) override;
   void keyPressEvent(QKeyEvent* event) override;
+  void focusInEvent(QFocusEvent* event) override;
   void timerEvent(QTimerEvent* event) override;
   void press_cell(const QModelIndex& index) override;
 

@@ -159,6 +159,7 @@ void DexTestList::show_tests(const std::vector<DexTest>& tests, timing::WallTime
   const auto is_row_of = [](const Row* row, const DexTest& test) {
     return row->id() == test.test_id;
   };
+  const KeepFocus keep(this);
   if (!std::ranges::equal(rows_, tests, is_row_of)) {
     for (Row* row : rows_) delete row;
     rows_.clear();

@@ -4,14 +4,17 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QLabel>
+#include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QStackedWidget>
 #include <QTemporaryDir>
 
 #include "components/flow.h"
+#include "components/layout.h"
 #include "desktop/task_loop.h"
 #include "diagnostics_screen/cards.h"
+#include "diagnostics_screen/dex_test_list.h"
 #include "diagnostics_screen/figures.h"
 #include "diagnostics_screen/page.h"
 #include "gui_testing/fixture.h"
@@ -147,6 +150,25 @@ TEST_F(Diagnostics, ShowACollectionToWhomeverHasStartedIt) {
   bar->setValue(bar->maximum());
   app.troubleshooting.collect(vayl_ipc::DiagnosticsCollection::Standard);
   EXPECT_TRUE(wait_until([&] { return bar->value() == 0; }));
+}
+
+using ExperienceTests = gui_testing::GuiTest;
+
+TEST_F(ExperienceTests, KeepTheKeyboardWhenThereIsOneMore) {
+  const connection_quality::DexTest test{
+      .test_id = "1",
+      .result = connection_quality::DexHttpResult{.status_code = 200, .timing = {{}}}};
+  auto* page = new QWidget;
+  auto* list = new DexTestList;
+  page->setLayout(components::column({list, new QPushButton("next")}));
+  show(page);
+  list->show_tests({test}, {});
+  QWidget* row = list->nextInFocusChain();
+  while (row->focusPolicy() == Qt::NoFocus) row = row->nextInFocusChain();
+  ASSERT_TRUE(list->isAncestorOf(row));
+  row->setFocus();
+  list->show_tests({test, {.test_id = "2"}}, {});
+  EXPECT_EQ(window->focusWidget(), list);
 }
 
 class Drawings : public gui_testing::GuiTest {};
