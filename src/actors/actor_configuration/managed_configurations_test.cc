@@ -141,9 +141,11 @@ ASYNC_TEST(Switch, FindsTheParkedRegistrationOfTheConfigurationInForce) {
   EXPECT_TRUE(device.state().matches_org({"acme"}));
 }
 
-// The second is a list of configurations without names.
-constexpr std::string_view typos[] = {"<string>a&b</string>",
-                                      "<dict><key>organization</key><string>acme</string></dict>"};
+// The second is a list of configurations without names. In the third, `configs` is mistyped.
+constexpr std::string_view typos[] = {
+    "<array><string>a&b</string></array>",
+    "<array><dict><key>organization</key><string>acme</string></dict></array>",
+    "<dict><key>config</key><array/></dict>"};
 
 ASYNC_TEST(Switch, OutlastsATypoInThePolicyWithAllRegistrations) {
   for (std::string_view typo : typos) {
@@ -159,7 +161,7 @@ ASYNC_TEST(Switch, OutlastsATypoInThePolicyWithAllRegistrations) {
       co_await device.start_with(acme);
       co_await switch_over(&device, "client", response_for(globex));
 
-      co_await offer(std::string(typo));
+      EXPECT_TRUE(co_await fs::async_::write(paths::mdm_path_override(), std::string(typo)));
       co_await async::sleep(1h);
       co_await bus::send_update(PullNewRegistrationConfig{});
       co_await settle();
@@ -192,7 +194,7 @@ ASYNC_TEST(Switch, OutlastsAStartWhileThePolicyHasATypo) {
                                            R"({"version": 1, "organization": "acme"})"));
       co_await device.start_with(stored);
       EXPECT_EQ(co_await device.status_of(switch_to("lab")), "Success");
-      co_await offer(std::string(typo));
+      EXPECT_TRUE(co_await fs::async_::write(paths::mdm_path_override(), std::string(typo)));
     }
     {
       TestDevice device(mac);

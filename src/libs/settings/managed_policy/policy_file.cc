@@ -96,6 +96,8 @@ error::Result<std::vector<LocalPolicySettings>> from_single(const plist::Diction
   }
   LOG_INFO("Found single configuration in MDM file.");
   std::vector<LocalPolicySettings> only = {settings_of(MdmMap(file))};
+  // A policy that said nothing would end all enrolments, and `configs` may only be mistyped.
+  if (only.front() == LocalPolicySettings()) return invalid("No key of the MDM file can be used");
   only.front().config_name = settings::SingleConfig();
   LOG_INFO("Found a single configuration in the original MDM file format");
   return only;

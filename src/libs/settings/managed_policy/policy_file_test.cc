@@ -65,6 +65,8 @@ TEST(PolicyFile, SaysWhyItHoldsNone) {
       "Found one single configuration, but it appears invalid. Error: ";
   EXPECT_THAT(names("<dict/>"),
               ElementsAre("MDM file parsed into an empty configuration dictionary"));
+  EXPECT_THAT(names("<dict><key>config</key><array/></dict>"),
+              ElementsAre("No key of the MDM file can be used"));
   EXPECT_THAT(names("<dict><key>configs</key><string/></dict>"),
               ElementsAre(HasSubstr("The `configs` value could not be parsed as an array of valid "
                                     "configuration dictionaries. Error: not an array")));
