@@ -180,7 +180,8 @@ class StartStorm : public ProtectedMac, public testing::WithParamInterface<Seed>
     const std::string item =
         platform::resolve("/var/db/platform/keychain/passwords/VAYL/VAYLSecret");
     files::rename(item, item + ".kept");
-    // It cannot be read, but replaced: a moment without the item would say that there is none.
+    // A link there cannot be read, but replaced at once. A moment without the item would say that
+    // there is no registration.
     files::create_symlink("/dev/null", item);
     return {"the keychain is silent", [=, pause = any_pause()] {
               std::this_thread::sleep_for(pause);
