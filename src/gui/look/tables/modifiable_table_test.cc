@@ -173,9 +173,21 @@ TEST_F(ModifiableTables, ColumnsStayInTheirPlacesBesideTheScrollBar) {
   EXPECT_EQ(view.columnViewportPosition(0), 0);
 }
 
-TEST_F(ModifiableTables, TheKeyboardComesToTheFirstCell) {
+TEST_F(ModifiableTables, TheKeyboardComesToTheFirstCellInSight) {
+  RowsView& view = table->table().view();
+  const auto row_with_keyboard = [&] { return view.currentIndex().row(); };
   table->table().setFocus();
-  EXPECT_EQ(table->table().view().currentIndex(), table->table().model().index(0, 0));
+  EXPECT_EQ(row_with_keyboard(), 0);
+  set_rows({});
+  set_rows({"new"});
+  EXPECT_EQ(row_with_keyboard(), 0) << "in a list that was empty";
+
+  window->setFocus();
+  set_rows({});
+  set_many_rows();
+  view.verticalScrollBar()->setValue(10 * RowsView::row_height);
+  table->table().setFocus();
+  EXPECT_EQ(row_with_keyboard(), 10);
 }
 
 TEST_F(ModifiableTables, ACellIsCopied) {

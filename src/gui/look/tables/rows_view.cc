@@ -159,6 +159,10 @@ void RowsView::resizeEvent(QResizeEvent* event) {
   fit_last_column();
 }
 
+void RowsView::ensure_current_cell() {
+  if (!currentIndex().isValid()) setCurrentIndex(model_.index(rowAt(0), 0));
+}
+
 void RowsView::show_row(int row) {
   // The scroll bar would learn of a new row or height only after this event.
   executeDelayedItemsLayout();
@@ -211,12 +215,10 @@ void RowsView::keyPressEvent(QKeyEvent* event) {
   }
 }
 
-// Qt does so only until it has been told of a current cell, or that there is none. A click makes
-// the cell under the pointer the current one.
+// A click makes the cell under the pointer the current one.
 void RowsView::focusInEvent(QFocusEvent* event) {
   QTableView::focusInEvent(event);
-  if (event->reason() != Qt::MouseFocusReason && !currentIndex().isValid())
-    setCurrentIndex(model_.index(0, 0));
+  if (event->reason() != Qt::MouseFocusReason) ensure_current_cell();
 }
 
 void RowsView::timerEvent(QTimerEvent* event) {

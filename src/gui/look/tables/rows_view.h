@@ -27,6 +27,8 @@ class RowsView : public components::PressedRows<QTableView> {
 
   // Gives the header as many lines as its words need in their columns, and returns its height.
   int fit_header();
+  // For the keyboard, which can do nothing without one. Takes the first cell in sight.
+  void ensure_current_cell();
   // Scrolls until all of the row can be seen, or its top where it is too high.
   void show_row(int row);
 

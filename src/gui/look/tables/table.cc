@@ -134,6 +134,7 @@ void Table::set_rows(std::vector<TableRow> rows) {
   view_->verticalScrollBar()->setValue(scrolled);
   view_->setCurrentIndex(
       model_->index(std::min(current.row(), model_->rowCount() - 1), current.column()));
+  if (view_->hasFocus()) view_->ensure_current_cell();  // the first entry came after the keyboard
 }
 
 void Table::set_most_height(int height) {
