@@ -136,11 +136,9 @@ Task<> CrashReportingActor::on_uploaded(std::string name, Response response) {
 }
 
 MaybeSessionContext CrashReportingActor::session_for(const SentryEventDiskFormat& event) {
-  if (session_.reg_id() && event.timestamp >= timing::DateTime(registered_since_)) return session_;
-  auto environment = settings_.value()->compliance_environment;
-  // While the managed policy has a typo, only the registration knows of another one.
-  if (environment == settings::ComplianceEnvironment::Normal) environment = session_.compliance();
-  return api_session::PreRegistration{environment};
+  if (!session_.reg_id() || event.timestamp < timing::DateTime(registered_since_))
+    return api_session::PreRegistration{settings_.value()->compliance_environment};
+  return session_;
 }
 
 }  // namespace actor_crash_reporting

@@ -18,7 +18,7 @@ namespace actor_crash_reporting {
 //
 // Events from before the present registration are sent without its credentials: they may tell of
 // another organisation. They go to the service of the configured compliance environment all the
-// same, or of the registration's.
+// same.
 class CrashReportingActor : public bus::Actor {
  public:
   CrashReportingActor(const async::WatchReceiver<registration::RegistrationState>& registration,

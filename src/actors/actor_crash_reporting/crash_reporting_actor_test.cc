@@ -187,22 +187,5 @@ ASYNC_TEST(CrashReporting, StaysInTheComplianceEnvironmentWithoutARegistration) 
   call.answer("null");
 }
 
-ASYNC_TEST(CrashReporting, StaysInTheRegistrationsEnvironmentWhileThePolicyIsUnreadable) {
-  using settings::ComplianceEnvironment::FedrampHigh;
-  const Folder folder;
-  Reporting daemon(registration::Missing{});
-  co_await async::sleep(1s);
-  folder.put("a", folder.event("of the run before"));
-  co_await async::sleep(1s);
-  registration::Registration loaded = *registered(1).get_registration();
-  loaded.secrets.compliance_environment = FedrampHigh;
-  co_await bus::send_update(registration::RegistrationChanged{
-      registration::Registered{std::make_shared<const registration::Registration>(loaded)}});
-  auto call = co_await daemon.api.next();
-  EXPECT_EQ(call.request.session_ctx().reg_id(), std::nullopt);
-  EXPECT_EQ(call.request.session_ctx().compliance(), FedrampHigh);
-  call.answer("null");
-}
-
 }  // namespace
 }  // namespace actor_crash_reporting

@@ -59,6 +59,19 @@ TEST_F(Uploads, OfACrashComeOnceAfterAnOutageAndARestart) {
   EXPECT_TRUE(std::filesystem::exists(paths::system_reg_config_path()));
 }
 
+TEST_F(Uploads, OfACrashStayInFedrampHighWithoutAnEnrolment) {
+  mac.write_managed_policy(
+      "<key>organization</key><string>acme</string>"
+      "<key>environment</key><string>fedramp_high</string>");
+  start();
+  EXPECT_FALSE(try_to_ask(request::ForcePanic{}));
+  bed::wait_until("the crash event", has_crash_files);
+  kill_and_start();
+  const auto report = bed.wait_for_request("crash_report");
+  EXPECT_EQ(report.status, 200);
+  EXPECT_THAT(report.host, StartsWith("fed."));
+}
+
 TEST_F(Uploads, OfTheDevicesStateFollowAnEnrolment) {
   start();
   EXPECT_THAT(ask(request::GetSystemLoad{}), HasSubstr(R"("num_cpus":)"));

@@ -25,11 +25,17 @@ json::Value or_null(const std::optional<std::string>& text) {
 
 }  // namespace
 
+// Without a registration a report goes to the consumers' host. That is outside of FedRAMP High,
+// which the log lines of a crash event must not leave.
 RequestTraits CrashReport::traits() const {
+  const bool stays_in_fedramp =
+      !session_ctx.reg_id() &&
+      session_ctx.compliance() == settings::ComplianceEnvironment::FedrampHigh;
   return {
       .session_ctx = session_ctx,
       .auth_method =
           authenticated_path(session_ctx) ? std::optional(AuthMethod::ExpandedToken) : std::nullopt,
+      .api_endpoint = stays_in_fedramp ? std::optional(ApiEndpoint::Gatefold) : std::nullopt,
       .config = {.retry_policy = NoRetry(),
                  .timeout = std::chrono::seconds(30),
                  .conflict_policy = ConflictPolicy::Restrictive},
