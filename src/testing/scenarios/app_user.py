@@ -8,6 +8,9 @@ Starts a display and the app on it, and does what the standard input tells, a li
                     "NAME: DESCRIPTION" tells it from others of the same name
     try NAME        the same, unless it has gone meanwhile
     click NAME      the same as "try", with the mouse
+    rest NAME       rests with the mouse on this control, whose bubble must come and stay
+    unfold NAME     clicks this control, which must open a list, and closes it again
+    compose         starts a compositor, which blends windows with what lies behind them
     see TEXT        waits until the screen shows it
     miss TEXT       waits until it no longer does
     reach NAME      presses Tab until the control with this name has the keyboard
@@ -37,6 +40,7 @@ import tempfile
 import time
 
 import pyatspi
+import Xlib.display
 
 PICTURES = os.environ.get("APP_PICTURES")
 PATIENCE = 80  # seconds; the machine may be busy
@@ -61,7 +65,7 @@ def start_display():
     # Displays of the same number on other Macs would share its file of keys. Without -noreset it starts
     # anew when its only program ends, though others may be connecting.
     display = f":{os.getpid() % 50000 + 1}"
-    start(["Xvfb", display, "-displayfd", str(writer), "-noreset", "-screen", "0", "1100x800x24"],
+    start(["Xvfb", display, "-displayfd", str(writer), "-noreset", "-wr", "-screen", "0", "1100x800x24"],
           pass_fds=[writer], stderr=subprocess.DEVNULL)
     os.close(writer)
     with os.fdopen(reader) as answer:
@@ -173,15 +177,19 @@ def try_to_press(name):
         return None
 
 
-def try_to_click(name):
+def middle_of(name):
     node = find("", lambda node: is_meant(node, name))
     try:
         place = node and node.queryComponent().getExtents(pyatspi.DESKTOP_COORDS)
     except Exception:  # as above
-        return
+        return None
+    return place and (str(place.x + place.width // 2), str(place.y + place.height // 2))
+
+
+def try_to_click(name):
+    place = middle_of(name)
     if place:
-        point = str(place.x + place.width // 2), str(place.y + place.height // 2)
-        xdotool("mousemove", *point, "click", "1", "mousemove", "0", "0")
+        xdotool("mousemove", *place, "click", "1", "mousemove", "0", "0")
 
 
 def react():
@@ -194,6 +202,29 @@ def press(name):
     wait_until(problem, lambda: find("", lambda node: is_meant(node, name)))
     react()
     wait_until(problem, lambda: try_to_press(name))
+
+
+def point(name, *action):
+    """Returns what has come over the window for that."""
+    wait_for(name)
+    react()  # until the window is in its place, too
+    place = wait_until(f"{name!r} has not come", lambda: middle_of(name))
+    others = windows()
+    xdotool("mousemove", *place, *action)
+    return wait_for_overlay(others)
+
+
+def rest(name):
+    bubble = point(name)
+    time.sleep(1)
+    if bubble not in windows():
+        sys.exit("The bubble does not stay")
+    xdotool("mousemove", "0", "0")
+
+
+def unfold(name):
+    point(name, "click", "1")
+    press_keys("Escape")
 
 
 def xdotool(*words, check=True):
@@ -281,12 +312,36 @@ def windows():
     return set(xdotool("search", "--onlyvisible", "", check=False).stdout.split())  # fails when there is none
 
 
+def geometry(window):
+    lines = xdotool("getwindowgeometry", "--shell", window).stdout.split()
+    return {name: int(value) for name, value in (line.split("=") for line in lines)}
+
+
+def compose():
+    start(["picom", "--backend", "xrender"], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+    display = Xlib.display.Display()
+    sign = display.intern_atom("_NET_WM_CM_S0")
+    wait_until("There is no compositor", lambda: display.get_selection_owner(sign))
+
+
+def wait_for_overlay(others):
+    """The bubble, list or menu that has come beside the other windows. Without a compositor the room for its
+    shadow would be black."""
+    overlay = wait_until("No bubble, list or menu has come", lambda: windows() - others).pop()
+    time.sleep(0.5)  # until it has been drawn
+    place = geometry(overlay)
+    root = Xlib.display.Display().screen().root
+    corner = root.get_image(place["X"] + 2, place["Y"] + 2, 1, 1, Xlib.X.ZPixmap, 0xFFFFFF)
+    if not any(corner.data[:3]):
+        sys.exit("A black frame is around it")
+    return overlay
+
+
 def choose_quit():
     others = windows()
     click_icon("3")
-    menu = wait_until("The icon's menu has not come", lambda: windows() - others).pop()
-    height = int(xdotool("getwindowgeometry", "--shell", menu).stdout.split("HEIGHT=")[1].split()[0])
-    last_item = "40", str(height - 24)
+    menu = wait_for_overlay(others)
+    last_item = "40", str(geometry(menu)["HEIGHT"] - 24)
     xdotool("mousemove", "--window", menu, *last_item, "click", "1", "mousemove", "0", "0")
 
 
@@ -314,7 +369,8 @@ def main():
     pyatspi.setTimeout(PATIENCE * 1000, PATIENCE * 1000)  # else a slow answer to a press looks like none
     pyatspi.Registry.getDesktop(0)  # the app tells a registry that is there
     app = start(sys.argv[1:])
-    actions = {"press": press, "try": try_to_press, "click": try_to_click, "see": wait_for, "miss": miss, "reach": reach, "keys": use_keys, "type": write,
+    actions = {"press": press, "try": try_to_press, "click": try_to_click, "rest": rest, "unfold": unfold,
+               "compose": compose, "see": wait_for, "miss": miss, "reach": reach, "keys": use_keys, "type": write,
                "leave": leave, "look": look, "close": close, "icon": click_icon, "quit": choose_quit, "launch": launch,
                "end": lambda: app.wait(PATIENCE), "crash": lambda: crash(app)}
     for number, line in enumerate(sys.stdin):

@@ -58,6 +58,17 @@ TEST_F(AppWindows, TheKeyboardIsEnough) {
   person.see("Connected");
 }
 
+TEST_F(AppWindows, HaveBubblesAndListsWithAndWithoutACompositor) {
+  start();
+  mac.cli({"registration", "new"});
+  Person person(mac);
+  person.rest_on("Collapse menu");
+  person.unfold("Mode");
+  person.start_compositor();
+  person.rest_on("Collapse menu");
+  person.unfold("Mode");
+}
+
 TEST_F(AppWindows, StayInTheBarUntilTheUserQuits) {
   start();
   mac.cli({"registration", "new"});

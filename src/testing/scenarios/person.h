@@ -47,6 +47,9 @@ class Person {
   void press(const std::string& control) { tell("press " + control); }
   void try_to_press(const std::string& control) { tell("try " + control); }
   void try_to_click(const std::string& control) { tell("click " + control); }
+  void rest_on(const std::string& control) { tell("rest " + control); }
+  void unfold(const std::string& control) { tell("unfold " + control); }
+  void start_compositor() { tell("compose"); }
   void see(const std::string& text) { tell("see " + text); }
   void miss(const std::string& text) { tell("miss " + text); }
   void reach(const std::string& control) { tell("reach " + control); }

@@ -1,6 +1,7 @@
 #include "components/popup.h"
 
 #include "components/layout.h"
+#include "components/window_shape.h"
 #include "theme/current.h"
 
 namespace components {
@@ -24,14 +25,20 @@ void Popup::set_content(QWidget* content) { layout()->addWidget(content); }
 
 void Popup::show_at(const QRect& box) {
   setGeometry(box.adjusted(-shadow_room, -shadow_room, shadow_room, shadow_room));
+  setMask(mask_to(box_in_window(), theme::radius().base, size()));
   show();
+}
+
+QRect Popup::box_in_window() const {
+  return rect().adjusted(shadow_room, shadow_room, -shadow_room, -shadow_room);
 }
 
 void Popup::paintEvent(QPaintEvent*) {
   QPainter painter(this);
   const auto& colors = theme::colors();
   const double radius = theme::radius().base;
-  const QRectF box = rect().adjusted(shadow_room, shadow_room, -shadow_room, -shadow_room);
+  const QRectF box = box_in_window();
+  paint_ground(painter, *this, colors.ring.base);
   paint_shadow(painter, box, radius, theme::popup_shadow);
   paint_box(painter, box,
             {.fill = colors.bg.control, .border = colors.ring.base, .radius = radius});

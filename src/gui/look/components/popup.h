@@ -23,6 +23,8 @@ class Popup : public QWidget {
   void hideEvent(QHideEvent* event) override;
 
  private:
+  QRect box_in_window() const;
+
   std::function<void()> closed_;
 };
 

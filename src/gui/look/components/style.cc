@@ -15,6 +15,7 @@
 #include "components/focus_ring.h"
 #include "components/paint.h"
 #include "components/toolkit_texts.h"
+#include "components/window_shape.h"
 #include "theme/current.h"
 
 namespace components {
@@ -53,6 +54,11 @@ class Style : public QProxyStyle {
       }
       return 1;
     }
+    if (hint == SH_Menu_Mask) {
+      if (auto* mask = qstyleoption_cast<QStyleHintReturnMask*>(more))
+        mask->region = mask_to(box_of_menu(option->rect), theme::radius().md, option->rect.size());
+      return 1;
+    }
     return QProxyStyle::styleHint(hint, option, widget, more);
   }
 
@@ -73,7 +79,7 @@ class Style : public QProxyStyle {
 
   void drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,
                      const QWidget* widget) const override {
-    if (element == PE_PanelMenu) return draw_menu(*painter, option->rect);
+    if (element == PE_PanelMenu) return draw_menu(*painter, *widget);
     if (element == PE_FrameMenu) return;
     QProxyStyle::drawPrimitive(element, option, painter, widget);
   }
@@ -113,10 +119,15 @@ class Style : public QProxyStyle {
   static constexpr int menu_item_padding = theme::spacing.space8;
   static constexpr int menu_icon_gap = theme::spacing.space8;
 
-  static void draw_menu(QPainter& painter, const QRect& menu) {
+  static QRectF box_of_menu(const QRect& menu) {
+    constexpr int room = menu_shadow_room;
+    return menu.adjusted(room, room, -room, -room);
+  }
+
+  static void draw_menu(QPainter& painter, const QWidget& menu) {
     const auto& colors = theme::colors();
-    const int room = menu_shadow_room;
-    const QRectF box = menu.adjusted(room, room, -room, -room);
+    const QRectF box = box_of_menu(menu.rect());
+    paint_ground(painter, menu, colors.border.base);
     const double radius = theme::radius().md;
     paint_shadow(painter, box, radius, theme::popup_shadow);
     paint_box(painter, box,

@@ -9,6 +9,7 @@
 #include "components/layout.h"
 #include "components/paint.h"
 #include "components/text.h"
+#include "components/window_shape.h"
 #include "theme/current.h"
 
 namespace components {
@@ -37,8 +38,11 @@ QPoint out_of(TooltipSide side) {
 class Bubble : public QWidget {
  public:
   Bubble(QWidget* owner, const QString& text, const TooltipPlace& place)
+      // Under X11, Qt makes the window of a tooltip a second time unless it is to stay on top, and
+      // forgets that it is transparent for input. The bubble would take the pointer from its
+      // widget.
       : QWidget(owner, Qt::ToolTip | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint |
-                           Qt::WindowTransparentForInput),
+                           Qt::WindowStaysOnTopHint | Qt::WindowTransparentForInput),
         side_(place.side) {
     setAttribute(Qt::WA_TranslucentBackground);
     setAttribute(Qt::WA_ShowWithoutActivating);
@@ -67,6 +71,7 @@ class Bubble : public QWidget {
                                 std::max(screen.left(), screen.right() - box.width()));
     arrow_shift_ = corner.x() - left;
     move(left - margin, corner.y() - margin);
+    setMask(mask_to(border(), size()));
     update();
   }
 
@@ -75,16 +80,21 @@ class Bubble : public QWidget {
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     const auto& colors = theme::colors();
-    const QRectF box =
-        QRectF(rect()).adjusted(margin + 0.5, margin + 0.5, -margin - 0.5, -margin - 0.5);
-    const double radius = theme::radius().base;
-    QPainterPath bubble;
-    bubble.addRoundedRect(box, radius, radius);
-    bubble = bubble.united(arrow(box)).simplified();
-    paint_shadow(painter, box, radius, {colors.fill.shadow, 4, 10});
+    paint_ground(painter, *this, colors.fill.neutral);
+    paint_shadow(painter, box(), theme::radius().base, {colors.fill.shadow, 4, 10});
     painter.setPen(QPen(QColor(colors.fill.neutral), 1));
     painter.setBrush(QColor(colors.bg.base));
-    painter.drawPath(bubble);
+    painter.drawPath(border());
+  }
+
+  QRectF box() const {
+    return QRectF(rect()).adjusted(margin + 0.5, margin + 0.5, -margin - 0.5, -margin - 0.5);
+  }
+  QPainterPath border() const {
+    const double radius = theme::radius().base;
+    QPainterPath bubble;
+    bubble.addRoundedRect(box(), radius, radius);
+    return bubble.united(arrow(box())).simplified();
   }
 
   QPainterPath arrow(const QRectF& box) const {

@@ -22,6 +22,8 @@ artwork::TrayState picture_of(const shell::TrayState& state) {
 
 Tray::Tray() {
   icon_.setContextMenu(&menu_);
+  // Qt asks for the shape of a menu only when its size changes. It also depends on the compositor.
+  QObject::connect(&menu_, &QMenu::aboutToShow, &menu_, [this] { menu_.resize(1, 1); });
   QObject::connect(&icon_, &QSystemTrayIcon::activated, &menu_,
                    [this](QSystemTrayIcon::ActivationReason reason) {
                      if (reason == QSystemTrayIcon::Trigger && logic_) logic_->click_icon();
