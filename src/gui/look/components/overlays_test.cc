@@ -1,5 +1,6 @@
 #include <QApplication>
 
+#include "components/combobox.h"
 #include "components/disclosure.h"
 #include "components/input.h"
 #include "components/layout.h"
@@ -127,6 +128,49 @@ TEST_F(Overlays, ADialogOverADialogEnablesOnlyWhatItDisabled) {
   EXPECT_FALSE(button->isEnabled());
   delete lower;
   EXPECT_TRUE(button->isEnabled());
+}
+
+class DoubleClicks : public Overlays {
+ protected:
+  DoubleClicks() {
+    on_click(button, [this] {
+      auto* restore = new Button("Restore defaults");
+      restore->setFixedHeight(300);  // it comes under the pointer
+      on_click(restore, [this] {
+        ++restored;
+        dialog->close();
+      });
+      dialog = Modal::show(button, "Entries", restore);
+    });
+  }
+  // As from a mouse: the window finds out which widget is meant.
+  void double_click_button() {
+    const QPoint place = button->mapTo(window.get(), button->rect().center());
+    QTest::mouseDClick(window->windowHandle(), Qt::LeftButton, {}, place);
+  }
+
+  QPointer<Modal> dialog;
+  int restored = 0;
+};
+
+TEST_F(DoubleClicks, PressNothingThatComesOrGoesBetweenTheTwo) {
+  double_click_button();
+  ASSERT_TRUE(dialog);
+  EXPECT_EQ(restored, 0);
+  auto* restore = dialog->childAt(button->mapTo(window.get(), button->rect().center()));
+  EXPECT_FALSE(restore->hasFocus()) << "Return would press it";
+  double_click_button();  // which lies behind
+  EXPECT_EQ(restored, 1);
+  EXPECT_TRUE(wait_until([&] { return !dialog; }));
+}
+
+TEST_F(DoubleClicks, PressWhatLiesBesideAnOpenListWithTheSecond) {
+  auto* list = show(new Combobox("Mode"));
+  list->set_options({"a", "b"});
+  list->open();
+  double_click_button();
+  EXPECT_FALSE(list->is_open());
+  EXPECT_TRUE(dialog);
 }
 
 TEST_F(Overlays, ThePointerShowsTheWholeOfATextThatIsCut) {

@@ -11,6 +11,7 @@
 
 #include "artwork/icon.h"
 #include "components/accessibility.h"
+#include "components/double_click.h"
 #include "components/draw_text.h"
 #include "components/focus_ring.h"
 #include "components/paint.h"
@@ -247,6 +248,7 @@ void install_look(QApplication& application) {
   theme::load_fonts();
   QApplication::setStyle(new Style);
   install_focus_ring(application);
+  install_double_click_guard(application);
   install_accessibility();
 }
 

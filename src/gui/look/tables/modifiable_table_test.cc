@@ -73,6 +73,20 @@ TEST_F(ModifiableTables, EntriesAreChangedAndDeletedByKeys) {
   EXPECT_EQ(log.back(), "remove b");
 }
 
+TEST_F(ModifiableTables, NoMenuOpensForADoubleClickThatHasOpenedTheList) {
+  const RowsView& view = table->table().view();
+  const QPoint actions = view.visualRect(table->table().model().index(1, 2)).center();
+  const QPoint place = view.viewport()->mapTo(window.get(), actions);
+  auto* configure = new QPushButton("Configure", window.get());
+  configure->setGeometry(QRect(place, QSize()).adjusted(-20, -20, 20, 20));
+  configure->show();
+  QObject::connect(configure, &QPushButton::clicked, configure, &QWidget::hide);
+  QTest::mouseDClick(window->windowHandle(), Qt::LeftButton, {}, place);
+  EXPECT_FALSE(QApplication::activePopupWidget());
+  QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, place);
+  EXPECT_TRUE(QApplication::activePopupWidget());
+}
+
 TEST_F(ModifiableTables, EntriesAreChangedByScreenReaders) {
   const auto act = [](QAccessibleInterface* part) {
     part->actionInterface()->doAction(part->actionInterface()->actionNames().first());
