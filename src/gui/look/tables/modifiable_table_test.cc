@@ -3,11 +3,14 @@
 #include <QAccessible>
 #include <QApplication>
 #include <QClipboard>
+#include <QGraphicsOpacityEffect>
 #include <QMenu>
 #include <QPushButton>
+#include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
 
+#include "components/layout.h"
 #include "gui_testing/fixture.h"
 
 namespace tables {
@@ -85,6 +88,22 @@ TEST_F(ModifiableTables, NoMenuOpensForADoubleClickThatHasOpenedTheList) {
   EXPECT_FALSE(QApplication::activePopupWidget());
   QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, place);
   EXPECT_TRUE(QApplication::activePopupWidget());
+}
+
+TEST_F(ModifiableTables, FadeWithTheDialogAroundThem) {
+  window->setPalette(Qt::black);
+  auto* dialog = new QWidget;
+  dialog->setPalette(Qt::white);
+  dialog->setAutoFillBackground(true);
+  dialog->setLayout(components::column({table}));
+  show(dialog);
+  auto* effect = new QGraphicsOpacityEffect;
+  effect->setOpacity(0.5);
+  dialog->setGraphicsEffect(effect);
+  QTest::qWait(50);
+  const QImage seen = window->screen()->grabWindow(window->winId()).toImage();
+  const QPoint header = table->mapTo(window.get(), QPoint(table->width() / 2, 5));
+  EXPECT_NEAR(seen.pixelColor(header).lightness(), 127, 10);
 }
 
 TEST_F(ModifiableTables, EntriesAreChangedByScreenReaders) {

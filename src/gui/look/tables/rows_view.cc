@@ -30,6 +30,7 @@ class Header : public QHeaderView {
     setFixedHeight(RowsView::header_height);
     setMinimumSectionSize(0);
     setHighlightSections(false);
+    viewport()->setAutoFillBackground(false);  // it would not fade with a dialog
   }
 
  protected:
