@@ -6,6 +6,7 @@
 #include <QPointer>
 #include <QVariantAnimation>
 #include <QWidget>
+#include <QWindow>
 #include <utility>
 
 // The macro wants no namespace around it.
@@ -38,6 +39,11 @@ void set(const ThemeVariant& variant) {
   for (QWidget* widget : QApplication::allWidgets()) widget->updateGeometry();
 }
 
+// The icon in the menu bar can be a window, too, which no window manager knows.
+bool shows_theme(const QWindow* window) {
+  return window->isExposed() && !(window->flags() & Qt::BypassWindowManagerHint);
+}
+
 ThemeVariant between(const ThemeVariant& from, const ThemeVariant& to, double progress) {
   if (progress >= 1) return to;
   return {to.theme,
@@ -62,6 +68,8 @@ void apply(const ThemeVariant& variant) {
 }
 
 void change_to(const ThemeVariant& variant) {
+  // A window that is about to appear shall not begin with the old look.
+  if (std::ranges::none_of(QGuiApplication::allWindows(), shows_theme)) return apply(variant);
   delete running_change();
   auto* animation = new QVariantAnimation(qApp);
   running_change() = animation;

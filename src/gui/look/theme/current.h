@@ -20,7 +20,8 @@ void load_fonts();
 // Changes the look of the whole app at once.
 void apply(const ThemeVariant& variant);
 
-// The same over 200 ms, as when the system changes from light to dark.
+// The same over 200 ms, as when the system changes from light to dark. At once while nobody sees
+// it.
 void change_to(const ThemeVariant& variant);
 
 // The colours by which Qt's own widgets are drawn.

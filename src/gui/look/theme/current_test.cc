@@ -1,5 +1,6 @@
 #include "theme/current.h"
 
+#include <QApplication>
 #include <QPalette>
 
 #include "gui_testing/fixture.h"
@@ -63,6 +64,17 @@ TEST_F(ThemeChange, ASecondChangeReplacesTheFirst) {
   apply(light);
   QTest::qWait(250);  // longer than a change takes
   EXPECT_EQ(colors().bg.base, light.colors.bg.base);
+}
+
+TEST_F(ThemeChange, IsOverBeforeAWindowAppears) {
+  apply(variant_of(Theme::Moru, Brightness::Light));
+  window->hide();
+  QWidget icon(nullptr, Qt::Window | Qt::BypassWindowManagerHint);  // in the menu bar
+  icon.show();
+  QApplication::processEvents();
+  const ThemeVariant& dark = variant_of(Theme::Moru, Brightness::Dark);
+  change_to(dark);
+  EXPECT_EQ(colors().bg.base, dark.colors.bg.base);
 }
 
 }  // namespace
