@@ -142,7 +142,9 @@ void HomePage::show_button() {
       home::connection_button(*app_.tunnel.state(), *app_.status.state(), texts::current());
   button_->setVisible(button.has_value());
   if (!button) return;
-  if (std::exchange(connects_, button->connects) != button->connects) ignore_clicks_for_a_moment();
+  const bool is_another = std::exchange(connects_, button->connects) != button->connects;
+  // Behind an error it changes with each attempt, while the buttons of the error stay.
+  if (is_another && !error_panel_) ignore_clicks_for_a_moment();
   button_->setText(button->label);
   button_->set_colors([variant = variant_of(button->look)] { return colors_of(variant); });
 }
@@ -219,8 +221,9 @@ void HomePage::show_error(const std::optional<home::ErrorMapping>& error) {
     // Tab comes to the panel where it would come to the connection.
     order_after(button_, error_panel_);
   }
-  if (was_error == error.has_value() || !isVisible()) return;
-  (new Appear(error ? error_panel_ : is_loading ? loading_ : connection_))->enter();
+  if (!isVisible()) return;
+  if (was_error != error.has_value())
+    (new Appear(error ? error_panel_ : is_loading ? loading_ : connection_))->enter();
   ignore_clicks_for_a_moment();
 }
 

@@ -310,6 +310,25 @@ TEST_F(HastyPresses, OfAKeyThatWasMeantForAnotherButtonDoNothing) {
   EXPECT_EQ(asked_, std::vector{false});
 }
 
+// The daemon tries again every half minute, and the buttons of the error stay.
+TEST_F(HastyPresses, CountWhileAFailedConnectionIsTriedAgain) {
+  Device device(Owner::consumer);
+  open(device);
+  device.tell(daemon_status::Unable{daemon_status::HappyEyeballsFailed()});
+  app_pictures::settle();
+  focus(device, t_.homePage_retryConnection_button());
+  ASSERT_TRUE(wait_until([&] { return takes_clicks(device.window().focusWidget()); }));
+  device.tell(daemon_status::Connecting{daemon_status::CheckingNetwork()});
+  ASSERT_TRUE(wait_until([&] { return shows(device, t_.homePage_status_connecting()); }));
+  press_key(device, Qt::Key_Return);
+  EXPECT_EQ(asked_, std::vector{true});
+
+  device.tell(daemon_status::Unable{daemon_status::NoNetwork()});
+  ASSERT_TRUE(wait_until([&] { return shows(device, t_.unableError_noNetwork_title()); }));
+  press_key(device, Qt::Key_Return);
+  EXPECT_EQ(asked_, std::vector{true}) << "the buttons are those of another error";
+}
+
 TEST_F(Screens, SayThatAnAdministratorHasRemovedTheDevice) {
   using enum registration::RegistrationInvalidatedReason;
   Device device(Owner::organization);
