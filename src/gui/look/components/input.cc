@@ -1,12 +1,12 @@
 #include "components/input.h"
 
 #include <QAbstractTextDocumentLayout>
+#include <QApplication>
 #include <QEvent>
 #include <QPainter>
 #include <QScrollArea>
 #include <QStyle>
 #include <QTextBlock>
-#include <QTimer>
 #include <cmath>
 
 #include "components/behind_dialog.h"
@@ -110,6 +110,9 @@ class Area : public QPlainTextEdit {
     setFrameShape(NoFrame);
     setFont(metrics.text.font());
     setTabChangesFocus(true);
+    // The area is as high as its text. A bar that comes and goes would have all of that laid out
+    // anew.
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     viewport()->setAutoFillBackground(false);
     constexpr int document_margin = 4;  // which Qt adds
     const int side = metrics.side_padding - document_margin;
@@ -263,10 +266,17 @@ InputArea::InputArea(const QString& label, QPlainTextEdit* area, QWidget* parent
     fit_height();
     text_changed();
   });
+  // While the mouse selects text beyond the edge of the page, each step of the page moves the
+  // cursor on, and with it the page again.
+  selection_pause_.setSingleShot(true);
+  selection_pause_.setInterval(100);
+  connect(&selection_pause_, &QTimer::timeout, this, [this] { show_cursor(); });
+  const auto follow_cursor = [this] {
+    if (QApplication::mouseButtons() == Qt::NoButton) return show_cursor();
+    if (!selection_pause_.isActive()) selection_pause_.start();
+  };
   // Once the area has its new height.
-  connect(
-      area_, &QPlainTextEdit::cursorPositionChanged, this, [this] { show_cursor(); },
-      Qt::QueuedConnection);
+  connect(area_, &QPlainTextEdit::cursorPositionChanged, this, follow_cursor, Qt::QueuedConnection);
   area_->installEventFilter(this);
   fit_height();
 }
@@ -301,12 +311,12 @@ void InputArea::fit_height() {
   constexpr int least_lines = 8;
   const QFontMetricsF metrics(area_->font());
   const QTextDocument& text = *area_->document();
-  // Qt counts a paragraph as one line until it has been laid out.
+  double height = -text.documentMargin();  // which the last paragraph has below it
   for (QTextBlock block = text.begin(); block.isValid(); block = block.next())
-    text.documentLayout()->blockBoundingRect(block);
-  const double lines = std::max(text.size().height(), double{least_lines});
+    height += text.documentLayout()->blockBoundingRect(block).height();
+  height = std::max(height, least_lines * std::ceil(metrics.lineSpacing()));
   const int padding = 2 * theme::spacing.space12 + 1;  // with less the area would scroll by a pixel
-  area_->setMinimumHeight(static_cast<int>(lines * std::ceil(metrics.lineSpacing())) + padding);
+  area_->setMinimumHeight(static_cast<int>(std::ceil(height)) + padding);
 }
 
 }  // namespace components

@@ -2,6 +2,7 @@
 
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QTimer>
 
 #include "components/text.h"
 #include "components/validators.h"
@@ -79,6 +80,7 @@ class InputArea : public InputBase {
   void show_cursor();
 
   QPlainTextEdit* area_;
+  QTimer selection_pause_;
 };
 
 // Puts the frame of a text field around the widget: the look of `Input`, also for fields of other

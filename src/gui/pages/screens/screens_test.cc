@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QAccessible>
+#include <QElapsedTimer>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -472,6 +473,18 @@ TEST_F(Screens, KeepTheButtonsOfTheFeedbackInSight) {
   FAIL() << "there is no such button";
 }
 
+class WidthChanges : public QObject {
+ public:
+  int changes = 0;
+
+  bool eventFilter(QObject*, QEvent* event) override {
+    if (event->type() != QEvent::Resize) return false;
+    const auto* resize = static_cast<QResizeEvent*>(event);
+    changes += resize->size().width() != resize->oldSize().width() ? 1 : 0;
+    return false;
+  }
+};
+
 TEST_F(Screens, ShowWhatIsBeingWrittenInTheFeedback) {
   for (const QSize size : {QSize(900, 680), QSize(380, 520)}) {
     Device device(Owner::consumer);
@@ -481,6 +494,8 @@ TEST_F(Screens, ShowWhatIsBeingWrittenInTheFeedback) {
     app_pictures::settle();
     auto& area = *device.window().findChild<QPlainTextEdit*>();
     area.setFocus();
+    WidthChanges widths;
+    area.viewport()->installEventFilter(&widths);
     for (int line = 1; line <= 12; ++line) {
       QTest::keyClicks(&area, "words");
       for (int step = 0; step < 5; ++step) QApplication::processEvents();
@@ -489,7 +504,10 @@ TEST_F(Screens, ShowWhatIsBeingWrittenInTheFeedback) {
       EXPECT_EQ(area.verticalScrollBar()->maximum(), 0) << "only the form scrolls";
       QTest::keyClick(&area, Qt::Key_Return);
     }
-    area.insertPlainText(QString("words ").repeated(200));
+    EXPECT_EQ(widths.changes, 0) << "the whole text was laid out anew";
+    area.insertPlainText(QString("words ").repeated(200) + QString("漢字 สวัสดี\n").repeated(20));
+    app_pictures::settle();
+    EXPECT_EQ(area.verticalScrollBar()->maximum(), 0) << "also with higher letters";
     device.window().resize(size - QSize(40, 0));
     app_pictures::settle();
     EXPECT_EQ(area.verticalScrollBar()->maximum(), 0) << "also when it becomes narrower";
@@ -500,6 +518,37 @@ TEST_F(Screens, ShowWhatIsBeingWrittenInTheFeedback) {
     EXPECT_EQ(focused(device), "Email: Valid email required");
     EXPECT_FALSE(device.window().focusWidget()->visibleRegion().isEmpty());
   }
+}
+
+TEST_F(Screens, DoNotRunAwayWhileTheMouseSelects) {
+  Device device(Owner::consumer);
+  open(device);
+  screens::show_feedback_dialog(&device.window(), device.app().feedback);
+  app_pictures::settle();
+  auto& area = *device.window().findChild<QPlainTextEdit*>();
+  area.setPlainText(QString("words\n").repeated(500));
+  area.setFocus();
+  app_pictures::settle();
+  QWidget* form = area.parentWidget()->parentWidget();
+  int scrolled = 0;
+  auto* page = qobject_cast<QScrollArea*>(form->parentWidget()->parentWidget()->parentWidget());
+  QObject::connect(page->verticalScrollBar(), &QScrollBar::valueChanged, [&] { ++scrolled; });
+
+  QWindow* window = device.window().windowHandle();
+  const QRect seen = area.visibleRegion().boundingRect();
+  const auto place = [&](int x, int y) { return area.mapTo(&device.window(), QPoint(x, y)); };
+  const QPoint start = place(50, seen.center().y());
+  const QPoint below = place(50, seen.bottom() + 5);
+  QTest::mousePress(window, Qt::LeftButton, {}, start);
+  QElapsedTimer time;
+  time.start();
+  for (int move = 0; move < 50; ++move) {
+    QTest::mouseMove(window, below + QPoint(move % 2, 0));
+    for (int step = 0; step < 5; ++step) QApplication::processEvents();
+  }
+  EXPECT_TRUE(wait_until([&] { return scrolled > 0; }));
+  EXPECT_LE(scrolled, time.elapsed() / 100 + 1);
+  QTest::mouseRelease(window, Qt::LeftButton, {}, below);
 }
 
 TEST_F(Screens, HaveTabComeToABannerWhereItStands) {
