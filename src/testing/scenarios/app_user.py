@@ -205,7 +205,7 @@ def press(name):
 
 
 def point(name, *action):
-    """Returns what has come over the window for that."""
+    """Moves the mouse to the control, and returns the bubble or list that comes for it."""
     wait_for(name)
     react()  # until the window is in its place, too
     place = wait_until(f"{name!r} has not come", lambda: middle_of(name))

@@ -39,7 +39,8 @@ void set(const ThemeVariant& variant) {
   for (QWidget* widget : QApplication::allWidgets()) widget->updateGeometry();
 }
 
-// The icon in the menu bar can be a window, too, which no window manager knows.
+// Whether the user sees the theme's colours in this window. The icon in the menu bar has none. It
+// can be a window, too, and is then one that bypasses the window manager.
 bool shows_theme(const QWindow* window) {
   return window->isExposed() && !(window->flags() & Qt::BypassWindowManagerHint);
 }
