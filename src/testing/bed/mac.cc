@@ -9,6 +9,7 @@
 #include "bed/waiting.h"
 #include "fs/atomic_write.h"
 #include "fs/file.h"
+#include "fs/lock.h"
 #include "paths/paths.h"
 #include "platform/paths.h"
 
@@ -155,6 +156,11 @@ void Mac::cut_power() {
   for (const char* folder :
        {"/usr/sbin/installer", "/var/db/platform/installer", "/Library", "/Applications"})
     run({"pkill", "-KILL", "--full", platform::resolve(folder)});
+  // The next daemon refuses to start while the system still takes the killed one apart.
+  wait_until("the end of the daemon", [] {
+    const auto lock = fs::try_lock_exclusive(paths::daemon_lock_path());
+    return lock || lock.error().kind() != error::IoKind::would_block;
+  });
 }
 
 std::optional<int> Mac::extension_id() const {
