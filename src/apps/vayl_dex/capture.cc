@@ -154,6 +154,7 @@ void capture_until_end(Captures& all, Room room, Clock::time_point end, Orders o
     for (std::size_t i = 0; i < captures.size(); ++i) {
       if (captures[i].is_waiting()) captures[i].begin_if_on();
       if (sources[i + 1].revents != 0) captures[i].write_packets(room);
+      if (sources[i + 1].revents & POLLERR) captures[i].begin_anew();
     }
   }
   // Write the packets that came at the same time as the order to end.

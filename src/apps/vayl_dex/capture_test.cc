@@ -92,7 +92,8 @@ TEST(Capture, OutlivesItsInterfaceButNotWhoeverHasOrderedIt) {
   network.plug_in("en7");
   Capture capture(capture_of("en7", 65534));
   EXPECT_TRUE(capture.grows_while(send));
-  network.run("ip link del en7");
+  // Deleting an interface first switches it off. Here the capture notices that before it has gone.
+  network.run("ip link set en7 down && sleep 0.3 && ip link del en7");
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
   network.plug_in("en7");
   EXPECT_TRUE(capture.grows_while(send));

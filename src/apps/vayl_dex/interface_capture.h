@@ -33,6 +33,9 @@ class InterfaceCapture {
 
   bool is_waiting() const { return !capture_ && !failure_; }  // for the interface to go on
   void begin_if_on();                                         // one that is waiting
+  // For when poll() has reported an error of the descriptor. An interface that is deleted goes off
+  // first. For libpcap that is no failure, and nothing tells of the deletion afterwards.
+  void begin_anew() { capture_.reset(); }
   bool has_begun() const { return packets_ != nullptr; }
 
   int descriptor() const;  // readable when there are packets; -1 while it is waiting
