@@ -38,6 +38,7 @@ class BareEdge : public tunnel_protocol::TunnelProtocol {
 
   ip::SocketAddress address;
   std::function<Answer(const Request&)> answer = [](const Request&) { return Answer(); };
+  bool is_stalled = false;  // over HTTP/2: reads nothing meanwhile
 
   // Recorded by the edge.
   std::vector<Request> requests;

@@ -17,7 +17,8 @@ using testing::HasSubstr;
 class BothProtocols : public testing::TestWithParam<std::string> {
  protected:
   void run(async::Task<> (*story)(Link*)) {
-    async::Runtime runtime({.threads = 1});
+    // On a busy machine the real clock could have the tunnel over HTTP/2 drop packets.
+    async::Runtime runtime({.threads = 1, .test_clock = true});
     auto task = runtime.spawner().spawn("story", with_link(story));
     runtime.block_on([](auto told) static -> async::Task<> {
       EXPECT_TRUE(co_await told.wait());

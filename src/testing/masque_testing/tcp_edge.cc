@@ -71,6 +71,7 @@ class TcpEdge final : public BareEdge {
     std::vector<std::uint8_t> buffer(http2::default_frame_size);
     CO_TRY(co_await stream->read_exact(std::span(buffer).first(http2::preface.size())));
     for (int count = 1;; ++count) {
+      while (is_stalled) co_await async::sleep(std::chrono::milliseconds(1));
       std::array<std::uint8_t, http2::frame_header_size> head;
       CO_TRY(co_await stream->read_exact(head));
       const http2::FrameHeader header{FrameType{head[3]}, head[4],

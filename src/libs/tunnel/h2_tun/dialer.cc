@@ -1,5 +1,8 @@
 #include "h2_tun/dialer.h"
 
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+
 #include <algorithm>
 
 #include "async/socket.h"
@@ -19,13 +22,17 @@ using edge_dialer::UnarmedTimeout;
 using tunnel_protocol::EstablishmentResult;
 using Failure = tunnel_protocol::ConnectionEstablishmentError;
 
+// About so many bytes may wait in the stream, and as many in the system's buffer of the socket.
+// They are few because everything else that is sent waits behind those of an upload.
+constexpr int most_unsent = 32 << 10;
+
 // The connection sends no pings: TCP's keep-alive finds out when the edge has gone.
 constexpr http2::Config http2_config{.initial_connection_window = 5 << 20,
                                      .initial_stream_window = 2 << 20,
                                      .max_frame_size = 16384,
                                      .max_header_list_size = 16384,
                                      .initial_max_send_streams = 100,
-                                     .max_send_buffer_size = 1 << 20};
+                                     .max_send_buffer_size = most_unsent};
 
 std::unexpected<Failure> fail(Failure::Kind kind, error::Error cause) {
   return std::unexpected(Failure{kind, error::IoError(error::IoKind::other, std::move(cause))});
@@ -140,6 +147,7 @@ class H2Dialer final : public edge_dialer::Dialer {
     SPAN_INFO(span, "perform_happy_eyeballs_race").with("endpoint", attempt.peer);
     auto& tcp = std::get<async::TcpStream>(socket);
     const int descriptor = tcp.descriptor().get();
+    std::ignore = platform::set_option(descriptor, IPPROTO_TCP, TCP_NOTSENT_LOWAT, most_unsent);
     auto local = async::local_address(tcp.descriptor());
     if (!local)
       co_return std::unexpected(Failure{Failure::LocalAddress, error::IoError(local.error())});

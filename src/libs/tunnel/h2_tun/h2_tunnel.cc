@@ -15,6 +15,15 @@ using Failure = tunnel_protocol::TunnelConnectionError;
 constexpr std::size_t packet_room = 2048;
 constexpr std::size_t batch_room = 64 * packet_room;
 
+// Senders only learn from losses that they are too fast. So when there has been no room for this
+// long, packets are dropped until there is: an upload would otherwise fill every buffer on its way,
+// and whatever else is sent would wait behind it for seconds.
+constexpr std::chrono::milliseconds longest_wait_for_room(20);
+// Meanwhile this many small packets are taken all the same. Without them, a call beside the upload
+// would have gaps.
+constexpr std::size_t largest_small_packet = 300;
+constexpr int most_extra_packets = 64;
+
 }  // namespace
 
 H2Tunnel::H2Tunnel(std::unique_ptr<H2EdgeConnection> connection, H2CapsuleEdgeConnection accepted)
@@ -29,16 +38,26 @@ H2Tunnel::H2Tunnel(std::unique_ptr<H2EdgeConnection> connection, H2CapsuleEdgeCo
 // ---- Packets ----
 
 auto H2Tunnel::encapsulate(std::span<const std::uint8_t> packet) -> Result<Encapsulated> {
+  if (socket_.has_room()) {
+    is_dropping_ = false;
+    extra_packets_ = 0;
+  } else if (packet.size() > largest_small_packet || extra_packets_ == most_extra_packets) {
+    return Encapsulated::retry;
+  } else {
+    ++extra_packets_;
+  }
   stats_.bytes_sent += last_size_ = packet.size();
   socket_.add(packet);
   return Encapsulated::taken;
 }
 
 async::Task<Result<>> H2Tunnel::flush() {
-  auto room = co_await socket_.room();
-  if (room) co_return {};
+  const async::Duration patience = is_dropping_ ? async::Duration::zero() : longest_wait_for_room;
+  auto room = co_await async::timeout(patience, socket_.room());
+  is_dropping_ = !room;
+  if (!room || *room) co_return {};
   co_return std::unexpected(Failure{
-      Failure::SocketSend, tunnel_protocol::SocketSendFailContext{room.error(), {}, last_size_}});
+      Failure::SocketSend, tunnel_protocol::SocketSendFailContext{room->error(), {}, last_size_}});
 }
 
 async::Task<Failure> H2Tunnel::receive(tunnel_protocol::PacketSink* sink) {

@@ -21,7 +21,7 @@ class H2Tunnel final : public tunnel_protocol::TunnelProtocol {
 
   H2Tunnel(std::unique_ptr<H2EdgeConnection> connection, H2CapsuleEdgeConnection accepted);
 
-  bool has_room() override { return socket_.has_room(); }
+  bool has_room() override { return is_dropping_ || socket_.has_room(); }
   tunnel_protocol::Result<Encapsulated> encapsulate(std::span<const std::uint8_t> packet) override;
   async::Task<tunnel_protocol::Result<>> flush() override;
   async::Task<tunnel_protocol::TunnelConnectionError> receive(
@@ -48,6 +48,8 @@ class H2Tunnel final : public tunnel_protocol::TunnelProtocol {
   capsule::DatagramCapsuleSocket socket_;
   const async::Instant connected_at_ = async::now();
   std::size_t last_size_ = 0;
+  bool is_dropping_ = false;  // until the socket has room again
+  int extra_packets_ = 0;     // taken since it last had room
   vayl_stats::TunnelConnectionStats stats_;
   async::TaskHandle<> stats_task_;
 };

@@ -3,6 +3,7 @@
 #include "async/testing.h"
 #include "h2_tun/dialer.h"
 #include "masque_testing/device.h"
+#include "text/bytes.h"
 
 namespace h2_tun {
 namespace {
@@ -57,6 +58,38 @@ ASYNC_TEST(Http2Tunnel, PassesOverOtherCapsulesAndFailsAtAnEmptyOne) {
   EXPECT_EQ(co_await at_device.next(), "two");
   EXPECT_EQ(co_await at_device.failure(),
             "Failed to read from the edge socket: read 0 bytes from connection socket");
+}
+
+// Gives the tunnel so many packets, as the packet loop does, and returns how many it has taken.
+async::Task<int> offer(tunnel_protocol::TunnelProtocol* tunnel, int count, std::string packet) {
+  int taken = 0;
+  while (count-- > 0) {
+    while (!tunnel->has_room()) {
+      if (co_await async::timeout(1s, tunnel->flush())) continue;
+      ADD_FAILURE() << "whatever else is sent would wait as long";
+      co_return taken;
+    }
+    taken += tunnel->encapsulate(text::bytes_of(packet)).value() ==
+             tunnel_protocol::TunnelProtocol::Encapsulated::taken;
+  }
+  co_return taken;
+}
+
+ASYNC_TEST(Http2Tunnel, DropsWhatTheNetworkDoesNotCarryButForSomeSmallPackets) {
+  Link link(dialer());
+  CO_ASSERT(co_await link.connect() == "connected");
+  link.edge->is_stalled = true;
+  const std::string upload(1280, 'u'), call(300, 'c');
+  const int of_upload = co_await offer(&link.tunnel(), 4000, upload);
+  EXPECT_LT(of_upload, 800);
+  EXPECT_EQ(co_await offer(&link.tunnel(), 100, call), 64);
+  EXPECT_EQ(co_await offer(&link.tunnel(), 100, upload), 0);
+
+  link.edge->is_stalled = false;
+  for (int i = 0; i < of_upload; ++i) CO_ASSERT(co_await link.at_edge.next() == upload);
+  for (int i = 0; i < 64; ++i) CO_ASSERT(co_await link.at_edge.next() == call);
+  EXPECT_EQ(co_await offer(&link.tunnel(), 1, upload), 1);
+  EXPECT_EQ(co_await link.at_edge.next(), upload);
 }
 
 ASYNC_TEST(Http2Tunnel, EndsItsDriverWellWhenItIsDropped) {

@@ -46,13 +46,16 @@ class TunnelProtocol {
 
   // ---- To the edge: packets are gathered, and flushed together ----
 
-  enum class Encapsulated : std::uint8_t { taken, retry };  // retry: a handshake went in its place
+  // retry: a handshake went in the packet's place, or the protocol drops packets. One that is
+  // refused twice is lost.
+  enum class Encapsulated : std::uint8_t { taken, retry };
 
-  // Whether the largest packet can be taken before a flush.
+  // Whether the largest packet can be given before a flush. It is also true while the protocol
+  // drops packets because the network carries less than is sent.
   virtual bool has_room() = 0;
   // Only when it has room. The packet is not needed afterwards.
   virtual Result<Encapsulated> encapsulate(std::span<const std::uint8_t> packet) = 0;
-  // Sends what is gathered, and completes when there is room again: this is the back-pressure.
+  // Sends what is gathered, and completes when has_room() is true again: this is the back-pressure.
   virtual async::Task<Result<>> flush() = 0;
 
   // ---- From the edge ----
